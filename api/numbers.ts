@@ -19,9 +19,11 @@ export function plainNumber(text: string) {
 /** The number in a typed text, or NaN. An empty text is 0. */
 export const typedNumber = (text: string) => Number(plainNumber(text))
 
-/** An amount as a spreadsheet's accounting format shows it: "¥ 1,200.00", and "-" for nothing. */
+/** An amount as a spreadsheet's accounting format shows it: "¥ 1,200.00", "(200.00)", and "-" for nothing. */
 export function accountedNumber(text: string) {
-  const typed = narrow(text).replace('¥', '')
+  const typed = narrow(text)
+    .replace('¥', '')
+    .replace(/^\((.+)\)$/, '-$1')
   return /^[-–—]$/.test(typed) ? 0 : typedNumber(typed)
 }
 

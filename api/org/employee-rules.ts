@@ -16,7 +16,7 @@ export interface Scope {
 }
 
 /** Whether they keep this person's records. A worker's own record is theirs to see, but not theirs to keep. */
-export const inScope = (scope: Scope, { deptId = 0 }: { deptId?: number }) =>
+export const inScope = (scope: Pick<Scope, 'all' | 'dept'>, { deptId = 0 }: { deptId?: number }) =>
   scope.all || deptId === scope.dept
 
 /** "E" and one more than the highest number in use. */

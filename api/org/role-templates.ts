@@ -26,6 +26,7 @@ const POSTS: Template[] = [
     note: '生产排产、生产线设置、设备与巡检',
     p: ['mes.edit', 'device.edit', 'inspect.edit', 'qc.view', 'hr.view'],
     leads: true,
+    except: '产线的人员和工序由「管理层」的账号在「车间产线配置」中设置',
   },
   {
     n: '生产计划员',

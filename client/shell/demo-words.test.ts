@@ -7,13 +7,10 @@ import { device } from './storage/device'
 const enter = (id: number) => device.write('ly_company', { id, name: '' })
 
 test('records of the demonstration are shown in the device’s words, and those of a real company as they are', async () => {
-  const watch = speakDemo()
+  speakDemo()
   const place = document.createElement('div')
   document.body.append(place)
-  onTestFinished(() => {
-    watch.disconnect()
-    place.remove()
-  })
+  onTestFinished(() => place.remove())
   async function shown(dept: string) {
     render(
       html`<b>${dept}</b><input .value=${dept} /><select>

@@ -2,22 +2,24 @@
  * The demonstration's records speak of a printing plant. On a device of another industry, they are put into its words
  * where the page shows them, so that no record or reply has to say what may be reworded. Fields keep what is stored.
  */
-import { rewordText } from './industry-words'
+import { INDUSTRY, rewordText } from './industry-words'
 import { isDemoCompany } from './storage/lists'
 
+const watch = new MutationObserver((changes) => {
+  if (!isDemoCompany()) return
+  for (const { target, addedNodes } of changes) {
+    if (target instanceof Text) rewordText(target)
+    else addedNodes.forEach(rewordWithin)
+  }
+  // Its own changes need no second look.
+  watch.takeRecords()
+})
+
+/** Call it when a session starts. */
 export function speakDemo() {
-  const watch = new MutationObserver((changes) => {
-    if (!isDemoCompany()) return
-    for (const { target, addedNodes } of changes) {
-      if (target instanceof Text) rewordText(target)
-      else addedNodes.forEach(rewordWithin)
-    }
-    // Its own changes need no second look.
-    watch.takeRecords()
-  })
+  if (INDUSTRY === 'print') return
   watch.observe(document.body, { childList: true, characterData: true, subtree: true })
   if (isDemoCompany()) rewordWithin(document.body)
-  return watch
 }
 
 function rewordWithin(node: Node) {

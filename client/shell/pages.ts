@@ -1,10 +1,11 @@
 /** The pages beside the application page. They take the session from this browser's storage. */
+import { RUNS_COMPANY } from '../../api/rights'
+import { may } from './may'
 import { show } from './routing'
-import { state } from './state'
 
-/** Administrators have a page of their own; who else leads manages the organisation. */
+/** Whoever runs the company has a page for that; who else leads manages the organisation. */
 export function openAdmin() {
-  if (state.role === 'admin') openPage('admin')
+  if (may(RUNS_COMPANY)) openPage('admin')
   else void show('vOrgMgr')
 }
 

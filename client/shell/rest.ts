@@ -5,7 +5,7 @@ import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
-import { untilAnswered } from './unanswered'
+import type { Changes } from './unanswered'
 
 type Known<M extends Method, Path extends string> = [RouteOf<M, Path>] extends [never] ? never : unknown
 type Answer<M extends Method, Path extends string> = Promise<
@@ -66,13 +66,23 @@ const PATIENCE = { change: 30_000, read: 60_000, moment: 120_000 }
 const timeOut = (kind: keyof typeof PATIENCE, json = '') =>
   AbortSignal.timeout(PATIENCE[kind] + json.length / 10)
 
-/** A user's changes are sent until they are answered, unless they are meant only at this moment. */
-const changes = untilAnswered(
-  ({ method, path, body }, key) =>
-    exchange(method as Method, path, body, { key, signal: timeOut('change', body) }),
-  () => sessionToken() !== '' && !hasEnded(),
-)
-export const { begin: sendUnanswered, left: unansweredText, isLost } = changes
+/** What sends a user's changes until they are answered. It loads when a session begins: the sign-in card has none. */
+let changes: Changes | undefined
+let loading: Promise<Changes> | undefined
+
+const loadChanges = () =>
+  (loading ??= import('./unanswered').then(({ untilAnswered }) => {
+    const post: Parameters<typeof untilAnswered>[0] = ({ method, path, body }, key) =>
+      exchange(method as Method, path, body, { key, signal: timeOut('change', body) })
+    return (changes = untilAnswered(post, () => sessionToken() !== '' && !hasEnded()))
+  })).finally(() => changes || (loading = undefined))
+
+/** Call it when a session starts. */
+export const sendUnanswered = async () => (await loadChanges()).begin()
+/** What the user is told on leaving the company or the device. */
+export const unansweredText = () => changes?.left() ?? ''
+/** Whether a request to that path is lost. Its form then needn't check again what it shows. */
+export const isLost = (path: string) => changes?.isLost(path) ?? false
 
 /**
  * Sends a request in the page's session. The reply's envelope comes back whatever the status. Where none comes, a change
@@ -89,7 +99,7 @@ export async function request(
   const isKept = method !== 'GET' && auth === true && !key && !signal && sessionToken() && !isMomentary(path)
   const answered = (reply: Reply) => editAnswered(body, reply)
   if (isKept) {
-    const reply = await changes.send({ method, path, body: json, answered })
+    const reply = await (changes ?? (await loadChanges())).send({ method, path, body: json, answered })
     ofChanges.add(reply)
     return reply
   }

@@ -82,6 +82,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   guarded(startWatermark)
   // Before the first screen asks for anything, so that it shows what they have done.
   void guarded(sendUnanswered)
+  void guarded(async () => (await import('./demo-words')).speakDemo())
   void runHooks('early')
   buildNav()
   void afterFirstView(render())

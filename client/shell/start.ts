@@ -5,7 +5,7 @@ import { readDeepLink } from './page-address'
 import { buildNav, followTab, setClock } from './frame/frame'
 import { hasBiometrics } from './platform/identity'
 import { keepInstallOffer } from './platform/install-offer'
-import { INDUSTRY, MARK, speakIndustry } from './industry-words'
+import { MARK, speakIndustry } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
 import { isEmbedded } from './pages'
@@ -80,7 +80,6 @@ export async function start({ subsystems, waysIn }: Parts) {
 async function loadExtras() {
   const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
   try {
-    if (INDUSTRY !== 'print') (await import('./demo-words')).speakDemo()
     if (!answered) (await import('./platform/first-launch')).firstLaunch()
     if (hasBiometrics()) (await import('./ways-in/biometrics')).showBiometricsButton()
     if (takesUpdates()) (await import('./platform/updates')).watchForUpdates()

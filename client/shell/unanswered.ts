@@ -67,6 +67,8 @@ export function laterAnswer<Data>(reply: Reply<Data>): Promise<Reply<Data>> | un
   return change && new Promise((hear) => (change.hear = hear as (reply: Reply) => void))
 }
 
+export type Changes = ReturnType<typeof untilAnswered>
+
 /** `post` sends a request under its key and fails without an answer. `isIn` tells whether the user's session goes on. */
 export function untilAnswered(post: (request: Request, key: string) => Promise<Reply>, isIn: () => boolean) {
   const waiting = new Set<Unanswered>()
@@ -223,14 +225,11 @@ export function untilAnswered(post: (request: Request, key: string) => Promise<R
 
   return {
     send,
-    /** Whether a request to that path is lost. Its form then needn't check again what it shows. */
     isLost: (path: string) => own().some((change) => change.path === path && change.isLost),
-    /** Call it when a session starts. */
     begin() {
       restore()
       return repeat()
     },
-    /** What the user is told on leaving the company or the device. */
     left() {
       const count = own().filter(({ isLost }) => isLost).length
       return count ? `还有 ${count} 项提交没有收到答复，下次在本机进入该企业后会自动确认。` : ''

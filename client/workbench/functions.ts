@@ -1,5 +1,6 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
+import { RUNS_COMPANY } from '../../api/rights'
 import { runsPlatform } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
@@ -62,7 +63,7 @@ const OUTSIDE_PARK = [
 export const functions = () => [
   ...FUNCTIONS,
   ...(may('park.view') ? [] : OUTSIDE_PARK),
-  ...(state.role === 'admin' && state.isAgent ? [PARTNER] : []),
+  ...(may(RUNS_COMPANY) && state.isAgent ? [PARTNER] : []),
   ...(runsPlatform() ? OPERATOR : []),
 ]
 

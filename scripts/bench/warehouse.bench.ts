@@ -5,7 +5,7 @@ import { bench, milliseconds, row, SEEN_ALL } from './harness'
 /** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
 const WALK = [
   ['WMS 仓储', '.wms-cells'],
-  ['库存台账', '.row'],
+  ['库存台账', 'table'],
   ['出入库管理', 'table'],
   ['入库单', 'form'],
   ['返回', 'table'],

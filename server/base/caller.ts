@@ -31,9 +31,12 @@ interface CallerRow {
   perms: string | null
 }
 
-export async function findCaller(sql: Sql, authorization: string): Promise<Caller | undefined> {
-  if (!authorization.startsWith('Bearer ')) return undefined
-  const token = hashOf(authorization.slice(7))
+export async function findCaller(sql: Sql, authorization: string) {
+  return authorization.startsWith('Bearer ') ? callerOf(sql, hashOf(authorization.slice(7))) : undefined
+}
+
+/** The caller whose session is stored under this hash. */
+export async function callerOf(sql: Sql, token: string): Promise<Caller | undefined> {
   const [row] = await sql<CallerRow>`
     select s.user_id, s.company, m.name, m.role, m.owner, m.dept, m.dept_id, m.see_price, r.perms
     from sessions s

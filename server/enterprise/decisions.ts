@@ -13,7 +13,7 @@ import { hashPassword, madeUpPassword } from '../base/passwords'
 import { decipher } from '../base/secrets'
 import { onlyOperator } from '../commerce/operator'
 import { audit } from '../base/audit'
-import { notify, notifyAdmins, settleNoticesOf } from '../messaging/notices'
+import { notify, notifyThoseWho, settleNoticesOf } from '../messaging/notices'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 import { caseKey, KINDS } from './operator'
 import { addAccount, setPassword, unusedCode } from './providers/sellers'
@@ -147,7 +147,7 @@ async function decideCompany(change: Acting, verdict: Decided) {
   if (!asked || String(asked.asked_at) !== verdict.version) return refuse(STALE)
   await sql`update companies set verify_status = ${pass ? 2 : 3} where id = ${id}`
   await sql`update company_papers set remark = ${remark}, decided_at = ${Date.now()} where company = ${id}`
-  await notifyAdmins({ sql, session: { company: id } }, '🛡 企业认证', outcome(verdict), '企业认证')
+  await notifyThoseWho({ sql, session: { company: id } }, right, '🛡 企业认证', outcome(verdict), '企业认证')
   await close(change, verdict, asked.name)
   return null
 }

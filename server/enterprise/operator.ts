@@ -1,8 +1,9 @@
 /** The company that operates the platform. Its administrators decide on what people and companies hand in. */
 import type { Case } from '../../api/enterprise/decisions'
+import { RUNS_COMPANY } from '../../api/rights'
 import type { Sql } from '../base/database'
 import type { InCompany } from '../base/lists'
-import { notifyAdmins } from '../messaging/notices'
+import { notifyThoseWho } from '../messaging/notices'
 
 const operatorOf = async (sql: Sql) =>
   (await sql<{ id: number }>`select id from companies where platform = 1 limit 1`)[0]?.id
@@ -23,5 +24,12 @@ export async function tellOperator(
   const company = await operatorOf(sql)
   const title = `有${KINDS[asked.kind]}待审核`
   if (company)
-    await notifyAdmins({ sql, session: { company } }, title, asked.name, '平台审核', caseKey(asked))
+    await notifyThoseWho(
+      { sql, session: { company } },
+      RUNS_COMPANY,
+      title,
+      asked.name,
+      '平台审核',
+      caseKey(asked),
+    )
 }

@@ -1,4 +1,5 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
+import type { Static } from '@sinclair/typebox'
 import { HIRING } from '../../api/org/duties'
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
@@ -7,7 +8,9 @@ import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
+import type { Acting } from '../base/lists'
 import { addDepartment, departmentsOf } from '../org/departments'
 import {
   addEmployee,
@@ -20,6 +23,7 @@ import {
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
+import { guarded } from '../org/standing'
 import { ASSESSMENTS } from './assessments'
 import { ATTENDANCE_GROUPS } from './groups'
 import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './request-records'
@@ -32,16 +36,14 @@ export const dossiers: Endpoints<DossiersApi> = {
     body: NewEmployee,
     async run(change) {
       const { sql, session, body } = change
-      const employee = {
-        ...newRecord(body.no, body, FIRST_SALARY),
-        ...firstContract(body.no, body.join),
-        cst: body.cst,
-        emg: body.emg,
-      }
+      const { no, ...newcomer } = declared(NewEmployee, body)
+      const employee = { ...newRecord(no, newcomer, FIRST_SALARY), ...firstContract(no, body.join) }
       if (await employeeByNo(change, body.no)) refuse('工号已存在')
       await refuseReturner(change, employee)
-      await addEmployee(sql, session.company, employee)
-      await linkRecords(sql, session.company)
+      await guarded(change, async () => {
+        await addEmployee(sql, session.company, employee)
+        await linkRecords(sql, session.company)
+      })
       await logOrg(sql, session, '员工', '新增', employee.name, `${body.no} · ${body.dept} ${body.pos}`)
       return null
     },
@@ -51,38 +53,7 @@ export const dossiers: Endpoints<DossiersApi> = {
     right: HIRING,
     body: Import,
     limit: 4_000_000,
-    async run({ sql, session, body }) {
-      const { company } = session
-      const before = await employeesOf(sql, company)
-      const known = new Map(before.map((employee) => [personKey(employee), employee]))
-      let filled = 0
-      for (const { join, salary, ...row } of body.rows) {
-        const employee = known.get(personKey(row))
-        if (!employee || !isUnpaid(employee) || !(salary || join)) continue
-        checkedDay(join, '入职日期')
-        await keepEmployee(sql, company, { ...employee, salary, join: join || employee.join })
-        filled++
-      }
-      const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
-      const rows = body.rows.filter((row) => !known.has(personKey(row)))
-      let no = nextEmpNo(before)
-      for (const row of rows) {
-        if (!depts.has(row.dept))
-          await addDepartment(sql, company, {
-            name: checkedName(row.dept, '部门名称'),
-            parent: 0,
-            posts: [row.pos],
-            heads: [],
-          })
-        depts.add(row.dept)
-        await addEmployee(sql, company, newRecord(no, row, row.salary))
-        no = nextEmpNo([{ no }])
-      }
-      await linkRecords(sql, company)
-      if (rows.length) await logOrg(sql, session, '员工', '批量新增', `${rows.length} 人`)
-      if (filled) await logOrg(sql, session, '员工', '补全档案', `${filled} 人的基本工资和入职日期`)
-      return { count: rows.length, filled }
-    },
+    run: (change) => guarded(change, () => importEmployees(change)),
   },
 
   'POST /hr/emp/own': {
@@ -125,14 +96,49 @@ export const dossiers: Endpoints<DossiersApi> = {
   },
 }
 
+async function importEmployees({ sql, session, body }: Acting & { body: Static<typeof Import> }) {
+  const { company } = session
+  const listed = declared(Import, body).rows
+  const before = await employeesOf(sql, company)
+  const known = new Map(before.map((employee) => [personKey(employee), employee]))
+  let filled = 0
+  for (const { join, salary, ...row } of listed) {
+    const employee = known.get(personKey(row))
+    if (!employee || !isUnpaid(employee) || !(salary || join)) continue
+    checkedDay(join, '入职日期')
+    await keepEmployee(sql, company, { ...employee, salary, join: join || employee.join })
+    filled++
+  }
+  const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
+  const rows = listed.filter((row) => !known.has(personKey(row)))
+  let no = nextEmpNo(before)
+  for (const row of rows) {
+    if (!depts.has(row.dept))
+      await addDepartment(sql, company, {
+        name: checkedName(row.dept, '部门名称'),
+        parent: 0,
+        posts: [row.pos],
+        heads: [],
+      })
+    depts.add(row.dept)
+    await addEmployee(sql, company, newRecord(no, row, row.salary))
+    no = nextEmpNo([{ no }])
+  }
+  await linkRecords(sql, company)
+  if (rows.length) await logOrg(sql, session, '员工', '批量新增', `${rows.length} 人`)
+  if (filled) await logOrg(sql, session, '员工', '补全档案', `${filled} 人的基本工资和入职日期`)
+  return { count: rows.length, filled }
+}
+
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 
-function newRecord(no: string, { name, ph, dept, pos, join }: Newcomer, salary: number): Employee {
-  const checked = checkedName(name)
-  checkedDay(join, '入职日期')
+function newRecord(no: string, newcomer: Newcomer, salary: number): Employee {
+  const { ph } = newcomer
+  const name = checkedName(newcomer.name)
+  checkedDay(newcomer.join, '入职日期')
   if (digitsOf(ph).length < 11) refuse('请填写 11 位手机号')
   const unsaid = { id: '', cno: '', cs: '', ce: '', cst: '', emg: '' }
-  return { no, name: checked, dept, pos, join, ph: ph.replace(/[\s-]/g, ''), ...unsaid, salary, st: '在职' }
+  return { ...unsaid, ...newcomer, no, name, ph: ph.replace(/[\s-]/g, ''), salary, st: '在职' }
 }
 
 /** It runs until the end of the third year from now. */

@@ -515,7 +515,15 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   expect(await slips()).toEqual([])
   const record = (await boss.must('GET /hr/emps')).find((each: Employee) => each.no === 'E002')!
   await saveEmployee(app, boss.token, { ...record, isHead: true })
+  // What the boss earns stays unseen in a department that somebody else heads.
+  const owner = (await boss.must('GET /hr/emps'))[0]!
+  await boss.must('POST /hr/emp/save', { no: 'E001', ...editOf(owner, { deptId: own!.id }) })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
+  await boss.must('POST /hr/emp/save', {
+    no: 'E001',
+    was: { deptId: own!.id },
+    now: { deptId: owner.deptId },
+  })
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
   await boss.must('POST /dept/del', { id: other!.id })
   expect((await rename({ ...own!, name: '后道车间' }, '装订车间')).msg).toContain('请联系管理层')

@@ -3,7 +3,6 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { mayUse } from '../base/caller'
-import { departmentTree } from '../approval/documents/approvers'
 import { isBelow } from '../../api/org/departments'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
@@ -39,6 +38,7 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
+import { departmentsOf } from '../org/departments'
 import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
 import { tellIfPaid } from './pay/after-pay'
@@ -183,12 +183,18 @@ follow('leave', 'leave', LEAVE)
 follow('ot', 'overtime', OVERTIME_WORK)
 follow('transfer', 'transfer', TRANSFER)
 
-/** Whether the caller keeps the records of this employee's department, or of one above it. Moving people is for 管理层. */
-async function leads(change: Acting, emp: string, isTransfer: boolean) {
-  if (!mayUse(change.session, isTransfer ? HIRING : INVITING)) return false
+/** Whether the caller may decide about this employee. Moving people is for 管理层. */
+const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
+  mayUse(change.session, isTransfer ? HIRING : INVITING) && keepsRecordsOf(change, emp)
+
+/** Whether the caller keeps the records of this employee's department, or of one above it. */
+async function keepsRecordsOf(change: Acting, emp: string) {
   const [scope, employee] = [await scopeOf(change), await employeeByNo(change, emp)]
   const { deptId = 0 } = employee ?? {}
-  return inScope(scope, { deptId }) || isBelow(await departmentTree(change), deptId, scope.dept ?? 0)
+  return (
+    inScope(scope, { deptId }) ||
+    isBelow(await departmentsOf(change.sql, change.session.company), deptId, scope.dept ?? 0)
+  )
 }
 
 /**
@@ -204,7 +210,9 @@ export async function decide<Row extends Request>(
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
   const doc = await findDocument(change, no)
+  const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
   if (!doc || !awaited(doc).length) {
+    if (isOwn && !owner) refuse('不能审批自己的申请')
     // The document is missing or has ended without its request. Nobody is asked there, so the request is settled here.
     if (!mayUse(change.session, HIRING)) refuse('该申请没有待审批的单据，请由管理层在此处理')
     const st: Status = ok ? '已通过' : '已驳回'
@@ -215,7 +223,6 @@ export async function decide<Row extends Request>(
     await audit(change, ok ? '通过申请' : '驳回申请', `${no} · ${row.name}`)
     return { st }
   }
-  const isOwn = doc.byId === id || row.emp === (await ownRecord(change))?.no
   const isAsked = isMyTurn(doc, id)
   if (isOwn && !isAsked && !owner) refuse('不能审批自己的申请')
 
@@ -241,7 +248,8 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   if (!stateOf(leave.st).passed) refuse(`该请假单${leave.st}，无需更正天数`)
   if (days >= leave.days) refuse(`实际休假天数应少于 ${leave.days} 天`)
   const own = await ownRecord(change)
-  if (leave.emp === own?.no && change.session.role !== 'admin') refuse('不能更正自己的请假单')
+  if (leave.emp === own?.no && !change.session.owner) refuse('不能更正自己的请假单')
+  if (!(await keepsRecordsOf(change, leave.emp))) refuse('只能更正本部门员工的请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
   await tellIfPaid(change, leave, marked.slice(days))

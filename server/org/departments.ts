@@ -6,6 +6,7 @@ import { RUNS_COMPANY } from '../../api/rights'
 import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
+import { HIRING } from '../../api/org/duties'
 import {
   type DepartmentsApi,
   DeptFields,
@@ -17,6 +18,7 @@ import { isEmployee, type Who, whoIs } from '../../api/org/who'
 import { ById, Id, Saving } from '../../api/schemas'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
+import { mayUse } from '../base/caller'
 import { demand, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
@@ -25,7 +27,7 @@ import { dependOnPeople, type Leaver } from './duties'
 import { employeesOf, enrolMembers, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
-import { guarded } from './standing'
+import { guarded, postsAsked } from './standing'
 
 const right = { module: 'hr', edit: true } as const
 
@@ -205,8 +207,11 @@ export const onPostRenamed = (follow: Renaming) => void renamings.push(follow)
 async function renamePost(change: Acting, { id }: ServerDept, from: string, to: string) {
   const { sql, session } = change
   const people = await employeesOf(sql, session.company)
-  if (session.role !== 'admin' && people.some(({ pos }) => pos === to))
+  if (!mayUse(session, HIRING) && people.some(({ pos }) => pos === to))
     refuse(`已有员工担任「${to}」，合并岗位请联系管理层`)
+  // Its holders would decide what the flows leave to that post.
+  if (!mayUse(session, RUNS_COMPANY) && (await postsAsked(change)).includes(to))
+    refuse(`「${to}」有审批权限，改名请联系有「企业设置」权限的管理层`)
   const holds = ({ pos, deptId }: Employee) => pos === from && deptId === id
   for (const employee of people)
     if (holds(employee)) await keepEmployee(sql, session.company, { ...employee, pos: to })

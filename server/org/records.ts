@@ -1,4 +1,5 @@
 /** What colleagues see of the employee records, and who changes them. */
+import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../api/edits'
 import { HIRING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
@@ -92,27 +93,26 @@ export const employees: Endpoints<EmployeesApi> = {
     right: HIRING,
     body: EmployeeList,
     limit: 8_000_000,
-    async run({ sql, session, body }) {
-      const kept = new Map(
-        (await employeesOf(sql, session.company)).map((employee) => [employee.no, employee]),
-      )
-      const before = kept.size
-      for (const employee of body.items) {
-        const other = kept.get(employee.no)
-        if (!other)
-          await addEmployee(sql, session.company, {
-            ...employee,
-            name: checkedName(employee.name, `工号 ${employee.no} 的姓名`),
-          })
-        else if (!isSamePerson(other, employee))
-          refuse(`工号 ${employee.no} 已属于${other.name}，请换一个工号`)
-        kept.set(employee.no, employee)
-      }
-      await linkRecords(sql, session.company)
-      if (kept.size > before) await logOrg(sql, session, '员工', '批量新增', `${kept.size - before} 人`)
-      return null
-    },
+    run: (change) => guarded(change, () => addRecords(change)),
   },
+}
+
+async function addRecords({ sql, session, body }: Acting & { body: Static<typeof EmployeeList> }) {
+  const kept = new Map((await employeesOf(sql, session.company)).map((employee) => [employee.no, employee]))
+  const before = kept.size
+  for (const employee of body.items) {
+    const other = kept.get(employee.no)
+    if (!other)
+      await addEmployee(sql, session.company, {
+        ...employee,
+        name: checkedName(employee.name, `工号 ${employee.no} 的姓名`),
+      })
+    else if (!isSamePerson(other, employee)) refuse(`工号 ${employee.no} 已属于${other.name}，请换一个工号`)
+    kept.set(employee.no, employee)
+  }
+  await linkRecords(sql, session.company)
+  if (kept.size > before) await logOrg(sql, session, '员工', '批量新增', `${kept.size - before} 人`)
+  return null
 }
 
 async function changeRecord(change: Acting, before: Employee, edit: Edit<EmployeeFields>) {

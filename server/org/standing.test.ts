@@ -116,6 +116,27 @@ const DUTIES: Record<string, [does: (place: Place) => Promise<boolean>, ...peopl
   'makes a friend the head': [edits(WORKER, { isHead: true }), 'administrator'],
   'takes a post that decides': [edits(SELF, { pos: '财务经理' }), 'administrator'],
   'gives a friend that post': [edits(WORKER, { pos: '财务经理' }), 'administrator'],
+  'enters a friend at that post': [
+    ({ may }) =>
+      may('POST /hr/emp/add', {
+        no: 'E951',
+        name: '小满',
+        ph: '13900000498',
+        dept: '财务部',
+        pos: '财务经理',
+        join: dayText(),
+        cst: '试用',
+        emg: '',
+      }),
+    'administrator',
+  ],
+  'gives their own post its name': [
+    async ({ company, may, depts }) => {
+      await company.post('/dept/post', { dept: depts[0], name: '主管' })
+      return may('POST /dept/post', { dept: depts[0], old: '主管', name: '财务经理' })
+    },
+    'administrator',
+  ],
   'gives a worker another post': [edits(WORKER, { pos: '机长' }), 'foreman', 'personnel', 'administrator'],
   'moves a worker to 财务部': [
     (place) => edits(WORKER, { deptId: place.depts[1]! })(place),

@@ -16,7 +16,7 @@ const askers: PostsAsked[] = []
 /** A subsystem names the posts whose holders it asks to decide. */
 export const asksForPosts = (posts: PostsAsked) => void askers.push(posts)
 
-const postsAsked = async (reading: InCompany) =>
+export const postsAsked = async (reading: InCompany) =>
   (await Promise.all(askers.map((posts) => posts(reading)))).flat()
 
 interface Known {

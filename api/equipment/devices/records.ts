@@ -43,7 +43,8 @@ export interface Device {
   kw: number
   /** The year in which it was put into service. */
   y: string
-  val: number
+  /** What it cost. Only for who may see the devices. */
+  val?: number
   disposal?: Disposal
 }
 

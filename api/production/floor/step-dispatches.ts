@@ -30,9 +30,9 @@ export interface StepDispatch {
   /** What has been reported for its workers at the step. */
   reported: number
   members: Worker[]
-  /** Planned hours and wage. */
+  /** Planned hours and wage. Workers see the wage of their own dispatches only. */
   hours: number
-  wage: number
+  wage?: number
   /** The work order that takes its pieces, where several fitted. */
   wo?: string
   date: string
@@ -78,7 +78,7 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 
   isByRouting: boolean
 }
 
-/** Of all there have ever been. */
+/** Of all there have ever been. The wage is that of those whose wage the caller sees. */
 interface StepDispatchTotals {
   count: number
   open: number

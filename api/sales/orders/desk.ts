@@ -82,16 +82,19 @@ export type CustomerName = Listed<'id' | 'n' | 'back'>
 export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> &
   Pick<Stamps, 'demo'> & { uninvoiced: number }
 
+interface ToldApart {
+  /** Which of several customers of one name it is. */
+  label?: string
+}
+
 /** What a customer owes, by its age. */
-export interface Account extends Listed<'id' | 'n' | 'term'> {
+export interface Account extends Listed<'id' | 'n' | 'term'>, ToldApart {
   due: number
   bands: Bands
 }
 
 /** What a customer has ordered and paid. */
-export interface Turnover extends Listed<'n' | 'term' | 'back'> {
-  /** Which of several customers of one name it is. */
-  label?: string
+export interface Turnover extends Listed<'n' | 'term' | 'back'>, ToldApart {
   ordered: number
   /** The demonstration estimates it instead. */
   owed?: Owed
@@ -113,7 +116,7 @@ export const CustomerForm = Type.Object({
   lv: Type.Optional(Filled('等级', 20)),
   st: Type.Optional(OneOf('状态', CUSTOMER_CHOICES)),
 })
-type CustomerForm = Static<typeof CustomerForm>
+export type CustomerForm = Static<typeof CustomerForm>
 
 export const NewShipment = Adding(
   { newest: Newest },

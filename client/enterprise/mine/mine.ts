@@ -1,43 +1,35 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
-import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import { card, type View } from '../../kit/page'
 import { tapped } from '../../kit/rows'
 import { shownName } from '../../org/departments/departments'
-import { loadTodaysShift, myRosterToday } from '../../hr/todays-shift'
-import { openEmployee } from '../../org/people/employees'
-import { myRecord } from '../../org/people/myself'
-import { runsPlatform, myCompany, myIndustry, myUser } from '../../shell/company'
+import { loadAdmins, securityScore } from '../../org/protection/security-score'
+import { loadTodaysShift } from '../../hr/todays-shift'
+import { myCompany, myIndustry, myUser } from '../../shell/company'
 import { buildNav } from '../../shell/frame/frame'
-import { industryName, rePickIndustry } from '../../shell/platform/industry-choice'
-import { INDUSTRY } from '../../shell/industry-words'
 import { toldInIndustryWords } from '../../shell/mirrors'
-import { openAdmin, openPage } from '../../shell/pages'
-import { may } from '../../shell/may'
-import { c, here, nav, type PlainScreen, show } from '../../shell/routing'
-import { signOut, loadProfile } from '../../shell/session'
+import { c, here, show } from '../../shell/routing'
+import { loadProfile } from '../../shell/session'
 import { vSwitchCompany } from '../../shell/company-switch'
 import { phoneToConfirm } from '../../shell/ways-in/new-phone'
 import { BRAND, state, roleName } from '../../shell/state'
 import { copyright, OPERATOR, running } from '../operator/operator'
+import { type Entry, factoryMenu, type Group, storeMenu, type Told } from './menu'
 import '../enterprise.css'
 
-/** What the rows tell that isn't at hand when the page opens. */
-let told: { waiting?: number; score?: number } = {}
+let told: Told = {}
 
 export async function vMine() {
   state.v = 'mine'
   state.tab = 'mine'
   buildNav()
   draw()
-  const security = await here(import('../../org/protection/security-centre').catch(() => undefined))
-  const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile(), loadTodaysShift()]))
-  told = { waiting: counts?.waiting, score: security?.securityScore().sc }
+  const [counts] = await here(Promise.all([loadAdmins(), loadProfile(), loadTodaysShift()]))
+  told = { waiting: counts?.waiting, score: securityScore().score }
   draw()
 }
 
@@ -50,9 +42,7 @@ function draw() {
     html`<main class="page mine">
       <div id="meHead">${aboutMe()}</div>
       ${phoneToConfirm(vMine)}
-      <div class="groups">
-        ${(isShop ? shopGroups() : groups()).map(([title, ...rows]) => group(title, rows))}
-      </div>
+      <div class="groups">${(isShop ? storeMenu(told) : factoryMenu(told)).map(group)}</div>
       <footer class="notes">${product}<br />${maker}</footer>
     </main>`,
   )
@@ -92,120 +82,7 @@ export function aboutMe(): View {
   )
 }
 
-interface Entry {
-  icon: string
-  label: string
-  /** What a tap does, or the screen that it opens. */
-  open: PlainScreen | (() => unknown)
-  hint?: View
-  look?: 'bad' | 'plain'
-}
-
-const entry = (
-  icon: string,
-  label: string,
-  open: Entry['open'],
-  hint?: View,
-  look?: Entry['look'],
-): Entry => ({ icon, label, open, hint, look })
-
-type Group = [title: string, ...rows: (Entry | false)[]]
-
-function groups(): Group[] {
-  const isAdmin = may(RUNS_COMPANY)
-  const isStaff = state.role === 'staff'
-  const { waiting, score } = told
-  return [
-    [
-      '我的功能',
-      entry('📇', '我的档案', openOwnRecord),
-      entry('📱', '更换手机号', changePhone, '绑定新号'),
-      entry('🪪', '实名认证', 'vRealname', '查看状态'),
-      entry('📱', '我的二维码', 'vMyQr', '加好友'),
-      entry('💰', '工资条', () => nav('salary')),
-      isAdmin && entry('⚙️', '管理员后台', openAdmin, '组织 · 权限 · 应用'),
-      isAdmin && entry('🛡️', '操作日志（安全审计）', () => openPage('audit'), '查看', 'plain'),
-      isAdmin &&
-        !runsPlatform() &&
-        (state.isAgent
-          ? entry('🤝', '服务商中心', 'vAgent', '客户/佣金')
-          : entry('🤝', '申请成为合作伙伴', 'vAgent', '服务商招商')),
-      entry('📊', '我的考核', 'vMyAssess'),
-    ],
-    [
-      '排班',
-      entry('📅', '我的排班', 'vMyRoster', myRosterToday()),
-      entry('🗓', isStaff ? '本部门排班表' : '车间排班表', 'vRosterHome'),
-    ],
-    ['管理', !isStaff && entry('⚙️', '管理后台', openAdmin, isAdmin ? '组织·权限·应用·配置' : '组织架构')],
-    [
-      '数据与文件',
-      entry('📁', '我的文件', 'vMyFiles'),
-      entry('📂', '文件中心', 'vFileCenter'),
-      entry('💾', '聊天记录', 'vChatRecords'),
-      entry('☁️', '云端备份', 'vCloudBackup'),
-    ],
-    [
-      '账号与设置',
-      entry('🔐', '账号与权限', 'vPermMatrix', state.auth?.u || '未绑定'),
-      entry('🔐', '权限管理', 'vPermissions', '摄像头/麦克风/位置'),
-      entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
-      entry('🔑', '修改密码', changePassword),
-      entry('🖥', '登录设备', 'vMyDevices', '可远程下线'),
-      entry('📲', '安装到设备', 'vInstall'),
-      isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
-      entry('📜', '操作日志', 'vAuditLog'),
-      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${industryName(INDUSTRY)}</span>`),
-      entry('ℹ️', '关于我们', 'vAbout', running.version),
-      entry('🚪', '退出登录', signOut, '', 'bad'),
-    ],
-  ]
-}
-
-/** The store edition's shorter page. */
-function shopGroups(): Group[] {
-  const isAdmin = may(RUNS_COMPANY)
-  const leads = state.role !== 'staff'
-  const { waiting, score } = told
-  return [
-    [
-      '我的功能',
-      entry('📇', '我的档案', openRecordOrPhone, '可编辑'),
-      entry('📱', '更换手机号', changePhone),
-      entry('📱', '我的二维码', 'vMyQr', '加好友'),
-      entry('💰', '工资条', () => nav('salary')),
-      may('shop.view') && entry('🏪', '我的网店', 'vShop', '管理'),
-    ],
-    ['企业资质', entry('🛡', '企业认证', 'vCompanyVerify', html`<span class="amber">营业执照</span>`)],
-    [
-      '店铺管理',
-      leads && may('shop.view') && entry('🧾', '订单与商品', 'vShop'),
-      leads && may('shop.view') && entry('🔌', '平台账号', 'vShopPlat', '淘宝/拼多多/抖店'),
-      leads && may('hr.view') && entry('👥', '智能人事', () => nav('hr'), isAdmin ? '可编辑' : '仅查看'),
-      leads && entry('🧭', '巡检管理', 'vInspect'),
-      isAdmin && entry('🏢', '组织架构', 'vOrg'),
-      isAdmin && entry('🔑', '人员账户', 'vAccount', waiting ? `${waiting} 待审核` : ''),
-      isAdmin && entry('🏢', '企业设置', 'vCompanySet'),
-      isAdmin && entry('🛡️', '操作日志', () => openPage('audit'), '审计', 'plain'),
-    ],
-    [
-      '数据与文件',
-      entry('📁', '我的文件', 'vMyFiles'),
-      entry('💾', '聊天记录', 'vChatRecords'),
-      entry('☁️', '云端备份', 'vCloudBackup'),
-    ],
-    [
-      '账号与设置',
-      entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points(score)),
-      entry('🔑', '修改密码', changePassword),
-      entry('🖥', '登录设备', 'vMyDevices', '可远程下线'),
-      entry('ℹ️', '关于我们', 'vAbout'),
-      entry('🚪', '退出登录', signOut, '', 'bad'),
-    ],
-  ]
-}
-
-function group(title: string, entries: (Entry | false)[]) {
+function group([title, ...entries]: Group) {
   const shown = entries.filter((each) => each !== false)
   return shown.length ? card(title, html`<div class="rows">${shown.map(menuRow)}</div>`) : nothing
 }
@@ -217,19 +94,3 @@ function menuRow({ icon, label, open, hint, look }: Entry) {
     <span class="end">${hint}${look === 'plain' ? nothing : ' ›'}</span>
   </button>`
 }
-
-const points = (score: number) => html`<span class=${score >= 80 ? 'green' : 'amber'}>${score} 分</span>`
-
-/** Matched by name; without a record, nobody else's opens. */
-function openOwnRecord() {
-  const { no } = myRecord()
-  return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
-}
-
-function openRecordOrPhone() {
-  const { no } = myRecord()
-  return no ? openEmployee(no) : changePhone()
-}
-
-const changePhone = async () => (await import('../../shell/ways-in/phone-change')).vChangePhone()
-const changePassword = async () => (await import('../../org/accounts/passwords')).changeOwnPassword()

@@ -8,7 +8,7 @@ import { round, sum } from '../../../api/money'
 /** Yuan in whole ten thousands. */
 export const wan = (amount: number) => round(amount / 10_000, 0)
 export const powerOf = (devices: readonly Device[]) => sum(devices, ({ kw }) => kw)
-export const valueOf = (devices: readonly Device[]) => sum(devices, ({ val }) => val)
+export const valueOf = (devices: readonly Device[]) => sum(devices, ({ val = 0 }) => val)
 
 export const meanUtilisation = (devices: readonly Device[]) =>
   mean(

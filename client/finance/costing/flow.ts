@@ -14,6 +14,7 @@ import { ifMay, may } from '../../shell/may'
 import { inDeviceWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, goBack, show } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
@@ -144,7 +145,10 @@ function dueAction(segment: Segment, made: string, report: () => void) {
       button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
     )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
-  if (isWaiting(segment)) return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
+  if (isWaiting(segment))
+    return mayOpen('vQCInsp')
+      ? button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
+      : callout(`🔍 待质检 ${line_qty} ${made}`)
   return isReleased(segment)
     ? callout(`✅ 已放行 ${line_qty} ${made}`, 'green')
     : callout('❌ 不合格，需返工', 'red')

@@ -16,6 +16,7 @@ import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { inWords, mirror, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
+import { isDescendant } from '../../org/departments/departments'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -23,7 +24,7 @@ import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
-import { backToHr, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
+import { backToHr, myScope, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
 
 const LEAVE_QUOTAS = mirror('leaveQuota')
 const leavesReach = reach()
@@ -118,8 +119,10 @@ function leaveRow(leave: Leave) {
 }
 
 /** Somebody came back early, or came to work after all. */
-function endButton({ no, emp, name, st, days }: Leave) {
-  const mayEnd = may('hr.edit') && (emp !== myRecord().no || may({ module: 'hr', role: 'admin' }))
+function endButton({ no, emp, name, dept, st, days }: Leave) {
+  const own = myRecord()
+  const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
+  const mayEnd = may('hr.edit') && (emp === own.no ? may('owner') : leads)
   return (
     stateOf(st).passed &&
     mayEnd &&

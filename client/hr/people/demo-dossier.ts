@@ -1,5 +1,6 @@
 /** What the system keeps of nobody, made up from the employee number for the demonstration's dossiers. */
 import { worded } from '../../shell/industry-words'
+import { isDemoCompany } from '../../shell/storage/lists'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 
@@ -7,9 +8,13 @@ type Facts = [label: string, value: string][]
 
 export const numberOf = ({ no }: Employee) => Number(no.slice(1)) || 1
 
-export function demoDetails(
-  employee: Employee,
-): Record<'person' | 'contact' | 'bank' | 'contract' | 'insurance', Facts> {
+type Details = Record<'person' | 'contact' | 'bank' | 'contract' | 'insurance', Facts>
+
+const NONE: Details = { person: [], contact: [], bank: [], contract: [], insurance: [] }
+
+/** Empty in a real company. */
+export function demoDetails(employee: Employee): Details {
+  if (!isDemoCompany()) return NONE
   const n = numberOf(employee)
   const pick = (...choices: string[]) => choices[n % choices.length]!
   const [born, began, year] = [1975 + (n % 20), 2006 + (n % 12), new Date().getFullYear()]

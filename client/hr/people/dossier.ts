@@ -4,148 +4,54 @@ import type { DataOf } from '../../../api/contract'
 import { yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
-import { maskTel } from '../../../api/phones'
-import { actions, button } from '../../kit/buttons'
+import { button } from '../../kit/buttons'
 import { shownName } from '../../org/departments/departments'
 import { say } from '../../kit/dialogs'
-import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { callout, card, facts, note, notes, page, stack, type View } from '../../kit/page'
+import { callout, card, facts, note, page, stack } from '../../kit/page'
 import { choosePicture } from '../../kit/pictures'
-import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import {
-  workingEmployees,
-  changeEmployee,
-  type Employee,
-  EMPLOYEES,
-  openEmployee,
-  telOf,
-} from '../../org/people/employees'
+import { changeEmployee, type Employee, EMPLOYEES, telOf } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shell/routing'
+import { backTo, c, here, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { ASSESSMENTS, validRecords } from '../assessment/records'
-import { buttons, contractTag, myScope, over, signed } from '../pieces'
-import { DEMO_REWARDS, DEMO_TRAINING, demoDetails, numberOf } from './demo-dossier'
+import { buttons, contractTag, myScope, signed } from '../pieces'
+import { DEMO_REWARDS, DEMO_TRAINING, demoDetails } from './demo-dossier'
+import { BACK_TO_CONTACTS, colleaguePage } from './colleague'
 import { saveEmployees } from './import'
-
-const FACE_COLOURS = ['#1d4ed8', '#0f766e', '#6d28d9', '#b45309', '#be185d', '#0369a1', '#4d7c0f']
+import { dial, messageButton, personHead } from './person'
 
 export async function openEmp(no = state.emp): Promise<void> {
   state.v = 'emp'
   await ready([], loadEmployees())
   const employee = EMPLOYEES.find((each) => each.no === no)
-  if (!employee) return c(page({ back: backToContacts() }, callout('没有这位员工的档案', 'gray')))
-  if (!inScope(myScope(), employee)) return c(basicCard(employee))
+  if (!employee) return c(page({ back: BACK_TO_CONTACTS }, callout('没有这位员工的档案', 'gray')))
+  if (!inScope(myScope(), employee)) return c(colleaguePage(employee))
   const [extras] = await ready([ASSESSMENTS], apiGet(`/hr/dossier?no=${encodeURIComponent(employee.no)}`))
   c(fullDossier(employee, extras))
 }
 
-const backToContacts = () => ['返回通讯录', () => doNav('addr')] as const
-
-function basicCard(employee: Employee) {
-  const { no, name, dept, pos, tags = [], join } = employee
-  const number = telOf(employee)
-  const isOwn = no === myScope().no
-  const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
-  return page(
-    { back: backToContacts(), title: name, tools: messageButton(employee) },
-    card('', head(employee, nothing)),
-    card(
-      '基础信息',
-      facts(
-        ['姓名', html`${name} ${headMark(employee)}`],
-        ['标签', tags.join('、')],
-        ['工号', no],
-        ['部门', shownName(dept)],
-        ['岗位', shownName(pos)],
-        ['入职日期', join],
-        ['手机号', number && dial(number, maskTel(number))],
-        ...(isOwn ? [['紧急联系人', employee.emg] as const] : []),
-      ),
-    ),
-    actions(
-      messageButton(employee, 'main'),
-      number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
-    ),
-    isOwn ? selfService(no) : nothing,
-    card(
-      html`${shownName(dept)} · 其他同事`,
-      rows(
-        colleagues,
-        (each) =>
-          row({
-            icon: face(each.avatar, each.name),
-            title: each.name,
-            text: shownName(each.pos),
-            open: () => openEmployee(each.no),
-          }),
-        '本部门暂无其他同事',
-      ),
-    ),
-    notes('完整档案（合同、薪资、考勤明细、奖惩等）仅管理层可见'),
-  )
-}
-
-function selfService(no: string) {
-  return card(
-    '我的自助',
-    tiles([
-      { icon: '⏰', label: '我的考勤', open: () => nav('att') },
-      { icon: '📝', label: '我的请假', open: () => nav('leave') },
-      { icon: '🌙', label: '我的加班', open: () => nav('ot') },
-      { icon: '📊', label: '我的考核', open: () => show('vMyAssess') },
-      { icon: '💰', label: '我的工资', open: () => nav('salary') },
-      { icon: '✏️', label: '编辑信息', open: () => show('vEmpEdit', no) },
-    ]),
-  )
-}
-
 function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'GET /hr/dossier'>) {
-  const { no, name, dept, pos, tags = [], join, ph = '', salary = 0 } = employee
-  const isAdmin = myScope().all
-  const edits = may('hr.edit')
-  const demo = isDemoCompany() ? demoDetails(employee) : undefined
-  const tagChip = (text: string) =>
-    tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
-  const rewards = validRecords()
-    .filter(({ emp }) => emp === no)
-    .map(({ result, date, type, item, score }) => [
-      result,
-      `${date} ${type} · ${item}`,
-      `${signed(score)} 分`,
-    ])
-  const renew = () => (demo ? say('演示：已发起续签流程') : show('vEmpEdit', no))
-
+  const { no, name, dept, pos, join, left, ph = '', salary = 0 } = employee
+  const demo = demoDetails(employee)
   return page(
     {
       back: backTo('返回人员列表', 'vHr'),
       title: html`${name} 的资料`,
       tools: [
         messageButton(employee),
-        edits || no === myScope().no ? button('✏️ 编辑', () => show('vEmpEdit', no), 'small') : nothing,
+        may('hr.edit') || no === myScope().no
+          ? button('✏️ 编辑', () => show('vEmpEdit', no), 'small')
+          : nothing,
       ],
     },
-    card(
-      '',
-      stack(
-        head(
-          employee,
-          contractTag(employee),
-          html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
-        ),
-        buttons(
-          edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
-          edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
-        ),
-      ),
-    ),
+    card('', overview(employee)),
     html`<div class="two">
       ${[
         card(
@@ -156,22 +62,15 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['部门', shownName(dept)],
             ['岗位', shownName(pos)],
             ['入职日期', join],
-            ...(employee.left ? [['离职日期', employee.left] as const] : []),
+            ...(left ? [['离职日期', left] as const] : []),
             ['手机号', ph],
           ),
         ),
         card(
           '个人基础信息',
-          facts(
-            ...(demo?.person ?? []),
-            ['手机号码', ph && dial(telOf(employee), ph)],
-            ...(demo?.contact ?? []),
-          ),
+          facts(...demo.person, ['手机号码', ph && dial(telOf(employee), ph)], ...demo.contact),
         ),
-        card(
-          '身份与银行信息',
-          facts(['身份证号', employee.id], ['紧急联系人', employee.emg], ...(demo?.bank ?? [])),
-        ),
+        card('身份与银行信息', facts(['身份证号', employee.id], ['紧急联系人', employee.emg], ...demo.bank)),
         card(
           '劳动合同',
           facts(
@@ -179,11 +78,11 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['签订日期', employee.cs],
             ['到期日期', employee.ce],
             ['合同状态', contractTag(employee)],
-            ...(demo?.contract ?? []),
+            ...demo.contract,
           ),
         ),
-        isAdmin
-          ? card('薪资信息（仅管理层可见）', facts(['月薪', yuan(salary)], ...(demo?.insurance ?? [])))
+        myScope().all
+          ? card('薪资信息（仅管理层可见）', facts(['月薪', yuan(salary)], ...demo.insurance))
           : card('提示', note('薪资信息仅管理层可见。')),
         card(
           '考勤（本月）',
@@ -200,79 +99,76 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['最近请假', lastLeave && `${lastLeave.from} ${lastLeave.type} ${lastLeave.days} 天（已批）`],
           ),
         ),
-        card(
-          '奖惩记录',
-          table(
-            [...rewards, ...(demo ? DEMO_REWARDS : [])],
-            [
-              ['类型', ([kind]) => tag(kind, kind === '奖励' ? 'green' : 'red')],
-              ['事项', ([, item]) => item],
-              ['结果', ([, , result]) => result],
-            ],
-          ),
-        ),
-        demo
-          ? card(
-              '培训记录',
-              table(DEMO_TRAINING, [
-                ['培训项目', ([course]) => course],
-                ['日期', ([, date]) => date],
-                ['结果', ([, , result]) => tag(result, result === '合格' ? 'green' : 'blue')],
-              ]),
-            )
-          : nothing,
+        card('奖惩记录', rewards(no)),
+        isDemoCompany() ? card('培训记录', demoTraining()) : nothing,
       ]}
     </div>`,
-    card(
-      '操作',
-      buttons(
-        ifMay('hr.edit', [
-          button('续签合同', renew, 'small'),
-          button('调整岗位', () => show('vTransfer', no), 'small'),
-        ]),
-        button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
-        ifMay(
-          'hr.edit',
-          button(
-            isWorking(employee) ? '办理离职' : '办理复职',
-            () => toggleWorking(employee),
-            'small danger',
-          ),
-        ),
+    card('操作', ways(employee)),
+  )
+}
+
+function overview(employee: Employee) {
+  const { no, tags = [] } = employee
+  const tagChip = (text: string) =>
+    tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
+  return stack(
+    personHead(
+      employee,
+      contractTag(employee),
+      html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
+    ),
+    buttons(
+      ifMay(
+        'hr.edit',
+        button('📷 更换头像', () => setAvatar(employee), 'small'),
       ),
+      may('hr.edit') && myScope().all
+        ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small')
+        : nothing,
     ),
   )
 }
 
-function head(employee: Employee, mark: View, below?: View) {
-  const { no, name, dept, pos, join, avatar } = employee
-  return html`<div class="hr-person">
-    <span class="hr-face" .style=${`background: ${FACE_COLOURS[numberOf(employee) % 7]}`}
-      >${face(avatar, name)}</span
-    >
-    <div>
-      <p>${over(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
-      <p>
-        ${tag(shownName(dept), 'blue')} ${pos ? tag(shownName(pos)) : nothing}
-        ${below ? headMark(employee) : nothing}
-      </p>
-      ${below}
-    </div>
-  </div>`
+function rewards(no: string) {
+  const own = validRecords()
+    .filter(({ emp }) => emp === no)
+    .map(({ result, date, type, item, score }) => [
+      result,
+      `${date} ${type} · ${item}`,
+      `${signed(score)} 分`,
+    ])
+  return table(
+    [...own, ...(isDemoCompany() ? DEMO_REWARDS : [])],
+    [
+      ['类型', ([kind]) => tag(kind, kind === '奖励' ? 'green' : 'red')],
+      ['事项', ([, item]) => item],
+      ['结果', ([, , result]) => result],
+    ],
+  )
 }
 
-const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
-const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
-const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
-  ifMay(
-    'chat.edit',
-    button('💬 发消息', () => chatWith(employee), look),
-  )
+function demoTraining() {
+  return table(DEMO_TRAINING, [
+    ['培训项目', ([course]) => course],
+    ['日期', ([, date]) => date],
+    ['结果', ([, , result]) => tag(result, result === '合格' ? 'green' : 'blue')],
+  ])
+}
 
-async function chatWith({ name, userId }: Employee) {
-  if (!userId && !isDemoCompany()) return say(`${name} 还没有开通账号，暂时不能发消息`)
-  const { directChat, openChat } = await import('../../messaging/chats/chats')
-  return openChat(directChat(name, userId).id)
+function ways(employee: Employee) {
+  const { no, name } = employee
+  const renew = () => (isDemoCompany() ? say('演示：已发起续签流程') : show('vEmpEdit', no))
+  return buttons(
+    ifMay('hr.edit', [
+      button('续签合同', renew, 'small'),
+      button('调整岗位', () => show('vTransfer', no), 'small'),
+    ]),
+    button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
+    ifMay(
+      'hr.edit',
+      button(isWorking(employee) ? '办理离职' : '办理复职', () => toggleWorking(employee), 'small danger'),
+    ),
+  )
 }
 
 async function setAvatar(employee: Employee) {

@@ -3,6 +3,7 @@ import { contractOf, contractState, isWorking } from '../../../api/org/employee-
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { placeOf, shownName } from '../../org/departments/departments'
@@ -13,6 +14,7 @@ import { callout, card, page, stack } from '../../kit/page'
 import { entrances, row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
@@ -78,7 +80,7 @@ export async function vHr() {
             ['📁', '档案调出', `调出中 ${counts.archives} 份`, () => show('vArchive')],
             ['🏢', '组织架构', '公司 · 部门 · 岗位', () => show('vOrg')],
             ['🏗', '架构管理', '增删部门 / 岗位', () => show('vOrgMgr')],
-            ['🔑', '人员账户', '账号 · 角色 · 状态', () => show('vAccount')],
+            may(RUNS_COMPANY) && ['🔑', '人员账户', '账号 · 角色 · 状态', () => show('vAccount')],
             ['🌙', '加班审批', `待批 ${counts.overtime} 单`, () => show('vOvertime')],
             ['💰', '工资管理', '本月待发放', () => show('vSalary')],
           ),

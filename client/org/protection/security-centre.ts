@@ -12,140 +12,122 @@ import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
-import { lockMinutes } from '../../shell/ways-in/lockout'
 import { may } from '../../shell/may'
-import { apiGet, sessionToken } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
 import { state } from '../../shell/state'
 import '../accounts/accounts.css'
 import { saveBackup, chooseBackup } from './backup'
 import { vaultInspect, turnVault } from './data-vault'
-
-interface Check {
-  /** Its name, whether it's passed, and what that means. */
-  n: string
-  ok: boolean
-  d: string
-}
-
-/** Enabled administrators of the company; unknown until the back end has told. */
-let admins: number | undefined
-
-export async function loadAdmins() {
-  if (!sessionToken()) return undefined
-  const reply = await here(apiGet('/account/counts'))
-  if (reply.ok) admins = reply.data.admins
-  return reply.data
-}
-
-export function securityScore(): { sc: number; items: Check[] } {
-  const { pwdMin, pwdNum, loginMax, sessMin, chatEnc, fileEnc, vaultEnc } = SECURITY
-  const checks: [points: number, n: string, ok: boolean, passed: string, failed: string][] = [
-    [20, '密码策略', (pwdMin || 8) >= 8 && pwdNum, '已要求 8 位以上含数字', '策略偏弱，建议 8 位以上含数字'],
-    [20, '登录防爆破', loginMax > 0, `连续 ${loginMax} 次失败锁定 ${lockMinutes()} 分钟`, '未开启失败锁定'],
-    [20, '会话超时', sessMin > 0, `${sessMin} 分钟无操作自动退出`, '未设置自动退出'],
-    [15, '文件加密', chatEnc || fileEnc, '聊天/文件已启用 AES-256 加密存储', '文件以明文存储，建议开启'],
-    [15, '数据保险箱', vaultEnc, '工资/客户/成本等已加密存储', '业务数据为明文，建议开启保险箱'],
-    [
-      20,
-      '管理员数量',
-      admins !== undefined && admins >= 1 && admins <= 3,
-      `${admins} 个启用中的管理员`,
-      admins === undefined
-        ? '未能读取，请联网后重试'
-        : `${admins} 个启用中的管理员${admins > 3 ? '（过多，建议 ≤3）' : ''}`,
-    ],
-  ]
-  const sum = checks.reduce((sum, [points, , ok]) => (ok ? sum + points : sum), 0)
-  return {
-    sc: Math.min(100, sum),
-    items: checks.map(([, n, ok, passed, failed]) => ({ n, ok, d: ok ? passed : failed })),
-  }
-}
+import { loadAdmins, securityScore } from './security-score'
 
 export async function vSecurity() {
   state.v = 'security'
-  const { loginMax, lockMin, sessMin, pwdMin, forcePwdDays } = SECURITY
-  const login = form({
-    loginMax: field.number('失败锁定次数', { value: loginMax }),
-    lockMin: field.number('锁定时长(分)', { value: lockMin }),
-    sessMin: field.number('超时退出(分)', { value: sessMin }),
-  })
-  const password = form({
-    pwdMin: field.number('最小长度', { value: pwdMin }),
-    forcePwdDays: field.number('强制改密(天)', { value: forcePwdDays }),
-  })
+  const loginCard = loginRules(draw)
+  const passwordCard = passwordRules(draw)
 
-  /** An empty field is a 0, which switches the rule off. */
-  const saveLoginRules = () =>
-    login.submit(({ loginMax = 0, lockMin = 0, sessMin = 0 }) => {
-      Object.assign(SECURITY, { loginMax, lockMin, sessMin })
-      keep('登录保护设置已保存')
-      logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
-      draw()
-    })
-  const savePasswordRules = () =>
-    password.submit(({ pwdMin, forcePwdDays = 0 }) => {
-      Object.assign(SECURITY, { pwdMin: pwdMin || 6, forcePwdDays })
-      keep('密码策略已保存')
-      logAudit('安全设置', `密码策略：最小 ${SECURITY.pwdMin} 位，${forcePwdDays} 天强制改密`)
-      password.set({ pwdMin: SECURITY.pwdMin })
-      draw()
-    })
-  const switchOf = (key: Switch, text: string, note: string) =>
-    html`<div class="field switch">
-      <label for=${key}>${text}</label>
-      <input
-        id=${key}
-        type="checkbox"
-        role="switch"
-        class="switch"
-        .checked=${live(SECURITY[key])}
-        @change=${() => toggleSetting(key, draw)}
-      />
-      <p class="note">${note}</p>
-    </div>`
-
-  const draw = () =>
+  function draw() {
     c(
       page(
         { back: ['返回', () => nav('mine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
         scorePanel(),
-        part(
-          '登录保护',
-          html`<div class="policy-fields">${login.fields()}</div>`,
-          note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
-          button('保存登录保护设置', saveLoginRules),
-        ),
-        part(
-          '密码策略',
-          html`<div class="policy-fields">${password.fields()}</div>`,
-          switchOf('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
-          button('保存密码策略', savePasswordRules),
-        ),
-        part(
-          '数据与文件加密',
-          switchOf('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地'),
-          switchOf('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储'),
-          canEncrypt()
-            ? callout('🔒 加密算法：AES-256-GCM · PBKDF2 派生密钥 · 密钥仅存本机，不上传服务器', 'green')
-            : callout('⚠️ 当前环境不支持 Web Crypto，加密功能不可用（需 HTTPS 访问）', 'red'),
-        ),
+        loginCard(),
+        passwordCard(),
+        encryptionCard(draw),
         vaultCard(draw),
         biometricsCard(draw),
         backupCard(),
         card('安全管理入口', entries()),
       ),
     )
+  }
   draw()
   await loadAdmins()
   draw()
 }
 
-/** A card of several pieces, one below the other. */
-function part(title: View, ...pieces: View[]) {
-  return card(title, html`<div class="stack">${pieces}</div>`)
+function scorePanel() {
+  const { score, checks } = securityScore()
+  const [colour, verdict]: [Colour, string] =
+    score >= 80
+      ? ['green', '防护良好']
+      : score >= 60
+        ? ['amber', '有提升空间']
+        : ['red', '风险较高，建议逐项加固']
+  return [
+    card(
+      '',
+      html`<div class="score"><b class="toned ${colour}">${score}</b>/100<span>系统安全评分</span></div>
+        ${progress(score, 100, colour)}
+        <p class="note">${verdict}</p>`,
+    ),
+    card(
+      '安全检查',
+      rows(
+        checks.map(({ name, passed, good, bad }) =>
+          row({ icon: passed ? '✅' : '⚠️', title: name, text: passed ? good : bad }),
+        ),
+      ),
+    ),
+  ]
+}
+
+/** An empty field is a 0, which switches the rule off. */
+function loginRules(draw: () => void) {
+  const { loginMax, lockMin, sessMin } = SECURITY
+  const rules = form({
+    loginMax: field.number('失败锁定次数', { value: loginMax }),
+    lockMin: field.number('锁定时长(分)', { value: lockMin }),
+    sessMin: field.number('超时退出(分)', { value: sessMin }),
+  })
+  const save = () =>
+    rules.submit(({ loginMax = 0, lockMin = 0, sessMin = 0 }) => {
+      Object.assign(SECURITY, { loginMax, lockMin, sessMin })
+      keep('登录保护设置已保存')
+      logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
+      draw()
+    })
+  return () =>
+    part(
+      '登录保护',
+      html`<div class="policy-fields">${rules.fields()}</div>`,
+      note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
+      button('保存登录保护设置', save),
+    )
+}
+
+function passwordRules(draw: () => void) {
+  const { pwdMin, forcePwdDays } = SECURITY
+  const rules = form({
+    pwdMin: field.number('最小长度', { value: pwdMin }),
+    forcePwdDays: field.number('强制改密(天)', { value: forcePwdDays }),
+  })
+  const save = () =>
+    rules.submit(({ pwdMin, forcePwdDays = 0 }) => {
+      Object.assign(SECURITY, { pwdMin: pwdMin || 6, forcePwdDays })
+      keep('密码策略已保存')
+      logAudit('安全设置', `密码策略：最小 ${SECURITY.pwdMin} 位，${forcePwdDays} 天强制改密`)
+      rules.set({ pwdMin: SECURITY.pwdMin })
+      draw()
+    })
+  return () =>
+    part(
+      '密码策略',
+      html`<div class="policy-fields">${rules.fields()}</div>`,
+      settingSwitch('pwdNum', '必须包含数字', '新密码须含 0-9 数字', draw),
+      button('保存密码策略', save),
+    )
+}
+
+function encryptionCard(draw: () => void) {
+  return part(
+    '数据与文件加密',
+    settingSwitch('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地', draw),
+    settingSwitch('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储', draw),
+    canEncrypt()
+      ? callout('🔒 加密算法：AES-256-GCM · PBKDF2 派生密钥 · 密钥仅存本机，不上传服务器', 'green')
+      : callout('⚠️ 当前环境不支持 Web Crypto，加密功能不可用（需 HTTPS 访问）', 'red'),
+  )
 }
 
 function vaultCard(draw: () => void) {
@@ -186,38 +168,6 @@ function backupCard() {
   )
 }
 
-const isOn = (text: string, on: boolean) =>
-  html`<p class="guard-state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
-
-function keep(done = '') {
-  if (!saveSecurity()) toast('设备存储空间不足，设置只在离开页面前有效', false)
-  else if (done) toast(done)
-}
-
-type Switch = 'pwdNum' | 'chatEnc' | 'fileEnc'
-
-export function toggleSetting(key: Switch, then: () => unknown = vSecurity) {
-  SECURITY[key] = !SECURITY[key]
-  keep()
-  logAudit('安全设置', `切换 ${key} 为 ${SECURITY[key] ? '开启' : '关闭'}`)
-  then()
-}
-
-function scorePanel() {
-  const { sc, items } = securityScore()
-  const [colour, verdict]: [Colour, string] =
-    sc >= 80 ? ['green', '防护良好'] : sc >= 60 ? ['amber', '有提升空间'] : ['red', '风险较高，建议逐项加固']
-  return [
-    card(
-      '',
-      html`<div class="score"><b class="toned ${colour}">${sc}</b>/100<span>系统安全评分</span></div>
-        ${progress(sc, 100, colour)}
-        <p class="note">${verdict}</p>`,
-    ),
-    card('安全检查', rows(items.map(({ n, ok, d }) => row({ icon: ok ? '✅' : '⚠️', title: n, text: d })))),
-  ]
-}
-
 function entries() {
   const entry = (icon: string, title: string, open: () => unknown, end = '') =>
     row({ icon, title, open, end })
@@ -229,4 +179,43 @@ function entries() {
     entry('🛡', '角色与权限', () => show('vPerm'), '主管理员可分配'),
     entry('🔐', '角色权限矩阵', () => show('vPermMatrix')),
   ])
+}
+
+/** A card of several pieces, one below the other. */
+function part(title: View, ...pieces: View[]) {
+  return card(title, html`<div class="stack">${pieces}</div>`)
+}
+
+const isOn = (text: string, on: boolean) =>
+  html`<p class="guard-state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
+
+function settingSwitch(
+  key: 'pwdNum' | 'chatEnc' | 'fileEnc',
+  text: string,
+  explanation: string,
+  draw: () => void,
+) {
+  function change() {
+    SECURITY[key] = !SECURITY[key]
+    keep()
+    logAudit('安全设置', `切换 ${key} 为 ${SECURITY[key] ? '开启' : '关闭'}`)
+    draw()
+  }
+  return html`<div class="field switch">
+    <label for=${key}>${text}</label>
+    <input
+      id=${key}
+      type="checkbox"
+      role="switch"
+      class="switch"
+      .checked=${live(SECURITY[key])}
+      @change=${change}
+    />
+    <p class="note">${explanation}</p>
+  </div>`
+}
+
+function keep(done = '') {
+  if (!saveSecurity()) toast('设备存储空间不足，设置只在离开页面前有效', false)
+  else if (done) toast(done)
 }

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { SECURITY } from '../../shell/security'
 import { passwordFaults, passwordScore } from '../accounts/passwords'
 import { permissionLabel } from '../accounts/roles'
-import { loadAdmins, securityScore } from './security-centre'
+import { loadAdmins, securityScore } from './security-score'
 
 const DEFAULTS = { ...SECURITY }
 beforeEach(() => void Object.assign(SECURITY, DEFAULTS))
@@ -41,13 +41,13 @@ describe('the security score', () => {
   ])('with %o and %i administrators is %s', async (settings, admins, score) => {
     Object.assign(SECURITY, settings)
     await withAdmins(admins)
-    expect(securityScore().sc).toBe(score)
+    expect(securityScore().score).toBe(score)
   })
 
   test('names the effective length of a lock, and too many administrators', async () => {
     SECURITY.lockMin = 0
     await withAdmins(4)
-    const details = securityScore().items.map((item) => item.d)
+    const details = securityScore().checks.map(({ passed, good, bad }) => (passed ? good : bad))
     expect(details).toContain('连续 5 次失败锁定 10 分钟')
     expect(details).toContain('4 个启用中的管理员（过多，建议 ≤3）')
   })

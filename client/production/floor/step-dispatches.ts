@@ -54,6 +54,7 @@ export async function vStepDispatch() {
 
 function orderRow(order: StepDispatch) {
   const { no, stepName, rt, line, st, hours, wage, members, plan, by, reported, unit } = order
+  const pay = wage === undefined ? nothing : html` ｜ 工资 <b>¥${fmt(wage)}</b>`
   const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
   const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
@@ -61,7 +62,7 @@ function orderRow(order: StepDispatch) {
     mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
       `${no} · ${rt} · ${line}`,
-      html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b> ｜ 工资 <b>¥${fmt(wage)}</b>`,
+      html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b>${pay}`,
       `派给：${members.map(({ name }) => name).join('、')}`,
       `计划开工 ${plan} · 派工人 ${by}`,
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),

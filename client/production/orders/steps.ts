@@ -4,20 +4,22 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, Output } from '../../../api/production/orders/work-orders'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, facts, locked, notes, page } from '../../kit/page'
+import { callout, card, facts, locked, notes, page } from '../../kit/page'
 import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { inWords, newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -31,6 +33,25 @@ import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
+const dispatchHead = ({ id, prod }: SalesOrder) => ({
+  back: ['返回订单详情', () => show('openOrder', id)] as const,
+  title: '📋 派工安排生产',
+  sub: `${id} · ${prod}`,
+})
+
+/** One work order can't count pieces and kilograms. */
+const madeApart = (order: SalesOrder) =>
+  page(
+    dispatchHead(order),
+    callout(
+      `订单按不同单位计量（${order.qty}），不能合并派工。\n请在「业务全链路」点「转生产」，每种产品一张工单。`,
+    ),
+    ifMay(
+      'chain.view',
+      button('去业务全链路', () => show('vChain'), 'main'),
+    ),
+  )
+
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   const [order, { rt }, newest] = await ready(
@@ -41,6 +62,8 @@ export async function vDispatch(orderId: string) {
     loadDepts(),
   )
   if (!order) return say('订单不存在')
+  const { ordered = [] } = order
+  if (ordered.some(({ unit }) => !inUnit(1, ordered[0]!.unit, unit))) return c(madeApart(order))
   const routings = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
@@ -61,11 +84,7 @@ export async function vDispatch(orderId: string) {
   })
   return c(
     page(
-      {
-        back: ['返回订单详情', () => show('openOrder', orderId)],
-        title: '📋 派工安排生产',
-        sub: named,
-      },
+      dispatchHead(order),
       card('', facts(['订单 / 产品', named])),
       card(
         '',

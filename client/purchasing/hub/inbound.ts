@@ -14,6 +14,7 @@ import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 import { below, hint, named, pair, stack } from '../pieces'
 import { hubLock } from './pieces'
 
@@ -62,7 +63,7 @@ export async function vInbDetail(no: string) {
       value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
       actions(
         button('🖨 打印入库单', () => printNote(note)),
-        button('📊 查看库存', () => show('vWhDetail', whId)),
+        mayOpen('vWhDetail') ? button('📊 查看库存', () => show('vWhDetail', whId)) : nothing,
       ),
       notes(
         '入库数量 = 验收合格数量，不良品不入库',

@@ -6,7 +6,7 @@ import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
-import { button, link, links } from '../../kit/buttons'
+import { button, decision, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
@@ -115,8 +115,7 @@ function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
     COUNT_STATES[count.st].undecided && may({ role: 'manager', module: 'wms', edit: true })
       ? links(
-          link('通过', () => approve(count, decided)),
-          link('驳回', () => reject(count, decided)),
+          decision(['驳回', () => reject(count, decided)], ['通过', () => approve(count, decided)], 'link'),
         )
       : undefined
   return table(STOCK_COUNTS.toReversed(), [

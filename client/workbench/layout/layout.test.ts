@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Permission } from '../../../api/modules'
 import type { Layout } from '../../../api/workbench/workbench'
+import { state } from '../../shell/state'
+import { enter } from '../../testing/page'
 import { opening } from './industry-cards'
 import { placed, type Tile } from './layout'
 
@@ -51,4 +54,19 @@ test('a card opens only what the list allows', () => {
   ]
   expect(allowed.map((act) => typeof opening(act))).toEqual(allowed.map(() => 'function'))
   expect(refused.map(opening)).toEqual(refused.map(() => undefined))
+})
+
+test('in a real company, a card leads to its records only for who may see them', () => {
+  const holds = state.perms
+  onTestFinished(() => void (state.perms = holds))
+  enter()
+  const drawn = (...perms: Permission[]) => {
+    state.perms = perms
+    return ['vQCHome()', 'vFinHome()', 'vMatHome()'].filter((act) => opening(act))
+  }
+  expect([drawn('fin.edit'), drawn('wms.view'), drawn('qc.view', 'wms.view')]).toEqual([
+    ['vMatHome()'],
+    ['vFinHome()', 'vMatHome()'],
+    ['vQCHome()', 'vFinHome()', 'vMatHome()'],
+  ])
 })

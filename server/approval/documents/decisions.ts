@@ -23,12 +23,13 @@ import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit } from '../../base/audit'
 import { notify, readNoticesOf } from '../../messaging/notices'
+import { departmentsOf } from '../../org/departments'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById, ownerOf, type Person, postOf, holdersIn } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
-import { departmentTree, whoOf } from './approvers'
+import { whoOf } from './approvers'
 import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
@@ -258,12 +259,9 @@ async function peopleAround(reading: Acting, doc: ApprovalDocument) {
     pos: postOf(each),
   }))
   const node = doc.nodes[turnOf(doc, reading.session.user)]
-  return {
-    all,
-    next: node?.pickNext
-      ? idsOf(nextCandidates(all, node, doc.deptId ?? 0, await departmentTree(reading)))
-      : [],
-  }
+  if (!node?.pickNext) return { all, next: [] }
+  const chart = await departmentsOf(reading.sql, reading.session.company)
+  return { all, next: idsOf(nextCandidates(all, node, doc.deptId ?? 0, chart)) }
 }
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */

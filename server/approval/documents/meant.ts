@@ -12,7 +12,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
-import { departmentTree } from './approvers'
+import { departmentsOf } from '../../org/departments'
 
 type Given = Record<string, Pick<Meant, 'id' | 'emp' | 'party'>>
 
@@ -28,7 +28,7 @@ export async function meantIn(
   const means: Record<string, Meant> = {}
 
   const [withDept, withPerson] = [filled('部门'), filled('人员')]
-  const depts = withDept.length ? await departmentTree(reading) : []
+  const depts = withDept.length ? await departmentsOf(reading.sql, reading.session.company) : []
   for (const label of withDept) {
     const id = chosen(label)?.id
     const dept = depts.find((each) => (id ? each.id === id : each.name === vals[label]))

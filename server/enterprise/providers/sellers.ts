@@ -1,8 +1,9 @@
 /** Who works in the service-provider centre: a provider itself or one of its staff, and the tokens that tell which. */
 import { randomInt } from 'node:crypto'
 import type { Application } from '../../../api/enterprise/providers'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { DAY } from '../../../api/times'
-import { type Caller, hashOf, newToken } from '../../base/caller'
+import { type Caller, callerOf, hashOf, mayUse, newToken } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -97,26 +98,22 @@ async function lentAccount(sql: Sql, token: string) {
   } catch {
     return undefined
   }
-  const [member] = await sql<Pick<Caller, 'user' | 'company' | 'role'>>`
-    select s.user_id as "user", s.company, m.role from sessions s
-    join members m on m.company = s.company and m.user_id = s.user_id and m.status = 1 where s.token = ${session}`
+  const member = await callerOf(sql, session)
   return (member && (await providerOf(sql, member))?.account) ?? undefined
 }
 
 /**
- * The provider, or the application, of somebody on the platform: their own, or that of the company they administer.
+ * The provider, or the application, of somebody on the platform: their own, or that of the company that they run.
  * Until a provider is bound to a person, its phone binds it. Only an account with `own_password` counts as that person:
  * any other has a phone or a password that an administrator gave it.
  */
-export async function providerOf(
-  sql: Sql,
-  { user, company, role }: Pick<Caller, 'user' | 'company' | 'role'>,
-) {
+export async function providerOf(sql: Sql, caller: Caller) {
+  const { user, company } = caller
   const [row] = await sql<{ id: number; stage: string; account: number | null }>`
     select p.id, p.stage, a.id as account from providers p
     left join provider_accounts a on a.provider = p.id and a.boss = 1
     left join users u on u.id = ${user} and u.own_password = 1
-    where p.company = ${role === 'admin' ? company : -1} or p.user_id = u.id or (p.user_id = 0 and p.phone = u.phone)
+    where p.company = ${mayUse(caller, RUNS_COMPANY) ? company : -1} or p.user_id = u.id or (p.user_id = 0 and p.phone = u.phone)
     order by p.opened_at desc limit 1`
   return row
 }

@@ -46,7 +46,7 @@ export const ledger: Endpoints<LedgerApi> = {
         step: device.step.trim(),
         line: await lineMeant(change, device.line),
         y: device.y.trim(),
-        val: round(device.val, 0),
+        val: round(device.val ?? 0, 0),
         cycle: device.cycle || USUAL_CYCLE,
       })
       await audit(change, isEdit(body) ? '编辑设备' : '新增设备', `${id} ${name}`)

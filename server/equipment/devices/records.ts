@@ -13,7 +13,13 @@ export const edit = { module: 'device', edit: true } as const
 const ofDevice = ({ dev }: { dev: string }) => dev
 
 // Whoever scans a label sees its device, and production's boards and the park count the stopped ones.
-export const DEVICES = list('devices', { key: 'id', held: true, read: 'member', demo: demo.devices })
+export const DEVICES = list('devices', {
+  key: 'id',
+  held: true,
+  read: 'member',
+  hidden: (caller) => (mayUse(caller, read) ? [] : ['val']),
+  demo: demo.devices,
+})
 export const DEVICE_CHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
 export const DEVICE_EVENTS = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
 /** Whoever reported a fault or is named for its repair follows it, whatever role they have. */

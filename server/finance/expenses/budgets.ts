@@ -28,7 +28,7 @@ import {
   budgetsOf,
   calendarOf,
   CARRY_LOG,
-  departmentsOf,
+  departmentChoices,
   findBudget,
   itemNamed,
   itemOf,
@@ -52,7 +52,7 @@ export const budgets: Endpoints<BudgetsApi> = {
     async run(reading) {
       const budgeted = [...new Set((await budgetsOf(reading)).map(({ item }) => item))]
       const all = (await itemsOf(reading)).map(({ name }) => name)
-      return { depts: await departmentsOf(reading), items: [...new Set([...budgeted, ...all])], budgeted }
+      return { depts: await departmentChoices(reading), items: [...new Set([...budgeted, ...all])], budgeted }
     },
   },
 

@@ -20,7 +20,7 @@ import {
   budgetsOf,
   calendarOf,
   CARRY_LOG,
-  departmentsOf,
+  departmentChoices,
   itemNamed,
   itemsOf,
   ITEMS,
@@ -110,7 +110,7 @@ const isTaken = async (reading: InCompany, name: string) =>
 
 /** The department that gets a new item's first budget. In a company without a head office it is the caller's own. */
 async function headOffice(reading: Acting) {
-  const depts = await departmentsOf(reading)
+  const depts = await departmentChoices(reading)
   const office = (await departmentNames(reading)).get(await departmentOfDuty(reading, '总经办'))
   return [office, reading.session.dept].find((dept) => dept && depts.includes(dept)) ?? depts[0] ?? '总经办'
 }

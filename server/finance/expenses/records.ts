@@ -13,12 +13,12 @@ import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
-import { departmentTree } from '../../approval/documents/approvers'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
 import { departmentId, departmentNames } from '../../org/department-ids'
+import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
 import { activeMembers } from '../../org/people'
 import { demoBudgets, demoCarries, demoLog, demoRequests } from './demo'
@@ -216,10 +216,12 @@ export async function itemOf(reading: InCompany, { itemId, item }: Pick<Placed, 
 }
 
 /** The departments in which people work; in a real company also those that have nobody yet. */
-export async function departmentsOf(reading: InCompany) {
+export async function departmentChoices(reading: InCompany) {
   const records = await employeesOf(reading.sql, reading.session.company)
   const members = await activeMembers(reading)
-  const empty = isDemoCompany(reading) ? [] : (await departmentTree(reading)).map(({ name }) => name).sort()
+  const empty = isDemoCompany(reading)
+    ? []
+    : (await departmentsOf(reading.sql, reading.session.company)).map(({ name }) => name).sort()
   return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
 }
 
@@ -227,7 +229,7 @@ export async function departmentsOf(reading: InCompany) {
 export async function placeNamed(reading: InCompany, { dept, item }: Place): Promise<Placed> {
   const { id: itemId } = await itemNamed(reading, item)
   const known = [
-    ...(await departmentsOf(reading)),
+    ...(await departmentChoices(reading)),
     ...(await budgetsOf(reading)).map((row) => row.dept),
     ...(isDemoCompany(reading) ? DEMO_DEPARTMENTS : []),
   ]

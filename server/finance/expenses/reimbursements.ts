@@ -19,7 +19,7 @@ import { monthly, nextCount } from '../../base/numbers'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { keepPictures } from '../../shell/files'
-import { departmentsOf, itemNamed } from './records'
+import { departmentChoices, itemNamed } from './records'
 
 const READERS = { module: ['fin', 'report'] } satisfies Right
 
@@ -33,7 +33,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
       const fault = quickClaimFault(change.body)
       if (fault) refuse(fault)
       if (!invoice && !noInvoice) refuse('请上传发票照片，或选择无票报销')
-      if (!(await departmentsOf(change)).includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
+      if (!(await departmentChoices(change)).includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
       if (item) await itemNamed(change, item)
       const amt = round(change.body.amt)
       const no = monthly('C')(await nextCount(change, 'quickClaims'))

@@ -143,12 +143,13 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
       '科目代码\t科目名称\t期初借方\t期初贷方',
       '1002\t银行存款\t ¥ 1,200.50 \t ¥ -   ',
       '2202,应付账款,,"1,000"',
+      '1403\t原材料\t(60.00)\t(60.00)',
       '1122,应收账款,1,200,',
       '100201\t工行\t5\t',
       '1001\t库存现金\t很多\t',
     ),
   ).toMatchObject({
-    imported: 2,
+    imported: 3,
     miss_list: [
       expect.stringContaining('1122 应收账款（列数不对'),
       '100201 工行（明细科目不录，只录上级科目 1002）',
@@ -157,8 +158,8 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
     diff: 200.5,
   })
   expect([await stateOf('期初余额'), await stateOf('资产负债表平衡')]).toEqual(['part', 'missing'])
-  expect(await paste(true, '不是余额表')).toMatchObject({ imported: 0, debit_total: 1200.5 })
-  expect(await paste(false, '2202,,,1200.5')).toMatchObject({ credit_total: 1200.5, balanced: true })
+  expect(await paste(true, '不是余额表')).toMatchObject({ imported: 0, debit_total: 1140.5 })
+  expect(await paste(false, '2202,,,1200.5')).toMatchObject({ credit_total: 1140.5, balanced: true })
   // The chart for small enterprises gives the same accounts other codes.
   expect(await paste(true, '4001,生产成本,300', '3001,实收资本,,300')).toMatchObject({ balanced: true })
   expect((await call('GET /fin/opening/list')).data!.list).toEqual([

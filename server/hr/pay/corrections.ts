@@ -14,7 +14,6 @@ import {
 } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
-import { inScope } from '../../../api/org/employee-rules'
 import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -49,7 +48,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
     right: READ,
     async run(reading) {
       const employee = await employeeByNo(reading, reading.query.no ?? '')
-      if (!employee || !inScope(await payScopeOf(reading), employee)) return refuse('工资条不存在')
+      if (!employee || !(await payScopeOf(reading)).sees(employee)) return refuse('工资条不存在')
       const { no, name, dept } = employee
       return { name, dept, entries: (await PAY_LOG.all(reading, { of: no })).toReversed() }
     },

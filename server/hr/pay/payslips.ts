@@ -4,10 +4,12 @@ import { isPieceWorker, type Reckoned, reckoned, type Typed } from '../../../api
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
+import { isHigher } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
+import { activeMembers } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
@@ -38,10 +40,18 @@ export async function mayTouch(reading: Acting) {
   return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
-/** Whose pay the caller sees: everybody's where they keep all records, and that of the department that they head. */
-export async function payScopeOf(reading: Acting): Promise<Scope> {
-  const scope = await scopeOf(reading)
-  return scope.all || scope.isHead ? scope : { ...scope, dept: undefined }
+/**
+ * Whose pay the caller sees: everybody's where they keep all records, and that of the department that they head, without
+ * those whose level is above their own.
+ */
+export async function payScopeOf(reading: Acting) {
+  const { all, isHead, dept } = await scopeOf(reading)
+  const above = new Set(
+    (await activeMembers(reading)).filter((each) => isHigher(each, reading.session)).map(({ id }) => id),
+  )
+  const scope: Pick<Scope, 'all' | 'dept'> = { all, dept: isHead ? dept : undefined }
+  const sees = (each: Employee) => all || (inScope(scope, each) && !above.has(each.userId ?? 0))
+  return { ...scope, sees }
 }
 
 /**
@@ -54,12 +64,10 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
   const isFixed = await fixedSlips(reading)
   const hasSlip = await payrollIn(reading, month, employees)
-  const scope = await payScopeOf(reading)
+  const { sees } = await payScopeOf(reading)
   const own = employees.filter(
     (each) =>
-      (only === undefined || each.no === only) &&
-      inScope(scope, each) &&
-      (keptOf.has(each.no) || hasSlip(each)),
+      (only === undefined || each.no === only) && sees(each) && (keptOf.has(each.no) || hasSlip(each)),
   )
   // The slips of a month that is settled ask for no facts.
   const isSettled = own.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))

@@ -169,7 +169,7 @@ export const devices: Endpoints<DevicesApi> = {
 export const ownDevices: Teller<Reminder> = {
   right: 'member',
   async tell(sql, caller) {
-    if (caller.role !== 'staff' && mayUse(caller, { module: 'office' })) return undefined
+    if (mayUse(caller, { role: 'manager', module: 'office' })) return undefined
     const own = await sql<DeviceRow>`select name, room from office_devices
       where company = ${caller.company} and owner_id = ${caller.user} order by id limit 3`
     const lines = own.map(({ name, room }) => `${name} · ${room}`)

@@ -1,6 +1,7 @@
 /** Who is on duty, and what has been dispatched to people at a step. */
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { list } from '../../base/lists'
+import { seesWagesOf } from '../structure/process-logs'
 import { demoStepDispatches } from './demo'
 
 export const ON_DUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
@@ -12,5 +13,6 @@ export const STEP_DISPATCHES = list('stepDispatches', {
   read: { module: 'mes' },
   of: ({ st }) => (STEP_DISPATCH_STATES[st].open ? '未完成' : '已完成'),
   open: ({ st }) => STEP_DISPATCH_STATES[st].open === true,
+  hidden: (caller, { members }) => (members.some(({ id }) => seesWagesOf(caller, id)) ? [] : ['wage']),
   demo: demoStepDispatches,
 })

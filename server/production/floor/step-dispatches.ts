@@ -20,6 +20,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { orderDispatchedTo, ordersAt } from '../orders/at-step'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
+import { seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
 import { workersUnpaidAt } from './unpaid'
@@ -28,7 +29,7 @@ import { tasksOf } from './tasks'
 import { copiedFrom, findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
 
 const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
-  return { isOpen: STEP_DISPATCH_STATES[st].open, wage, people: members.map(({ id }) => id) }
+  return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }
 })
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
@@ -39,7 +40,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       return {
         count: all.length,
         open: all.filter(({ isOpen }) => isOpen).length,
-        wage: round(sum(all, ({ wage }) => wage)),
+        wage: sum(
+          all.filter(({ people }) => people.some((id) => seesWagesOf(reading.session, id))),
+          ({ wage }) => wage,
+        ),
         people: new Set(all.flatMap(({ people }) => people)).size,
       }
     },

@@ -69,7 +69,12 @@ test('a line comes with its rates and stock, and with prices only for who may se
     price: 360,
   })
   expect(await paper(app.staff)).toMatchObject({ perH: 14.4, price: 0 })
-  expect(await get('/mat/line-wages?line=L-01')).toEqual({ reports: 2, wage: 317.6 })
+})
+
+test('workers see what they have earned themselves, and supervisors what everybody has', async () => {
+  const wages = (token: string) => get('/mat/line-wages?line=L-01', token)
+  expect(await wages(app.manager)).toEqual({ reports: 2, wage: 317.6 })
+  expect(await wages(app.staff)).toEqual({ reports: 1, wage: 117.6 })
 })
 
 test('a usage check takes its standard from the step, and needs a weight', async () => {
@@ -191,6 +196,9 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
     wage: 1056,
     newest: [{ qty: 900, unit: '张' }, {}, {}],
   })
+  await post('/asm/report', { art: 'AR-004', qty: 1, hours: 1, mode: '计件', rate: 5 }, app.manager)
+  const counts = [await get('/asm/reports', app.manager), await get('/asm/reports')].map(({ count }) => count)
+  expect(counts).toEqual([4, 3])
 })
 
 test('a report from before it named a unit gets that of its product', async () => {

@@ -37,9 +37,9 @@ export const totalsTables = [
     company bigint not null, name text not null, total double precision not null, primary key (company, name))`,
 ]
 
-type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled' | 'reportedPieces' | 'reportedWages'
+type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled'
 
-export async function addToTotals({ sql, session }: InCompany, amounts: Partial<Record<Total, number>>) {
+async function addToTotals({ sql, session }: InCompany, amounts: Partial<Record<Total, number>>) {
   for (const [name, amount] of Object.entries(amounts)) {
     await sql`insert into line_side_totals (company, name, total) values (${session.company}, ${name}, ${amount})
       on conflict (company, name) do update set total = line_side_totals.total + excluded.total`

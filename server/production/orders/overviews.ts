@@ -1,5 +1,6 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { percent, strictPercent } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
@@ -109,10 +110,9 @@ export const openWorkOrders: Waiting<'wo'> = {
   name: '生产工单',
   title: '已派工、尚未完工的工单',
   sub: '有工单尚未完工',
-  right: { module: 'mes', edit: true },
+  // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
+  right: PLANNING,
   async find(sql, session, most) {
-    // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
-    if (session.role === 'staff') return { count: 0, items: [] }
     const unfinished = (await unfinishedWorkOrders({ sql, session })).toReversed()
     const items = unfinished.slice(0, most).map(({ no, prod, qty, due, st }) => {
       return { no, name: prod, qty, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }

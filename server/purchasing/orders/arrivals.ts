@@ -40,11 +40,10 @@ export const sentBackGoods = RETURNS.telling(({ sku, qty, unit, st }) =>
   RETURN_STATES[st].open ? { sku, qty, unit } : undefined,
 )
 
-/** They hold no prices, and production traces its materials by them. */
 export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
   key: 'no',
   of: ({ sku, mat }) => sku || mat,
-  read: 'member',
+  read: { module: 'wms' },
   demo: demoInspections,
 })
 

@@ -2,7 +2,9 @@
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { PartyId } from '../../../api/sales/customers/archive'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { archiveTotals, cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
@@ -33,16 +35,23 @@ type Own =
 /** The demonstration has no such figures: its ages are estimated. */
 const realAges = (reading: InCompany) => (isDemoCompany(reading) ? undefined : agesByCustomer(reading))
 
+/** Tells which customer it is, where several have the name. */
+async function labels(reading: InCompany) {
+  const names = await namesOfCustomers(reading)
+  return ({ id, n }: Pick<Customer, 'id' | 'n'>) => (names.get(id) === n ? undefined : names.get(id))
+}
+
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {
     right: ERP,
     async run(reading) {
       const ages = await realAges(reading)
+      const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer): Account => {
         const { id, n, term, demo } = customer
         const due = cusDue(customer)
         const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
-        return { id, n, term, demo, due, bands: bands ?? [0, 0, 0, 0] }
+        return { id, n, label: label(customer), term, demo, due, bands: bands ?? [0, 0, 0, 0] }
       })
     },
   },
@@ -52,13 +61,12 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     async run(reading) {
       const ages = await realAges(reading)
       const orders = groupBy(await ordered(reading), ({ party }) => party)
-      const names = await namesOfCustomers(reading)
+      const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer) => {
         const { id, n, term, back, demo } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
-        const label = names.get(id) === n ? undefined : names.get(id)
-        return { n, label, term, back, demo, ordered, owed }
+        return { n, label: label(customer), term, back, demo, ordered, owed }
       })
     },
   },
@@ -83,7 +91,9 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const orders = customer ? await ordersOf(reading, customer) : []
       const invoiced = await invoicedByOrder(reading)
       return orders.map(({ id, prod, amount = 0, st, demo }) => {
-        const uninvoiced = Math.max(0, round(amount - (invoiced.get(id) ?? 0)))
+        // The tax of an odd amount may leave a part of a fen.
+        const left = round(amount - (invoiced.get(id) ?? 0))
+        const uninvoiced = exceeds(left, 0) ? left : 0
         return { id, prod, amount, st, demo, uninvoiced }
       })
     },

@@ -4,6 +4,7 @@ import type { Api, DataOf } from '../../../api/contract'
 import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { stockShelf } from '../../testing/shelf'
 import { CUSTOMERS } from '../customers/parties'
 import { PAYMENTS } from './records'
 
@@ -123,7 +124,10 @@ test('the limit holds across orders that nobody has billed yet, and 0 lifts it',
   const line = { product_code: '', product_name: '支架', unit: '件', qty: 900, price: 10 }
   const texts = { customer_name: '', order_date: '', deliver_date: '' }
   const order = { customer_id: Number(id.slice(2)), ...texts, items: [line] }
-  expect(await send('POST /so/save', order)).not.toHaveProperty('question')
+  const { order_no } = await send('POST /so/save', order)
+  // Who types its bill before the delivery doesn't make it count twice.
+  const bill = { id: 0, customer: '北岸五金', amount: '9000', received: '', order_no }
+  await send('POST /ar/save', { ...bill, invoice_no: '', bill_date: '', due_date: '' })
   expect(await send('POST /so/save', order)).toHaveProperty('question', expect.stringContaining('18,000'))
   const was = { credit: 10_000, ph: '139' }
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
@@ -143,5 +147,16 @@ test('an invoice is proposed for what is left of its order, and asks before it p
   const request = { party: customer.id, order: order_no, taxRate: 13, title: '' }
   expect(await send('POST /sales/invoice/save', { ...request, amt: 1130 })).toHaveProperty('question')
   expect(await send('POST /sales/invoice/save', { ...request, amt: 1000 })).toMatchObject({ total: 1130 })
+  expect(await left()).toBe(0)
+
+  // The stock knows in what the goods are counted. Of 0.57 yuan, half a fen can't be invoiced.
+  const fresh = { name: '垫片', unit: '盒', cat: '成品' }
+  await app.database.change(({ sql }) =>
+    stockShelf({ sql, session }, [{ sku: 'F', wh: 'WH-02', qty: 1, fresh }]),
+  )
+  const washers = { ...line, product_name: '垫片', unit: '', qty: 57, price: 0.01 }
+  const { id, order_no: small } = await send('POST /so/save', { ...order, items: [washers] })
+  expect((await send('GET /so/detail', undefined, `?id=${id}`)).items).toMatchObject([{ unit: '盒' }])
+  await send('POST /sales/invoice/save', { ...request, order: small, amt: 0.5 })
   expect(await left()).toBe(0)
 })

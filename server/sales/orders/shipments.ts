@@ -16,7 +16,7 @@ type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
 
 export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
-    right: 'member',
+    right: { module: ['mes', 'erp'] },
     async run(reading) {
       const found = reading.query.order ? await SHIPMENTS.all(reading, { of: reading.query.order }) : []
       return found.toReversed().map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))

@@ -130,7 +130,7 @@ export interface AssemblyRoutingsApi {
   'GET /asm/goods': { data: FinishedGood[] }
   /** Of an edit, `was` has the steps as they are stored. */
   'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
-  /** The sums of all reports, and the newest 200. */
+  /** Of the reports that the caller sees: their sums, and those among the newest 200. */
   'GET /asm/reports': {
     data: { count: number; qty: number; wage: number; newest: Stored<'assemblyReports'>[] }
   }

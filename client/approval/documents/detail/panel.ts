@@ -4,97 +4,63 @@ import { type Candidate, SCOPE_NAMES } from '../../../../api/approval/candidates
 import type { NewDecision } from '../../../../api/approval/documents/decisions'
 import {
   type ApprovalDocument,
-  editableAt,
+  type DocumentNode,
   followingOf,
   mayAddSigner,
   turnOf,
 } from '../../../../api/approval/documents/record'
-import { isPayout, namesOf } from '../../../../api/approval/flows'
-import { choicesOf, isChoice } from '../../../../api/approval/templates'
+import { isPayout } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
-import { bareName } from '../../../../api/names'
-import { toldApart } from '../../../../api/namesakes'
 import { actionBar, button, decision, link } from '../../../kit/buttons'
-import { askText, menu, say } from '../../../kit/dialogs'
+import { say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, type View } from '../../../kit/page'
-import { signaturePad } from '../../../kit/signature'
 import { toast } from '../../../kit/toast'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { corrections } from './corrections'
 import { loadDocument, me, outcome } from './document'
+import { addSigner, transfer } from './hand-over'
 import { openMention } from './mentions'
 import { askPayProof } from './payout'
+import { signing } from './signing'
 
-/** The signature of the last approval on this page. It is never stored, and never offered to another user. */
-let LAST_SIGN: { user: number; picture: string; isReused: boolean } | undefined
+interface People {
+  all: Candidate[]
+  /** Who may be chosen as the next approvers. */
+  next: number[]
+}
 
 /** Answers what draws the panel. `current` gives the document as it stands, and `draw` shows a changed one. */
 export function decisionPanel(
   current: () => ApprovalDocument,
-  people: { all: Candidate[]; next: number[] },
+  people: People,
   draw: (doc?: ApprovalDocument) => void,
 ): () => View {
   const opened = current()
-  const { no, type, deptId, rules } = opened
+  const { no, type, rules } = opened
   const place = turnOf(opened, me())
   const node = opened.nodes[place]!
   const following = node.pickNext ? followingOf(opened, place) : undefined
-  const candidates = people.all.filter(
-    ({ id }) => people.next.includes(id) || following?.users.some((who) => who.id === id),
-  )
 
-  const labels = editableAt(opened, node)
-  const editField = (label: string, value = opened.vals[label] ?? '') => {
-    const own = opened.form?.find(({ l }) => l === label)
-    if (own && isChoice(own)) {
-      const options = choicesOf(own)
-      return own.t === '多选'
-        ? field.many(label, options, {
-            value: options.filter((option) => value.split('、').includes(option)),
-          })
-        : field.select(label, options, { value: options.includes(value) ? value : undefined })
-    }
-    return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
-  }
-  const edits = form(Object.fromEntries(labels.map((label, at) => [`value${at}`, editField(label)])))
+  const values = corrections(opened, node)
   const inputs = form({
-    next: field.many(
-      `👥 指定下一级审批人${following ? `（${following.name}）` : ''}`,
-      candidates.map(({ id, name, dept }) => [id, html`${name} <small>${dept}</small>`] as const),
-      { value: following?.users.map(({ id }) => id), note: scopeNote() },
-    ),
+    next: nextApprovers(opened, node, following, people),
     op: field.text('审批意见', {
       hint: '同意 / 不同意，请填写意见',
       max: 1000,
       required: rules.commentMode === 'required',
     }),
   })
-  const last = LAST_SIGN?.user === me() ? LAST_SIGN : undefined
-  let pad = newPad()
-
-  function newPad() {
-    return signaturePad({ height: 120, ink: 2.4, start: last?.isReused ? last.picture : undefined })
-  }
-
-  function reuse(isReused: boolean) {
-    if (last) last.isReused = isReused
-    pad = newPad()
-    draw()
-  }
-
-  function scopeNote() {
-    const isOpened = node.nextScope === 'dept' && !people.all.some((each) => deptId && each.deptId === deptId)
-    return `可选范围：${SCOPE_NAMES[node.nextScope ?? 'all']}${isOpened ? ' ｜ 本部门无可选人员，已放开全部' : ''}`
-  }
-
   /** Who was chosen, since the opinion tells only names. */
   const mentioned = new Set<number>()
+  const sign = signing(draw)
+
   async function mention() {
     const chosen = await openMention(people.all)
     if (!chosen.length) return
@@ -104,46 +70,7 @@ export function decisionPanel(
     await say(`已@：${names.join('、')}`)
   }
 
-  async function handOver(
-    path: '/approval/transfer' | '/approval/signer',
-    question: string,
-    done: (name: string) => string,
-  ) {
-    const name = (await askText(question))?.trim()
-    if (!name) return
-    const called = people.all.filter((each) => bareName(each.name) === bareName(name))
-    const send = (id?: number) =>
-      saved(apiPost(path, { no, name, id }), {
-        alert: true,
-        done: done(name),
-        next: (doc) => (isAsOpened(doc) ? draw(inIndustryWords(doc)) : redraw()),
-      })
-    if (called.length < 2) return send(called[0]?.id)
-    const names = toldApart(
-      called,
-      (each) => each.name,
-      (each) => each.dept,
-      (each) => each.pos,
-    )
-    return menu(
-      `有 ${called.length} 位同事叫「${name}」，请选择`,
-      [...names].map(([{ id }, text]) => [text, () => send(id)] as const),
-    )
-  }
-  const transferDoc = () =>
-    handOver(
-      '/approval/transfer',
-      `转交他人\n当前审批人：${namesOf(node.users)}\n请输入要转交的姓名：`,
-      (name) => `已转交给 ${name}\n该单当前审批人已变更为 ${name}`,
-    )
-  const addSignDoc = () =>
-    handOver(
-      '/approval/signer',
-      '加签\n在当前审批节点之后增加一位审批人\n请输入姓名：',
-      (name) => `已加签 ${name}\n该单将在当前节点后增加 ${name} 审批`,
-    )
-
-  async function approveDoc(ok: boolean) {
+  async function decide(ok: boolean) {
     if (!inputs.draft.op && (!ok || rules.commentMode === 'required')) {
       await say(ok ? '请填写审批意见' : '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改')
       $('.appr-said input')?.focus()
@@ -152,26 +79,20 @@ export function decisionPanel(
     else await send(ok)
   }
 
-  async function send(ok: boolean, proof?: NewDecision['proof'], close?: () => void) {
+  async function send(ok: boolean, proof?: NewDecision['proof'], closeProof?: () => void) {
     const { op, next } = inputs.draft
-    const picture = pad.data()
-    const changed = labels
-      .map((label, at) => [label, [edits.draft[`value${at}`] ?? ''].flat().join('、')] as const)
-      .filter(([label, value]) => value !== opened.vals[label])
-    const sign = picture ? { picture, device: deviceKind() } : undefined
-    // The step is the one at which the values on the screen were read.
-    const body = {
+    const signature = sign.signature()
+    const request = apiPost('/approval/decide', {
       no,
-      step: opened.step,
+      step: opened.step, // at which the values on the screen were read
       ok,
       op,
       mentions: [...mentioned],
-      vals: Object.fromEntries(changed),
+      vals: values.changed(),
       next: ok && following ? next : undefined,
-      sign,
+      sign: signature,
       proof,
-    }
-    const request = apiPost('/approval/decide', body).then((reply) => (reply.ok && close?.(), reply))
+    }).then((reply) => (reply.ok && closeProof?.(), reply))
     const isDone = await saved(request, {
       alert: true,
       done: outcome,
@@ -184,52 +105,67 @@ export function decisionPanel(
       // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
       async refused() {
         const fresh = await here(loadDocument(no))
-        if (!fresh.ok || isAsOpened(fresh.data)) return
-        close?.()
+        if (!fresh.ok || isStillAt(node, fresh.data)) return
+        closeProof?.()
         await redraw()
       },
     })
-    if (isDone && picture) LAST_SIGN = { user: me(), picture, isReused: last?.isReused ?? true }
+    if (isDone && signature) sign.offerAgain(signature.picture)
   }
 
-  /** Whether the user's turn, and the values, are still those for which this panel was made. */
-  function isAsOpened(doc: ApprovalDocument) {
-    const now = doc.nodes[turnOf(doc, me())]
-    return now?.name === node.name && now.fromStep === node.fromStep
+  const turn = {
+    no,
+    node,
+    colleagues: people.all,
+    next: (doc: ApprovalDocument) => (isStillAt(node, doc) ? draw(inIndustryWords(doc)) : redraw()),
   }
-
   const asksOpinion = rules.commentMode !== 'none'
   return () => [
     card(
       '审批操作',
       html`<div class="form">
-        ${labels.length ? [html`<h3 class="appr-heading">✎ 本节点可修改字段（审批人权限）</h3>`, edits.fields()] : nothing}
-        ${following ? inputs.fields('next') : nothing}
+        ${values.view()} ${following ? inputs.fields('next') : nothing}
         <div class="appr-said">${inputs.fields('op')}</div>
         <div class="appr-links">
           ${asksOpinion ? link('@ 提醒某人', mention) : nothing}
-          ${node.perms?.transfer === false ? nothing : link('↗ 转交他人', transferDoc)}
-          ${mayAddSigner(node) ? link('＋ 加签', addSignDoc) : nothing}
+          ${node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn))}
+          ${mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing}
           <span class="note">${asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'}</span>
         </div>
-        <h3 class="appr-heading">手写签名${last ? '（默认沿用上次签名）' : ''}</h3>
-        ${pad.view()}
-        <div class="appr-links">
-          ${link('✎ 重签', () => reuse(false))} ${last ? link('↩ 使用上次签名', () => reuse(true)) : nothing}
-          <span class="note">直接在框内手写</span>
-        </div>
+        ${sign.view()}
       </div>`,
       link('🗺 查看流程图', () => show('vFlowChartByType', type)),
     ),
     actionBar(
       node.kind === '处理'
-        ? button('✅ 提交', () => approveDoc(true), 'main')
-        : decision(['✖ 驳回', () => approveDoc(false)], ['✅ 通过', () => approveDoc(true)]),
+        ? button('✅ 提交', () => decide(true), 'main')
+        : decision(['✖ 驳回', () => decide(false)], ['✅ 通过', () => decide(true)]),
     ),
   ]
 }
 
-function deviceKind() {
-  if (/android/i.test(navigator.userAgent)) return 'Android' as const
-  return /iphone|ipad/i.test(navigator.userAgent) ? ('iOS' as const) : ('PC' as const)
+/** Lets the approver choose who decides at the following node. */
+function nextApprovers(
+  { deptId }: ApprovalDocument,
+  { nextScope = 'all' }: DocumentNode,
+  following: DocumentNode | undefined,
+  people: People,
+) {
+  const chosen = following?.users.map(({ id }) => id) ?? []
+  const candidates = people.all.filter(({ id }) => people.next.includes(id) || chosen.includes(id))
+  const isOpened = nextScope === 'dept' && !people.all.some((each) => deptId && each.deptId === deptId)
+  return field.many(
+    `👥 指定下一级审批人${following ? `（${following.name}）` : ''}`,
+    candidates.map(({ id, name, dept }) => [id, html`${name} <small>${dept}</small>`] as const),
+    {
+      value: chosen,
+      note: `可选范围：${SCOPE_NAMES[nextScope]}${isOpened ? ' ｜ 本部门无可选人员，已放开全部' : ''}`,
+    },
+  )
+}
+
+/** Whether it is still the user's turn at this node, with the values that the panel was opened with. */
+function isStillAt({ name, fromStep }: DocumentNode, doc: ApprovalDocument) {
+  const now = doc.nodes[turnOf(doc, me())]
+  return now?.name === name && now.fromStep === fromStep
 }

@@ -26,7 +26,7 @@ export function exportLedger() {
   const head =
     '编号 设备名称 分类 品牌 型号 装机功率kW 设备价值万元 关联工序 产线 投产年 稼动率% 状态 运行时长h 点检周期天'
   const rows = DEVICES.map((device) => {
-    const { id, name, brand, model, kw, val, step, y, util, st, runH, cycle } = device
+    const { id, name, brand, model, kw, val = 0, step, y, util, st, runH, cycle } = device
     return [
       id,
       name,
@@ -81,7 +81,7 @@ export function exportAssets() {
 export function printLedger() {
   const head = ['编号', '设备名称', '分类', '品牌型号', '功率kW', '价值万', '工序', '产线', '稼动', '状态']
   const rows = DEVICES.map((device) => {
-    const { id, name, kw, val, step, util, st } = device
+    const { id, name, kw, val = 0, step, util, st } = device
     return [
       id,
       name,

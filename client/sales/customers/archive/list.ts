@@ -1,4 +1,5 @@
 /** The archive's list of customers or of suppliers. */
+import { RUNS_COMPANY } from '../../../../api/rights'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
@@ -30,7 +31,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
@@ -96,7 +96,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
 /** Only administrators have the approval settings. */
 function backFrom(from: From) {
   if (from === 'erp') return backTo('返回 ERP', 'vErp')
-  return state.role === 'admin' ? backTo('返回设置', 'vApprSettings') : backTo('返回', 'vApprovalCenter')
+  return may(RUNS_COMPANY) ? backTo('返回设置', 'vApprSettings') : backTo('返回', 'vApprovalCenter')
 }
 
 function figures(kind: PartyKind, { all, active, paused, levelA, cats }: ArchiveTotals) {

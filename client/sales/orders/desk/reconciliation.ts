@@ -20,6 +20,8 @@ import { firstWord, toHub } from '../pieces'
 
 type Line = Turnover & ReturnType<typeof reconciled>
 
+const nameOf = ({ n, label }: Turnover) => label ?? firstWord(n)
+
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
@@ -57,7 +59,7 @@ export async function vRecon() {
         table(
           lines,
           [
-            ['客户', ({ n, label }) => label ?? firstWord(n)],
+            ['客户', nameOf],
             ['账期', ({ term }) => term || '—'],
             ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
             ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
@@ -94,24 +96,17 @@ export async function vRecon() {
   )
 }
 
-const reminder = ({ n, balance, rate, days }: Line) =>
+const reminder = (line: Line) =>
   row({
-    title: `${firstWord(n)} · 应收 ${roundedYuan(balance)}`,
-    text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red'),
+    title: `${nameOf(line)} · 应收 ${roundedYuan(line.balance)}`,
+    text: tinted(`回款仅 ${line.rate}%，建议催收（已逾期约 ${line.days} 天）`, 'red'),
   })
 
 async function exportReconciliation(lines: Line[]) {
   const cells = [
     [`${quarter()} ${new Date().getFullYear()} 季度对账单`],
     ['客户', '账期', '订单额', '已回款', '应收余额', '回款率'],
-    ...lines.map(({ n, term, ordered, back, balance, rate }) => [
-      firstWord(n),
-      term,
-      ordered,
-      back,
-      balance,
-      `${rate}%`,
-    ]),
+    ...lines.map((line) => [nameOf(line), line.term, line.ordered, line.back, line.balance, `${line.rate}%`]),
   ]
   logAudit('导出季度对账单', quarter())
   const text = `${csvText(cells, { quotes: 'needed', lineEnd: '\n' })}\n`

@@ -13,6 +13,7 @@ import {
   hourlyFigures,
   assemblyWage,
 } from '../../../../api/production/materials/assembly/rules'
+import { sum } from '../../../../api/money'
 import { dayText, thisMonth, timeText } from '../../../../api/times'
 import { isEdit } from '../../../../api/edits'
 import { ByCode } from '../../../../api/production/structure/routings'
@@ -26,9 +27,20 @@ import { audit } from '../../../base/audit'
 import { renewRows, type Upgrade } from '../../../base/upgrades'
 import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
-import { addToTotals, ASSEMBLY_ROUTINGS, edit, read, totalOf } from '../records'
+import { seesWagesOf } from '../../structure/process-logs'
+import { workerId } from '../../floor/steps'
+import { ASSEMBLY_ROUTINGS, edit, read } from '../records'
 
-const ASSEMBLY_REPORTS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
+const ASSEMBLY_REPORTS = list('assemblyReports', {
+  key: 'no',
+  read,
+  visible: ({ filedBy }, caller) => seesWagesOf(caller, workerId(filedBy)),
+  at: ({ date }) => date,
+})
+
+const summed = ASSEMBLY_REPORTS.telling(({ filedBy, qty, unit, wage }) => {
+  return { worker: workerId(filedBy), pieces: qty * piecesIn(unit), wage }
+})
 
 export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'GET /asm/goods': { right: read, run: finishedGoods },
@@ -66,12 +78,15 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
 
   'GET /asm/reports': {
     right: read,
-    run: async (reading) => ({
-      count: await ASSEMBLY_REPORTS.count(reading),
-      qty: await totalOf(reading, 'reportedPieces'),
-      wage: await totalOf(reading, 'reportedWages'),
-      newest: (await ASSEMBLY_REPORTS.all(reading, { newest: 200 })).toReversed(),
-    }),
+    async run(reading) {
+      const seen = (await summed(reading)).filter(({ worker }) => seesWagesOf(reading.session, worker))
+      return {
+        count: seen.length,
+        qty: sum(seen, ({ pieces }) => pieces),
+        wage: sum(seen, ({ wage }) => wage),
+        newest: (await ASSEMBLY_REPORTS.shown(reading, { newest: 200 })).toReversed(),
+      }
+    },
   },
 
   'POST /asm/report': {
@@ -119,11 +134,8 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   },
 }
 
-export async function logReport(change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) {
-  await ASSEMBLY_REPORTS.put(change, report)
-  const pieces = report.qty * piecesIn(report.unit)
-  await addToTotals(change, { reportedPieces: pieces, reportedWages: report.wage })
-}
+export const logReport = (change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) =>
+  ASSEMBLY_REPORTS.put(change, report)
 
 const unitsOfGoods = async (reading: InCompany) =>
   new Map((await finishedGoods(reading)).map(({ sku, unit }) => [sku, unit]))

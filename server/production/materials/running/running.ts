@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
+import { seesWagesOf } from '../../structure/process-logs'
 import { LINES } from '../../structure/records'
 import { demoDowntime, demoStepStates } from './demo'
 import { fedLines } from './feeds'
@@ -39,9 +40,18 @@ export const running: Endpoints<RunningApi> = {
     async run(reading) {
       const line = await LINES.get(reading, reading.query.line ?? '')
       const done = new Set(line?.steps.flatMap(({ does }) => does))
-      const totals = await reading.sql<{ rt: string; id: number; reports: number; cents: number }>`
-        select rt, step_id as id, reports, cents from process_totals where company = ${reading.session.company}`
-      const own = totals.filter(({ rt, id }) => done.has(stepCode(rt, { id })))
+      const totals = await reading.sql<{
+        rt: string
+        id: number
+        person: string
+        reports: number
+        cents: number
+      }>`
+        select rt, step_id as id, person, reports, cents from process_totals
+        where company = ${reading.session.company}`
+      const own = totals.filter(
+        ({ rt, id, person }) => done.has(stepCode(rt, { id })) && seesWagesOf(reading.session, person),
+      )
       return { reports: sum(own, ({ reports }) => reports), wage: toYuan(sum(own, ({ cents }) => cents)) }
     },
   },

@@ -1,0 +1,52 @@
+/** An approver brings in a colleague: in their own place, or after them. */
+import type { Candidate } from '../../../../api/approval/candidates'
+import type { ApprovalDocument, DocumentNode } from '../../../../api/approval/documents/record'
+import { namesOf } from '../../../../api/approval/flows'
+import { bareName } from '../../../../api/names'
+import { toldApart } from '../../../../api/namesakes'
+import { askText, menu } from '../../../kit/dialogs'
+import { apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+
+interface Turn {
+  no: string
+  node: DocumentNode
+  colleagues: Candidate[]
+  next: (doc: ApprovalDocument) => unknown
+}
+
+export async function transfer(turn: Turn) {
+  const current = namesOf(turn.node.users)
+  const name = await askName(`转交他人\n当前审批人：${current}\n请输入要转交的姓名：`)
+  if (name)
+    await bringIn(turn, '/approval/transfer', name, `已转交给 ${name}\n该单当前审批人已变更为 ${name}`)
+}
+
+export async function addSigner(turn: Turn) {
+  const name = await askName('加签\n在当前审批节点之后增加一位审批人\n请输入姓名：')
+  if (name)
+    await bringIn(turn, '/approval/signer', name, `已加签 ${name}\n该单将在当前节点后增加 ${name} 审批`)
+}
+
+const askName = async (question: string) => (await askText(question))?.trim()
+
+function bringIn(
+  { no, colleagues, next }: Turn,
+  path: '/approval/transfer' | '/approval/signer',
+  name: string,
+  done: string,
+) {
+  const send = (id?: number) => saved(apiPost(path, { no, name, id }), { alert: true, done, next })
+  const called = colleagues.filter((each) => bareName(each.name) === bareName(name))
+  if (called.length < 2) return send(called[0]?.id)
+  const names = toldApart(
+    called,
+    (each) => each.name,
+    (each) => each.dept,
+    (each) => each.pos,
+  )
+  return menu(
+    `有 ${called.length} 位同事叫「${name}」，请选择`,
+    [...names].map(([{ id }, text]) => [text, () => send(id)] as const),
+  )
+}

@@ -1,0 +1,72 @@
+/** What everybody may read of a colleague, and what they find of their own there. */
+import { html, nothing } from 'lit-html'
+import { maskTel } from '../../../api/phones'
+import { actions } from '../../kit/buttons'
+import { face } from '../../kit/face'
+import { card, facts, notes, page } from '../../kit/page'
+import { row, rows, tiles } from '../../kit/rows'
+import { shownName } from '../../org/departments/departments'
+import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
+import { doNav, nav, show } from '../../shell/routing'
+import { myScope } from '../pieces'
+import { dial, headMark, messageButton, personHead } from './person'
+
+export const BACK_TO_CONTACTS = ['返回通讯录', () => doNav('addr')] as const
+
+export function colleaguePage(employee: Employee) {
+  const { no, name, dept, pos, tags = [], join } = employee
+  const number = telOf(employee)
+  const isOwn = no === myScope().no
+  const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
+  return page(
+    { back: BACK_TO_CONTACTS, title: name, tools: messageButton(employee) },
+    card('', personHead(employee, nothing)),
+    card(
+      '基础信息',
+      facts(
+        ['姓名', html`${name} ${headMark(employee)}`],
+        ['标签', tags.join('、')],
+        ['工号', no],
+        ['部门', shownName(dept)],
+        ['岗位', shownName(pos)],
+        ['入职日期', join],
+        ['手机号', number && dial(number, maskTel(number))],
+        ...(isOwn ? [['紧急联系人', employee.emg] as const] : []),
+      ),
+    ),
+    actions(
+      messageButton(employee, 'main'),
+      number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
+    ),
+    isOwn ? selfService(no) : nothing,
+    card(
+      html`${shownName(dept)} · 其他同事`,
+      rows(
+        colleagues,
+        (each) =>
+          row({
+            icon: face(each.avatar, each.name),
+            title: each.name,
+            text: shownName(each.pos),
+            open: () => openEmployee(each.no),
+          }),
+        '本部门暂无其他同事',
+      ),
+    ),
+    notes('完整档案（合同、薪资、考勤明细、奖惩等）仅管理层可见'),
+  )
+}
+
+function selfService(no: string) {
+  return card(
+    '我的自助',
+    tiles([
+      { icon: '⏰', label: '我的考勤', open: () => nav('att') },
+      { icon: '📝', label: '我的请假', open: () => nav('leave') },
+      { icon: '🌙', label: '我的加班', open: () => nav('ot') },
+      { icon: '📊', label: '我的考核', open: () => show('vMyAssess') },
+      { icon: '💰', label: '我的工资', open: () => nav('salary') },
+      { icon: '✏️', label: '编辑信息', open: () => show('vEmpEdit', no) },
+    ]),
+  )
+}
