@@ -13,7 +13,7 @@ import { approval, keepApproved, linkCalculations } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
-import { payslipsTables, sumPaid } from './pay/kept'
+import { keepWageSubjects, payslipsTables, sumPaid } from './pay/kept'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
@@ -42,6 +42,7 @@ export const hr: Subsystem<HrApi> = {
     keepApproved,
     keepOnlyTyped,
     sumPaid,
+    keepWageSubjects,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],
