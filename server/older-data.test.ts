@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Session } from '../api/shell/session'
-import { openTestApp, PASSWORD } from './testing/app'
+import { beginLists } from './base/lists'
+import { COMPANY, openTestApp, PASSWORD } from './testing/app'
 import { olderData } from './testing/older-data'
 
 /** The owner's phone in that data. */
@@ -58,5 +59,25 @@ test('the data of an older version keeps its figures, and what was half done is 
   await post('/so/deliver', { order_id: 2 })
   expect(await stock()).toMatchObject({ '成品·铰链': 0 })
   expect(await get('/sales/account-totals')).toMatchObject({ due: 1492 + 18_080 })
+  await app.close()
+})
+
+test('rows of an older version have each field that they would begin with today', async () => {
+  const app = await openTestApp(await olderData())
+  const missing = new Set<string>()
+  await app.database.change(async ({ sql }) => {
+    const stored = () => sql<{ list: string; key: string; data: string }>`
+      select list, key, data from list_rows where company = ${COMPANY} and data is not null`
+    const older = new Map((await stored()).map(({ list, key, data }) => [`${list} ${key}`, JSON.parse(data)]))
+    await sql`delete from list_versions where company = ${COMPANY}`
+    await beginLists({ sql, session: { company: COMPANY } })
+    for (const { list, key, data } of await stored()) {
+      const row = older.get(`${list} ${key}`)
+      for (const field of row ? Object.keys(JSON.parse(data)) : [])
+        if (!(field in row)) missing.add(`${list}.${field}`)
+    }
+  })
+  // Give each of these a value by `filled`, in its subsystem's `upgrades`. Enter it here if its type lets rows lack it.
+  expect([...missing]).toEqual([])
   await app.close()
 })

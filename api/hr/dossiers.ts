@@ -19,6 +19,8 @@ export const NewEmployee = Type.Object({
   emg: Text('紧急联系人'),
 })
 
+export type NewEmployee = Static<typeof NewEmployee>
+
 export const Import = Type.Object({
   rows: Type.Array(Type.Object({ ...newcomer, salary: Figure('基本工资') }), {
     minItems: 1,
@@ -30,7 +32,7 @@ export const Import = Type.Object({
 export const OwnEdit = Type.Object({ emg: Text('紧急联系人') })
 
 export interface DossiersApi {
-  'POST /hr/emp/add': { body: Static<typeof NewEmployee>; data: null }
+  'POST /hr/emp/add': { body: NewEmployee; data: null }
   /**
    * Numbers the people, and adds the departments that are missing. Somebody who is there already is left out; who came by
    * an account gets their salary and entry date.

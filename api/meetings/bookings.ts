@@ -51,9 +51,13 @@ export interface BookingsApi {
   'GET /meet/mybookings': { data: { list: Booking[] } }
   /** The bookings that wait for the caller's approval, the earliest first. */
   'GET /meet/pending': { data: { list: Booking[] } }
-  'GET /meet/now': { data: { active: RoomInUse[] } }
   'POST /meet/book': { body: NewBooking; data: { id: number; need_approve: boolean } }
   'POST /meet/approve': { body: Static<typeof Decision>; data: null }
   'POST /meet/cancel': { body: Static<typeof ById>; data: null }
+}
+
+export interface RoomsInUseApi {
+  /** The rooms that the caller has booked for now. */
+  'GET /meet/now': { data: { active: RoomInUse[] } }
   'POST /meet/ctrl': { body: DeviceCommand; data: null }
 }

@@ -8,6 +8,7 @@ import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { addDepartment, departmentsOf } from '../org/departments'
@@ -35,12 +36,8 @@ export const dossiers: Endpoints<DossiersApi> = {
     body: NewEmployee,
     async run(change) {
       const { sql, session, body } = change
-      const employee = {
-        ...newRecord(body.no, body, FIRST_SALARY),
-        ...firstContract(body.no, body.join),
-        cst: body.cst,
-        emg: body.emg,
-      }
+      const { no, ...newcomer } = declared(NewEmployee, body)
+      const employee = { ...newRecord(no, newcomer, FIRST_SALARY), ...firstContract(no, body.join) }
       if (await employeeByNo(change, body.no)) refuse('工号已存在')
       await refuseReturner(change, employee)
       await guarded(change, async () => {
@@ -101,10 +98,11 @@ export const dossiers: Endpoints<DossiersApi> = {
 
 async function importEmployees({ sql, session, body }: Acting & { body: Static<typeof Import> }) {
   const { company } = session
+  const listed = declared(Import, body).rows
   const before = await employeesOf(sql, company)
   const known = new Map(before.map((employee) => [personKey(employee), employee]))
   let filled = 0
-  for (const { join, salary, ...row } of body.rows) {
+  for (const { join, salary, ...row } of listed) {
     const employee = known.get(personKey(row))
     if (!employee || !isUnpaid(employee) || !(salary || join)) continue
     checkedDay(join, '入职日期')
@@ -112,7 +110,7 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
     filled++
   }
   const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
-  const rows = body.rows.filter((row) => !known.has(personKey(row)))
+  const rows = listed.filter((row) => !known.has(personKey(row)))
   let no = nextEmpNo(before)
   for (const row of rows) {
     if (!depts.has(row.dept))
@@ -134,12 +132,13 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 
-function newRecord(no: string, { name, ph, dept, pos, join }: Newcomer, salary: number): Employee {
-  const checked = checkedName(name)
-  checkedDay(join, '入职日期')
+function newRecord(no: string, newcomer: Newcomer, salary: number): Employee {
+  const { ph } = newcomer
+  const name = checkedName(newcomer.name)
+  checkedDay(newcomer.join, '入职日期')
   if (digitsOf(ph).length < 11) refuse('请填写 11 位手机号')
   const unsaid = { id: '', cno: '', cs: '', ce: '', cst: '', emg: '' }
-  return { no, name: checked, dept, pos, join, ph: ph.replace(/[\s-]/g, ''), ...unsaid, salary, st: '在职' }
+  return { ...unsaid, ...newcomer, no, name, ph: ph.replace(/[\s-]/g, ''), salary, st: '在职' }
 }
 
 /** It runs until the end of the third year from now. */

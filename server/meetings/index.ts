@@ -7,14 +7,16 @@ import { forgetOldCalls } from './calls/one-to-one'
 import { serveSignalling } from './calls/socket'
 import { callsTables } from './calls/switchboard'
 import { checkins } from './centre/checkins'
-import { bookingReminders, bookings, bookingsTables, waitingBookings } from './centre/bookings'
+import { bookingsTables } from './centre/booking-records'
+import { bookingReminders, bookings, waitingBookings } from './centre/bookings'
 import { demoMeetings } from './centre/demo'
 import { replies, waitingGuests } from './centre/replies'
 import { rooms, roomsTables } from './centre/rooms'
+import { roomsInUse } from './centre/rooms-in-use'
 import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
 
 export const meetings: Subsystem<MeetingsApi> = {
-  endpoints: joined(ice, callHistory, rooms, bookings, sessions, replies, checkins),
+  endpoints: joined(ice, callHistory, rooms, bookings, roomsInUse, sessions, replies, checkins),
   tables: {
     calls: callsTables,
     callHistory: callHistoryTables,

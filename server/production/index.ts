@@ -2,17 +2,11 @@
 import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
-import {
-  hoursOfEquipment,
-  linkFinished,
-  linkProduction,
-  monthsOfReports,
-  priceShifts,
-  stopsOfSteps,
-} from './links'
 import { materials } from './materials'
 import { unitsOfReports } from './materials/assembly/routings'
-import { linkWork, logOldReports, sumDays, wagesOfOrders } from './old-output'
+import { linkProduction, stopsOfSteps } from './old-links'
+import { linkFinished, linkWork, logOldReports, monthsOfReports, sumDays, wagesOfOrders } from './old-output'
+import { hoursOfEquipment, priceShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
 import { sumMonths } from './structure/process-logs'

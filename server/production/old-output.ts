@@ -24,6 +24,25 @@ import { payFor } from './wages'
 
 type Change = Parameters<Upgrade>[0]
 
+/** Which of the pieces that were reported before had left production: those of a last operation or a whole order. */
+export const linkFinished: Upgrade = async (change) => {
+  const { sql, session } = change
+  const orders = await WORKORDERS.all(change)
+  const last = [...(await ROUTINGS.all(change)).map(({ steps }) => steps), ...orders.map(({ ops }) => ops)]
+  for (const op of new Set([WHOLE_ORDER, '完工入库', ...last.map((steps) => steps.at(-1)?.name ?? '')]))
+    await sql`update daily_output set finished = good where company = ${session.company} and op = ${op}`
+  for (const { no, ops } of orders)
+    await sql`update prod_reports set finished = good_qty where company = ${session.company} and wo_no = ${no}
+      and status = '已确认' and op_seq in (0, ${ops.length})`
+}
+
+/** What was reported before its months were kept stays with the month in which the work order was made. */
+export const monthsOfReports: Upgrade = (change) =>
+  renewRows(change, WORKORDERS, (order) => {
+    const pieces = sum(order.ops, ({ done, bad = 0 }) => done + bad) || order.done + (order.bad ?? 0)
+    return pieces ? { ...order, reported: { [order.at.slice(0, 7)]: pieces } } : undefined
+  })
+
 /** Reports that were confirmed before they had a place in the log. */
 export const logOldReports: Upgrade = async (change) => {
   const reports = await change.sql<ReportColumns>`

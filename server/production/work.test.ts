@@ -374,6 +374,10 @@ test('what workers have earned is a work order’s cost, in production and in co
   const { total_cost } = cost
   expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, full: total_cost })
   expect((await get(`/prod/wo/cost?no=${no}`)).full).toMatchObject({ labor_cost: 250, total_cost })
+  // More work is done, and costing has to reckon again.
+  await ways.工序报工(1, no, 2)
+  expect((await get(`/prod/wo/cost?no=${no}`)).full).toBeUndefined()
+  expect((await get('/prod/wo/margins')).rows[0].full).toBeUndefined()
 })
 
 test('one order goes through every way, while its routing changes: pieces, wages and costs are the same on all screens', async () => {

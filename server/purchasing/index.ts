@@ -12,7 +12,7 @@ import { arrivals } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { bookOffsets, linkHub, linkPurchases } from './upgrades'
+import { bookOffsets, linkHub, linkPurchases, nameOrdersThatAreOver } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -29,7 +29,12 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub, offsetsInTheBooks: bookOffsets },
+  upgrades: {
+    purchasesById: linkPurchases,
+    purchaseHubById: linkHub,
+    offsetsInTheBooks: bookOffsets,
+    hubOrdersThatAreOver: nameOrdersThatAreOver,
+  },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingPayments],
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { orderFigures } from '../../api/purchasing/hub/figures'
 import type { ListName } from '../../api/lists'
 import { nextVersion } from '../base/lists'
 import { SUPPLIERS } from './suppliers'
@@ -9,8 +10,8 @@ import { stockShelf } from '../testing/shelf'
 import { addDocument } from '../warehouse/stock'
 import { WEIGHTS, weightOf } from '../warehouse/weights'
 import { demoFiles, demoPayments, demoPrepayments } from './hub/demo'
-import { SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder } from './hub/records'
-import { linkHub, linkPurchases } from './upgrades'
+import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder } from './hub/records'
+import { linkHub, linkPurchases, nameOrdersThatAreOver } from './upgrades'
 import { VENDORS } from '../warehouse/vendors'
 
 const app = await shareTestApp()
@@ -73,4 +74,20 @@ test('records that named their materials and suppliers are linked, unless two ha
   })
   const token = await app.signIn('admin', OTHER_COMPANY)
   expect((await app.call('GET /wms/docs?vid=S-001', { token })).data!.list).toMatchObject([{ no: 'W-1' }])
+})
+
+test('an order that was over before it had a state of its own still awaits nothing', async () => {
+  await app.database.change(async (given) => {
+    const change = { ...given, session }
+    const order = { ...demoFiles()[0]!.order, pays: [], st: '已验收' as const }
+    const ended = { date: '2026-01-05', by: '王海' }
+    for (const each of [
+      { ...order, no: 'PO-8', ended },
+      { ...order, no: 'PO-9' },
+    ])
+      await saveOrder(change, { order: each, receipts: [], payments: [] })
+    await nameOrdersThatAreOver(change)
+    expect(orderFigures(await fileOf(change, 'PO-8'))).toMatchObject({ isFull: true, transitQty: 0 })
+    expect((await orderByNumber(change, 'PO-9'))!.st).toBe('已验收')
+  })
 })

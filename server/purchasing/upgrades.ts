@@ -4,6 +4,7 @@
  */
 import { groupBy } from '../../api/groups'
 import type { Order } from '../../api/purchasing/hub/records'
+import type { HubOrderState } from '../../api/purchasing/hub/states'
 import type { Vendor } from '../../api/warehouse/vendors'
 import type { StockRow } from '../../api/warehouse/stock'
 import { byOwnName } from '../base/references'
@@ -122,6 +123,18 @@ export const linkHub: Upgrade = async (change) => {
     const supId = related?.sup === row.sup ? related.supId : called.size === 1 ? [...called][0] : undefined
     return { ...row, supId: row.supId ?? supId ?? archive.get(row.sup)?.id ?? row.sup }
   })
+}
+
+/** An order that was over once had the state of one whose goods had all been accepted. */
+export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
+  const st: HubOrderState = '不再到货'
+  const stored = await sql<{ no: string; data: string }>`
+    select no, data from hub_orders where company = ${session.company} and data like '%"ended":{%'`
+  for (const { no, data } of stored) {
+    const order: Order = { ...JSON.parse(data), st }
+    await sql`update hub_orders set st = ${st}, data = ${JSON.stringify(order)}
+      where company = ${session.company} and no = ${no}`
+  }
 }
 
 /** An offset was once booked with the payment that followed it. */

@@ -2,7 +2,6 @@
 import { joined } from '../../api/joined'
 import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
-import { filled } from '../base/upgrades'
 import { batches, demoBatches } from './batch-stock'
 import { batchTables } from './batches'
 import { counts, waitingCounts } from './counts'
@@ -13,7 +12,6 @@ import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
 import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
-import { LATER_FIELDS, MATERIALS } from './materials'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
@@ -44,7 +42,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     forgetLineSideLines,
     batchesWithinStores,
     valueStock,
-    ...filled('materials', MATERIALS, LATER_FIELDS),
   },
   waiting: [lowStock, waitingCounts],
   figures: [stockWarnings],

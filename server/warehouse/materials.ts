@@ -1,5 +1,4 @@
 /** The material master's rows. What enters and edits them is in `material-master.ts`. */
-import type { Material } from '../../api/warehouse/materials'
 import { type InCompany, list } from '../base/lists'
 import { demoMaterials } from './demo'
 
@@ -12,11 +11,6 @@ export const MATERIALS = list('materials', {
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoMaterials,
 })
-
-type FirstField =
-  'sku' | 'name' | 'cat' | 'spec' | 'unit' | 'vendor' | 'price' | 'min' | 'shelf' | 'std' | 'use' | 'loc'
-/** What materials hold in a field that is younger than they are. The compiler asks for each that isn't optional. */
-export const LATER_FIELDS: Omit<Material, FirstField> = {}
 
 export async function materialsByCode(reading: InCompany) {
   return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))

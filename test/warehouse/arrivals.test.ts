@@ -4,7 +4,7 @@ import { newCompany } from '../company'
 
 const house = await openHouse()
 
-test('goods that an order awaits come in by its arrival, and a shipment leads on to its bill', async () => {
+test('goods that an order awaits come in by its arrival, a shipment leads on to its bill, and the books to what the stock cost', async () => {
   const owner = await newCompany(house)
   const page = await owner.open('go=wms')
   const stock = async () => (await owner.send('GET /stock/list')).list
@@ -49,4 +49,12 @@ test('goods that an order awaits come in by its arrival, and a shipment leads on
   await sees(page, '还没有生成应收账款')
   await press(page, `结算订单 ${sold.order_no}`)
   await page.locator('.sought').filter({ hasText: sold.order_no }).waitFor()
+
+  // What was booked by hand has no voucher yet.
+  await page.goto(`${house.address}local.html?go=cost`)
+  await tap(page, '数据体检')
+  await tap(page, '补凭证')
+  await page.getByLabel('其余部分记入').selectOption({ index: 3 })
+  await press(page, '生成凭证')
+  await sees(page, '库存的成本等于原材料和库存商品科目余额')
 })

@@ -3,8 +3,11 @@ import type { Stamps } from '../../lists'
 
 declare module '../../lists' {
   interface Lists {
-    /** The result of the last recalculation. `settled` is the month whose sheet took the finished work order. */
-    workCosts: WorkCost & { detail: CostDetail; settled?: string }
+    /**
+     * The result of the last recalculation. `settled` is the month whose sheet took the finished work order, and `direct`
+     * what production then named for its material and operations.
+     */
+    workCosts: WorkCost & { detail: CostDetail; settled?: string; direct?: number }
   }
 }
 

@@ -24,13 +24,14 @@ export function rowsOf<Row extends StockRow>(stock: readonly Row[], { sku, name 
 
 /**
  * What the stock has these goods for. Semi-finished goods are made at the line, so what never was in the raw store but
- * lies at the line is taken from there too.
+ * lies at the line is taken from there too, and what was bought for the raw store is none, whatever it is called.
  */
 export function kindOf(goods: NamedGoods, stock: readonly StockRow[]): MaterialKind {
   const rows = rowsOf(stock, goods)
   const isIn = (store: string) => rows.some(({ wh }) => wh === store)
   if (rows.some(({ cat }) => cat === '半成品') || (isIn(LINE_STORE) && !isIn(RAW_STORE))) return '半成品'
-  return matKind(goods.name, rows[0]?.cat)
+  const kind = matKind(goods.name, rows[0]?.cat)
+  return kind === '半成品' && isIn(RAW_STORE) ? '原料' : kind
 }
 
 /** The row that serves a material: the one in that warehouse, or else the first in any. */

@@ -143,7 +143,7 @@ test.each([
 test('parts that draw on one row are short together, and a row in another warehouse does not count', () => {
   const stock = [
     { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 150, unit: '个' },
-    { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900, unit: '个' },
+    { sku: 'S', name: '半成品·坯', wh: 'WH-03', qty: 900, unit: '个' },
   ] as StockRow[]
   const parts: Part[] = readParts('包装袋,1,个\n包装袋,1,只\n半成品·坯,1,个')
   expect(assemblyNeeds(parts, stock, [], 100)).toMatchObject([
@@ -181,12 +181,16 @@ test.each([
     'WH-01',
   ],
   ['unknown', [], 'WH-01'],
-])('table legs that are %s are taken where they are kept', (_, rows, wantWh) => {
-  const stock = rows.map(([wh, cat]) => ({ sku: 'S', name: '桌腿', wh, cat, qty: 9, unit: '条' }) as StockRow)
-  expect(assemblyNeeds(readParts('桌腿,4,条'), stock, [], 2)).toMatchObject([
-    { wantWh, ok: Boolean(stock[0]) },
-  ])
-})
+  ['bought under such a name', [['WH-01', '其他']], 'WH-01', '半成品桌腿'],
+] as const)(
+  'table legs that are %s are taken where they are kept',
+  (_, rows, wantWh, name: string = '桌腿') => {
+    const stock = rows.map(([wh, cat]) => ({ sku: 'S', name, wh, cat, qty: 9, unit: '条' }) as StockRow)
+    expect(assemblyNeeds(readParts(`${name},4,条`), stock, [], 2)).toMatchObject([
+      { wantWh, ok: Boolean(stock[0]) },
+    ])
+  },
+)
 
 test('an assembly takes kilograms from a stock in drums', () => {
   const stock = [{ sku: 'G', name: '胶', wh: 'WH-01', qty: 2, unit: '桶' }] as StockRow[]

@@ -41,11 +41,11 @@ export function routingsOf<Each extends Pick<Routing, 'prod'>>(routings: readonl
 
 type Made = Pick<WorkOrder, 'prod' | 'rt'>
 
-/** The routings by which a work order is made: first the one that was chosen for it, then those of its product. */
-export const routingsOfOrder = (routings: readonly Routing[], { rt, prod }: Made) => [
-  ...routings.filter(({ code }) => code === rt),
-  ...routingsOf(routings, prod),
-]
+/** The routings by which a work order is made: the one that was chosen for it, or else those of its product. */
+export function routingsOfOrder(routings: readonly Routing[], { rt, prod }: Made) {
+  const chosen = routings.find(({ code }) => code === rt)
+  return chosen ? [chosen] : routingsOf(routings, prod)
+}
 
 /**
  * The routing's step at which a work order's operation is done: the one for which it was set up, whatever that is called by

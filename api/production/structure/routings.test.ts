@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { inputLines, inputsOf, routingFault, type StepDraft, stepOfDraft } from './routing-drafts'
-import { routingsOf, stepOutKind, wageOf, workedWage } from './routing-rules'
+import { routingsOf, stepOfOperation, stepOutKind, wageOf, workedWage } from './routing-rules'
+import type { Routing } from './routings'
 
 test.each([
   ['计件', 0.02, 0, 10_000, 200],
@@ -26,6 +27,15 @@ test.each([
 ])('%s is made by the routings %j', (prod, made) => {
   const routings = ['T恤 短袖', 'T恤 长袖', 'T恤', '裤 短', '裤 长'].map((name) => ({ prod: name }))
   expect(routingsOf(routings, prod).map((routing) => routing.prod)).toEqual(made)
+})
+
+test('an operation belongs to the routing that was chosen for its work order, or to none', () => {
+  const routings = [
+    { code: 'RT-1', prod: '货架', steps: [{ id: 1, name: '裁切' }] },
+    { code: 'RT-2', prod: '钢制货架', steps: [{ id: 1, name: '喷涂' }] },
+  ] as Routing[]
+  const found = (rt?: string) => stepOfOperation(routings, { prod: '钢制货架', rt }, { name: '喷涂' })
+  expect([found('RT-1'), found()?.routing.code]).toEqual([undefined, 'RT-2'])
 })
 
 test('what a step produces follows from its output, unless it says so itself', () => {

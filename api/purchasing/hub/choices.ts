@@ -8,9 +8,6 @@ export const PREPAY_WAYS = ['银行转账', '网银支付', '承兑汇票'] as c
 export const PAY_WAYS = [...PREPAY_WAYS, '现金', '微信/支付宝'] as const
 export const USUAL_BUDGET_ITEM = '原辅材料'
 
-export type PaymentState = '待付款' | '已付款'
-export const PAYMENT_STATES: Record<PaymentState, { paid?: true }> = { 待付款: {}, 已付款: { paid: true } }
-
 /** Who signs a receipt, in order. */
 export const SIGNERS = [
   ['delivery', '送货人'],

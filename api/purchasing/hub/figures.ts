@@ -1,14 +1,15 @@
 /** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
 import { round, sum } from '../../money'
 import { exceeds, rest } from '../amounts'
-import { PAYMENT_STATES } from './choices'
 import type { Figures, OrderFile, Prepayment, Receipt } from './records'
+import { HUB_ORDER_STATES, PAYMENT_STATES } from './states'
 
-/** The order's lines, each with what was shipped and accepted of it. An ended order awaits nothing more. */
+/** The order's lines, each with what was shipped and accepted of it. An order that is over awaits nothing more. */
 export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
   const sent = order.shipments.flatMap(({ items }) => items)
   const counted = receipts.flatMap(({ lines }) => lines)
-  const awaited = (qty: number, came: number) => (order.ended ? 0 : rest(qty, came))
+  const { over } = HUB_ORDER_STATES[order.st]
+  const awaited = (qty: number, came: number) => (over ? 0 : rest(qty, came))
   return order.items.map((line) => {
     const shipped = sum(sent, ({ name, qty }) => (name === line.name ? qty : 0))
     const received = sum(counted, ({ name, ok }) => (name === line.name ? ok : 0))

@@ -3,8 +3,9 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
+import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
+import type { HubOrderState, PaymentState } from './states'
 import type { UnpricedLine } from './figures'
-import { INVOICE_TYPES, PAY_WAYS, type PaymentState, PREPAY_WAYS } from './choices'
 
 declare module '../../lists' {
   interface Lists {
@@ -27,14 +28,14 @@ export interface Order extends Reworded {
   createdAt: string
   expectDate: string
   by: string
-  st: '待验收' | '部分验收' | '已验收'
+  st: HubOrderState
   items: OrderLine[]
   /** Oldest first. */
   shipments: Shipment[]
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
-  /** Since then nothing more is awaited. What was accepted is still paid. */
+  /** When it was said to be over, and by whom. */
   ended?: { date: string; by: string }
 }
 

@@ -11,7 +11,7 @@ function file(shipped: number, ok: number, bad = 0) {
     { name: '墨', qty: 10, price: 5 },
   ]
   return {
-    order: { items, shipments: [{ items: [{ name: '纸', qty: shipped }] }] },
+    order: { st: '部分验收', items, shipments: [{ items: [{ name: '纸', qty: shipped }] }] },
     receipts: [{ lines: [{ name: '纸', ok, bad }] }],
     payments: [],
   } as unknown as OrderFile

@@ -97,6 +97,7 @@ export const CustomerFile = Type.Object({
   st: Text('状态', 20),
   credit: Figure('信用额度'),
 })
+export type CustomerFile = Static<typeof CustomerFile>
 export const SupplierFile = Type.Object({
   ...OfBoth,
   name: Name,
@@ -104,6 +105,7 @@ export const SupplierFile = Type.Object({
   cat: Text('供应类别', 40),
   tax: Text('税号', 40),
 })
+export type SupplierFile = Static<typeof SupplierFile>
 /** The people in charge as a form has them: the collaborators with commas between. Only a manager's edit counts. */
 export const TypedTeam = Type.Object({ owner: Text('负责人', 50), collabs: Text('协同人', 1000) })
 export type TypedTeam = Static<typeof TypedTeam>

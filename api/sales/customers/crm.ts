@@ -21,27 +21,16 @@ interface Contact {
   phone: string
 }
 
-export interface CrmCustomer extends Pick<Stamps, 'demo'> {
+/** These are read as they stand, and typed more freely. */
+type FreelyTyped = 'level' | 'status' | 'credit_limit' | 'credit_days'
+
+export interface CrmCustomer extends Required<Omit<CustomerFields, FreelyTyped>>, Pick<Stamps, 'demo'> {
   id: number
-  name: string
-  short_name: string
-  contact: string
-  phone: string
-  level: '' | 'A' | 'B' | 'C' | 'D'
-  industry: string
-  source: string
-  owner: string
-  /** Names with commas between. */
-  collabs: string
-  cus_type: string
+  level: CustomerFields['level'] | ''
   /** 1 in business, 0 paused. */
   status: 0 | 1
   credit_limit: number
   credit_days: number
-  next_follow: string
-  taxno: string
-  addr: string
-  remark: string
 }
 
 export interface CrmRow extends CrmCustomer {
@@ -96,7 +85,7 @@ export interface CrmDashboard {
   follow_todo: number
 }
 
-/** `owner` and `collabs` count only from a manager. */
+/** `owner` and `collabs`, which has names with commas between, count only from a manager. */
 export const CustomerFields = Type.Object({
   name: Text('客户名称'),
   short_name: Text('简称', 40),

@@ -116,7 +116,7 @@ export const CustomerForm = Type.Object({
   lv: Type.Optional(Filled('等级', 20)),
   st: Type.Optional(OneOf('状态', CUSTOMER_CHOICES)),
 })
-type CustomerForm = Static<typeof CustomerForm>
+export type CustomerForm = Static<typeof CustomerForm>
 
 export const NewShipment = Adding(
   { newest: Newest },

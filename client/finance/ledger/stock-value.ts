@@ -42,7 +42,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
       ...causes.map(
         ({ what, code, subject, amount }) => [what, `${yuan(amount)} → ${code} ${subject}`] as const,
       ),
-      ...(rest ? [['手工出入库及其他', yuan(rest)] as const] : []),
+      ...(rest ? [['手工及其他', yuan(rest)] as const] : []),
     ),
     chosen.view('生成凭证', (values) => post(values, box.close)),
     notes('已经手工记过的部分不会重复', '凭证记在今天，可在「记账凭证」里修改'),

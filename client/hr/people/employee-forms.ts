@@ -1,6 +1,8 @@
 /** Adding an employee, and editing a dossier. */
 import { CONTRACT_STATES } from '../../../api/hr/choices'
 import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
+import type { NewEmployee } from '../../../api/hr/dossiers'
+import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
@@ -68,7 +70,7 @@ export async function vEmpNew() {
       join: field.date('入职日期', { value: dayText() }),
       cst: field.select('合同状态', CONTRACT_STATES, { value: '试用', required: true }),
       emg: emergencyField(),
-    },
+    } satisfies Record<Exclude<keyof NewEmployee, 'no' | 'dept'> | 'deptId', unknown>,
     ({ deptId }): void => place.follow(deptId, entry.set),
   )
 
@@ -119,6 +121,9 @@ export async function vEmpEdit(no: string) {
   else c(page(head, locked('只能修改本部门员工的档案')))
 }
 
+/** The tags, the picture, leaving and the account have ways of their own. Nobody changes an identity number. */
+type EditedElsewhere = 'tags' | 'isHead' | 'avatar' | 'st' | 'userId' | 'id'
+
 function fullForm(employee: Employee) {
   const { no, name, ph, join, cno, cst, cs, ce, emg, salary } = employee
   // Only the management moves itself: a department decides whose records one keeps.
@@ -148,7 +153,7 @@ function fullForm(employee: Employee) {
         note: '工资条另加 10% 绩效奖金：月薪 6,000 元，应发 6,600 元',
       }),
       emg: emergencyField(emg),
-    },
+    } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere>, unknown>,
     ({ deptId }): void => place.follow(deptId, edit.set),
   )
   return edit.view(

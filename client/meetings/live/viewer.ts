@@ -82,8 +82,8 @@ export function micLink(live: Live) {
   if (!micRequest) return nothing
   return html`<div class="mic-request">
     <span>🎤 ${micRequest} 申请连麦</span>
-    ${pillButton('同意', () => acceptMic(live, micRequest), 'green')}
     ${pillButton('拒绝', () => rejectMic(live))}
+    ${pillButton('同意', () => acceptMic(live, micRequest), 'green')}
   </div>`
 }
 

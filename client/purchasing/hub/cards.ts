@@ -5,7 +5,6 @@ import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf, prepaidBalance, offsetState } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
@@ -15,6 +14,7 @@ import type {
   Prepayment,
   Receipt,
 } from '../../../api/purchasing/hub/records'
+import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { fmt, tag, tinted } from '../../kit/figures'
@@ -31,16 +31,14 @@ import { offsetForm } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
-  const { no, sup, createdAt, by, items, amount, payable, paid, settled, isFull } = order
+  const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
+  const { over } = HUB_ORDER_STATES[st]
+  const reached = over && !payable ? st : isFull ? '已验收' : '部分验收'
   const [label, colour] =
     paid > 0 && !isOpen
       ? (['已付款', 'green'] as const)
-      : order.ended && !payable
-        ? (['不再到货', 'gray'] as const)
-        : isFull
-          ? (['已验收', 'blue'] as const)
-          : (['部分验收', 'amber'] as const)
+      : ([reached, HUB_ORDER_STATES[reached].tone] as const)
   return row({
     title: dotted(no, sup),
     mark: tag(label, colour),
@@ -48,7 +46,7 @@ export function orderCard(order: Order & Figures) {
     text: [
       barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
       deliveryLine(order),
-      order.ended ? tag('不再到货', 'gray') : whereabouts(order),
+      over ? tag(st, HUB_ORDER_STATES[st].tone) : whereabouts(order),
       barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`),
     ],
     open: () => show('vPoDetail', no),

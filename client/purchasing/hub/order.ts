@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
-import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { type Line, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
@@ -13,6 +12,7 @@ import type {
   Receipt,
   Shipment,
 } from '../../../api/purchasing/hub/records'
+import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -129,9 +129,11 @@ function history({ order, receipts, notes, payments }: OrderDetail, isFull: bool
     overdue > 0
       ? { title: '预计到货', text: tinted(`${expectDate} ⚠ 已逾期 ${overdue} 天`, 'red'), colour: 'red' }
       : { title: '预计到货', text: expectDate, colour: 'blue' },
-    ...(receipts.length || order.ended ? receipts.map(receiptStep) : [{ title: '待收货' }]),
+    ...(receipts.length || HUB_ORDER_STATES[order.st].over
+      ? receipts.map(receiptStep)
+      : [{ title: '待收货' }]),
     ...shipments.map(shipmentStep),
-    ...(order.ended ? [{ title: '不再到货', text: barred(order.ended.date, order.ended.by) }] : []),
+    ...(order.ended ? [{ title: order.st, text: barred(order.ended.date, order.ended.by) }] : []),
     ...notes.map(({ no, date, wh, bin, lines }): Step => {
       return {
         title: `入库 ${no}`,

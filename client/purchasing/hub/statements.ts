@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
-import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type {
   Account,
@@ -11,6 +10,7 @@ import type {
   StatementPayment,
   StatementPrepayment,
 } from '../../../api/purchasing/hub/records'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'

@@ -1,3 +1,4 @@
+import type { NewVendor, VendorFields } from '../../../api/purchasing/vendors'
 import { VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
@@ -24,7 +25,7 @@ export async function vVendorNew() {
     addr: text('地址', 200),
     term: text('账期', 40, { note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
     mats: materialsField([]),
-  })
+  } satisfies Record<keyof NewVendor, unknown>)
   const save = entry.view('保存供应商', (values) =>
     saved(apiPost('/pur/vendor/save', values), {
       alert: true,
@@ -58,7 +59,7 @@ export async function vVendorEdit(id: string) {
       required: true,
     }),
     mats: materialsField(held.mats),
-  })
+  } satisfies Record<keyof VendorFields, unknown>)
   const toDetail = () => show('vVendorDetail', id)
   const save = entry.view('保存修改', () =>
     saved(apiPost('/pur/vendor/edit', { id, ...entry.edit() }), {

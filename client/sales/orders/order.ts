@@ -6,7 +6,7 @@ import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { shortDay, shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
-import { button } from '../../kit/buttons'
+import { button, decision } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { barRow } from '../../kit/figures'
 import { card, empty, facts, page, spread } from '../../kit/page'
@@ -84,10 +84,10 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
 
 function orderActions(id: string) {
   // An order has no review of its own, so only the demonstration shows these two.
-  const review = [
-    button('审核通过', () => say('演示：已通过审核')),
-    button('驳回改价', () => say('演示：已驳回，退回销售改价')),
-  ]
+  const review = decision(
+    ['驳回改价', () => say('演示：已驳回，退回销售改价')],
+    ['审核通过', () => say('演示：已通过审核')],
+  )
   return html`<div class="buttons">
     ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
     ${may(DISPATCHING) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}

@@ -44,7 +44,7 @@ export async function ask(said: string) {
 
 /** Who may not open a screen hears what it takes. */
 function permitted(reply: Reply): Reply {
-  const [name, view] = reply.opens ?? []
+  const [name, view] = reply.opens ?? reply.offers?.[1] ?? []
   const screen = (name === 'nav' ? VIEWS[view as keyof typeof VIEWS] : name) as ScreenName
   return mayOpen(screen) ? reply : { say: whyNot(rightFor(screen)) }
 }

@@ -3,7 +3,7 @@ import type { Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { ratesOf } from '../../../api/production/orders/cost-rules'
+import { costOfItem, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
@@ -30,6 +30,8 @@ export interface NamedJob extends Job {
    * belongs to the month in which the work order was made.
    */
   worked: (readonly [month: string, pieces: number])[]
+  /** What production names for its material and operations. */
+  direct?: number
   demo?: string[]
 }
 
@@ -104,6 +106,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
       paid: paidFor(order),
+      direct: sum([operationsCost(order), ...items.map((item) => costOfItem(item, priceOf(item)))]),
       demo: order.demo && ['product_name'],
     }
   })

@@ -99,11 +99,12 @@ async function reckon(reading: InCompany) {
   return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {
     const costed = jobs.map(({ cost }) => cost)
     const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
-    const costs = jobs.map(({ wo_no, product_code, product_name, demo, cost }, at): Lists['workCosts'] => {
+    const costs = jobs.map((job, at): Lists['workCosts'] => {
+      const { wo_no, product_code, product_name, direct, demo, cost } = job
       const oh_cost = shares[at]!
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
-      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, demo }
+      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct, demo }
     })
     if (config.cost_method === 'variety') {
       for (const own of groupBy(costs, ({ product_code }) => product_code).values()) {

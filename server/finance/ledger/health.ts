@@ -127,7 +127,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
-  const { worth, booked: inBooks, gap } = await stockGap(reading, balances)
+  const { worth, booked: inBooks, gap, causes } = await stockGap(reading, balances)
   const closing = checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
@@ -152,8 +152,8 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
-      !worth && !inBooks && ['na', '没有库存成本'],
-      gap && [
+      !worth && !inBooks && !causes.length && ['na', '没有库存成本'],
+      (gap || causes.length) && [
         'part',
         `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}；库存直接销售、盘点、报废和手工出入库月末一次补记`,
       ],

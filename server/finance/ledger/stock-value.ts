@@ -39,7 +39,7 @@ export const stockValue: Endpoints<StockValueApi> = {
     stands: async (change) => ({ gap: (await stockGap(change)).gap }),
     async run(change) {
       const { gap, causes, rest } = await stockGap(change)
-      if (!gap) refuse('库存成本已与原材料科目一致，无需调整')
+      if (!gap && !causes.length) refuse('库存成本已与原材料科目一致，无需调整')
       const other = rest ? (change.body.rest ?? refuse('请选择其余部分记入的科目')) : ''
       const borne = [...causes, { code: other, amount: rest }]
       const lines = [...new Set(borne.map(({ code }) => code))].map((code) => {

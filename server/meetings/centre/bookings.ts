@@ -1,7 +1,6 @@
-/** Bookings of meeting rooms: making, approving and cancelling one, its reminder, and the devices that it lends. */
-import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
+/** Bookings of meeting rooms: making, approving and cancelling one, and its reminder. */
+import { type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
-import { DeviceCommand } from '../../../api/meetings/rooms'
 import {
   BOOKING,
   type BookingStatus,
@@ -12,34 +11,23 @@ import {
 } from '../../../api/meetings/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
-import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { memberById } from '../../org/people'
-import { officeDevices, switchDevice } from './park'
-import { peopleOf } from './people'
-import { findRoom, KEEPS_ROOMS } from './rooms'
-
-export const bookingsTables = [
-  `create table meet_bookings (
-    company bigint not null, id bigint not null, room_id bigint not null, room_name text not null,
-    room_loc text not null, user_id bigint not null, user_name text not null, title text not null, day text not null,
-    starts text not null, ends text not null, attendees bigint not null, dept text not null, note text not null,
-    status bigint not null, remind_at bigint, primary key (company, id));
-  create index meet_bookings_by_day on meet_bookings (company, day);
-  create index meet_bookings_to_remind on meet_bookings (remind_at) where remind_at is not null`,
-]
-
-interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can_approve'> {
-  company: number
-  day: string
-  starts: string
-  ends: string
-}
+import {
+  administered,
+  bookerOf,
+  type BookingRow,
+  demandBooking,
+  describe,
+  isOver,
+  ownBookings,
+  shown,
+} from './booking-records'
+import { findRoom } from './rooms'
 
 export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/bookings': {
@@ -47,8 +35,8 @@ export const bookings: Endpoints<BookingsApi> = {
     async run(reading) {
       const { sql, session, query } = reading
       const rows = query.mine
-        ? await ownRows(reading)
-        : await sql<Row>`select * from meet_bookings
+        ? await ownBookings(reading)
+        : await sql<BookingRow>`select * from meet_bookings
             where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${BOOKING.confirmed}
             order by starts, id`
       return { list: await shown(reading, rows) }
@@ -58,32 +46,12 @@ export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/mybookings': {
     right: 'member',
     async run(reading) {
-      const rows = (await ownRows(reading)).filter(({ status }) => status === BOOKING.confirmed)
+      const rows = (await ownBookings(reading)).filter(({ status }) => status === BOOKING.confirmed)
       return { list: await shown(reading, rows) }
     },
   },
 
   'GET /meet/pending': { right: 'member', run: async (reading) => ({ list: await pendingFor(reading) }) },
-
-  'GET /meet/now': {
-    right: 'member',
-    async run(reading) {
-      const active = []
-      for (const row of await ownRows(reading)) {
-        if (!isRunning(row)) continue
-        const { id, room_name, title, starts, ends } = row
-        active.push({
-          booking_id: id,
-          room_name,
-          title,
-          start: starts,
-          end: ends,
-          devices: await devicesOf(reading, row),
-        })
-      }
-      return { active }
-    },
-  },
 
   'POST /meet/book': {
     right: 'member',
@@ -100,7 +68,7 @@ export const bookings: Endpoints<BookingsApi> = {
     right: 'member',
     body: Decision,
     async run(change) {
-      const row = await mustFind(change, change.body.id)
+      const row = await demandBooking(change, change.body.id)
       if (!(await administered(change))(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
@@ -121,7 +89,7 @@ export const bookings: Endpoints<BookingsApi> = {
     body: ById,
     async run(change) {
       const { session } = change
-      const row = await mustFind(change, change.body.id)
+      const row = await demandBooking(change, change.body.id)
       const isOwn = row.user_id === session.user
       if (!isOwn && !(await administered(change))(row)) refuse('只有预约人或会议室管理员可以取消')
       if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')
@@ -133,25 +101,10 @@ export const bookings: Endpoints<BookingsApi> = {
       return null
     },
   },
-
-  'POST /meet/ctrl': {
-    right: 'member',
-    body: DeviceCommand,
-    async steps(reading) {
-      const { booking_id, device_id, action } = reading.body
-      const row = await mustFind(reading, booking_id)
-      if (row.user_id !== reading.session.user) refuse('只有预约人可以控制会议室设备')
-      if (!isRunning(row)) refuse('设备控制权限在预约开始前 10 分钟自动开启，结束后关闭')
-      if (!(await devicesOf(reading, row)).some(({ id }) => id === device_id))
-        refuse('该设备不属于这个会议室')
-      await switchDevice(reading, device_id, action)
-      return null
-    },
-  },
 }
 
 /** Nobody must go to a room that a colleague may book for the same hour. */
-async function takeRoomFromMeetings(change: Acting, { id: booking, room_name }: Row) {
+async function takeRoomFromMeetings(change: Acting, { id: booking, room_name }: BookingRow) {
   const { sql, session } = change
   const meetings = await sql<{ id: number; host_id: number; status: number; over_at: string; data: string }>`
     update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${booking}
@@ -189,12 +142,12 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
     refuse(`该会议室的开放时间是 ${room.open_h}:00-${room.close_h}:00`)
   // The hour that is running can still be booked.
   if (begins + 60 * MINUTE <= now || `${date} ${end}` <= minuteText(now)) refuse('不能预约已经过去的时间')
-  const [other] = await sql<Row>`select * from meet_bookings
+  const [other] = await sql<BookingRow>`select * from meet_bookings
     where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${BOOKING.confirmed}
       and starts < ${end} and ends > ${start} order by starts`
   if (other) refuse(`${other.starts}-${other.ends} 已被${await bookerOf(change, other)}预约`)
   const [row] =
-    await sql<Row>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
+    await sql<BookingRow>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
       title, day, starts, ends, attendees, dept, note, status, remind_at)
     values (${session.company}, ${newId()}, ${room.id}, ${room.name}, ${room.location}, ${session.user}, ${session.name},
       ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${room.need_approve ? BOOKING.waiting : BOOKING.confirmed},
@@ -208,7 +161,7 @@ export const bookingReminders: Job = {
   every: 30_000,
   async run({ sql }, now) {
     const today = dayText(0, now)
-    const due = await sql<Row>`update meet_bookings set remind_at = null
+    const due = await sql<BookingRow>`update meet_bookings set remind_at = null
       where remind_at <= ${now} and (status <> ${BOOKING.waiting} or day < ${today}) returning *`
     for (const row of due) {
       if (row.status === BOOKING.confirmed && !isOver(row, now))
@@ -236,60 +189,13 @@ export const waitingBookings: Waiting<'booking'> = {
   },
 }
 
-/** A booking that holds its room, as the caller sees it. */
-export async function confirmedBooking(reading: Acting, id: number) {
-  const row = await find(reading, id)
-  return row?.status === BOOKING.confirmed ? (await shown(reading, [row]))[0] : undefined
-}
-
 async function pendingFor(reading: Acting) {
-  const rows = await reading.sql<Row>`select * from meet_bookings
+  const rows = await reading.sql<BookingRow>`select * from meet_bookings
     where company = ${reading.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
   return (await shown(reading, rows)).filter(({ can_approve }) => can_approve)
 }
 
-async function shown(reading: Acting, rows: Row[]): Promise<Booking[]> {
-  const people = rows.length ? await peopleOf(reading) : new Map()
-  const administers = rows.some(({ status }) => status === BOOKING.waiting)
-    ? await administered(reading)
-    : () => false
-  return rows.map((row) => {
-    const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
-    return {
-      id,
-      room_id,
-      room_name,
-      room_loc,
-      title,
-      date: row.day,
-      start: row.starts,
-      end: row.ends,
-      user_id,
-      user_name: people.get(user_id)?.name ?? user_name,
-      attendees,
-      status,
-      can_ctrl: user_id === reading.session.user && isRunning(row),
-      can_approve: status === BOOKING.waiting && administers(row),
-    }
-  })
-}
-
-/**
- * Tells whether the caller administers a booking's room. Whoever keeps the rooms stands in for a room without an
- * administrator, whose bookings would otherwise wait for ever.
- */
-async function administered({ sql, session }: Acting) {
-  const admins = await sql<{ room: number; user_id: number }>`
-    select a.room, a.user_id from meet_room_admins a
-    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
-    where a.company = ${session.company}`
-  return ({ room_id }: Row) => {
-    const own = admins.filter(({ room }) => room === room_id)
-    return own.length ? own.some(({ user_id }) => user_id === session.user) : mayUse(session, KEEPS_ROOMS)
-  }
-}
-
-async function tellAdmins(change: Acting, row: Row, title: string) {
+async function tellAdmins(change: Acting, row: BookingRow, title: string) {
   const { company, user } = change.session
   const admins = await change.sql<{ id: number }>`
     select user_id as id from meet_room_admins where company = ${company} and room = ${row.room_id} and user_id <> ${user}`
@@ -303,48 +209,7 @@ async function tellAdmins(change: Acting, row: Row, title: string) {
   )
 }
 
-/** Who has left keeps the name of that day. */
-const bookerOf = async (reading: Acting, { user_id, user_name }: Row) =>
-  (await memberById(reading, user_id))?.name ?? user_name
-
-/** One line for each of the caller's bookings that isn't over. */
-export async function comingBookings(reading: Acting) {
-  return (await ownRows(reading)).filter((row) => !isOver(row, Date.now())).map(describe)
-}
-
-const describe = ({ title, room_name, day, starts, ends }: Row) =>
-  `${title} · ${room_name} · ${day} ${starts}-${ends}`
-
-const isOver = ({ day, ends }: Row, now: number) => `${day} ${ends}` <= minuteText(now)
-
-/** A confirmed booking lends the room's devices from ten minutes before its start to its end. */
-function isRunning(row: Row, now = Date.now()) {
-  return (
-    row.status === BOOKING.confirmed &&
-    instantOf(`${row.day} ${row.starts}`) - 10 * MINUTE <= now &&
-    !isOver(row, now)
-  )
-}
-
-async function devicesOf(reading: Acting, { room_id }: Row) {
-  const room = await findRoom(reading, room_id)
-  return (await officeDevices(reading)).filter(({ id }) => room?.device_ids.includes(id))
-}
-
-function ownRows({ sql, session }: Acting) {
-  return sql<Row>`select * from meet_bookings
-    where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${BOOKING.confirmed}
-    order by day, starts, id`
-}
-
-async function find({ sql, session }: Acting, id: number) {
-  const [row] = await sql<Row>`select * from meet_bookings where company = ${session.company} and id = ${id}`
-  return row
-}
-
-const mustFind = async (reading: Acting, id: number) => (await find(reading, id)) ?? refuse('预约不存在')
-
-async function setStatus(change: Acting, { company, id }: Row, status: BookingStatus) {
+async function setStatus(change: Acting, { company, id }: BookingRow, status: BookingStatus) {
   await settleNoticesOf(change, '会议室', id)
   await change.sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
 }

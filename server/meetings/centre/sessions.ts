@@ -28,7 +28,7 @@ import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { activeMembers } from '../../org/people'
-import { comingBookings, confirmedBooking } from './bookings'
+import { comingBookings, confirmedBooking } from './booking-records'
 import { named, peopleOf } from './people'
 import { findRoom } from './rooms'
 

@@ -143,6 +143,24 @@ test('a batch near its expiry is warned of, and leaves the stock when it is scra
   expect(await get('/lot/list')).toMatchObject([{ no: 'L1', qty: 0, st: '已处置' }])
 })
 
+test('a scrapped batch leaves every warehouse to which it was moved', async () => {
+  const { post, get } = await openCompany(app, 703)
+  const { sku } = await post('/mat/save', material({ name: '果酱', unit: '瓶' }))
+  const blank = { mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }
+  const { id: toWh } = await post('/wms/warehouse/save', { ...blank, name: '成品二仓', type: '成品' })
+  await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
+  await post('/inv/batch/in', { sku, qty: 60, exp_date: dayText(5) })
+  await post('/inv/batch/in', { sku, qty: 40 })
+  const { no } = await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh, qty: 70, toLoc: '', note: '' })
+  await post('/wms/move/receive', { no })
+
+  const [lot] = await get('/lot/list')
+  expect(lot.wh).toBe('WH-02')
+  expect((await post('/lot/dispose', { id: lot.id, way: '报废' })).taken).toBe(60)
+  expect((await get('/stock/list')).list.map(({ qty }: { qty: number }) => qty)).toEqual([0, 0, 40])
+  expect((await get('/inv/batch')).list).toMatchObject([{ qty: 40 }])
+})
+
 test('material that was picked for an order which is then closed is free again, and charged once to whoever uses it', async () => {
   const { inside, post, get } = await openCompany(app, 702)
   await inside(async (change) => {

@@ -45,7 +45,7 @@ const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
   const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
   return { id, amount, ordered: { qty: qty - missing, unit } }
 })
-const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost }) => [wo_no, total_cost] as const)
+const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
@@ -103,15 +103,13 @@ async function fullCostOf(
   material: number,
 ): Promise<FullCost | undefined> {
   const costed = await WORK_COSTS.get(reading, workOrder.no)
-  const operations = operationsCost(workOrder)
-  if (!costed || isOutdated(costed.total_cost, { material, operations })) return undefined
+  if (!costed || isOutdated(costed, material + operationsCost(workOrder))) return undefined
   const { mat_cost, labor_cost, energy_cost, oh_cost, total_cost } = costed
   return { mat_cost, labor_cost, energy_cost, oh_cost, total_cost }
 }
 
-/** Whether costing was last run before anybody worked on the work order, or before all of its material was picked. */
-const isOutdated = (total: number, { material, operations }: Pick<Margin, 'material' | 'operations'>) =>
-  total < Math.floor(material) || (!total && operations > 0)
+/** Whether the work order has cost more, or less, since costing was last run. */
+const isOutdated = ({ direct = NaN }: { direct?: number }, now: number) => round(direct) !== round(now)
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
@@ -121,11 +119,11 @@ const margins = reckonedFrom(
     const sharing = groupBy(all, ({ order }) => order)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const { costs, unpriced } = await pickedCosts(reading)
-    const full = new Map(await fullCosts(reading))
+    const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, operations, demo } = workOrder
       const paid = orders.get(order)
-      const [material, total] = [costs.get(no) ?? 0, full.get(no)]
+      const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       return {
         no,
         prod,
@@ -133,7 +131,7 @@ const margins = reckonedFrom(
         revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
         material,
         operations,
-        full: total === undefined || isOutdated(total, { material, operations }) ? undefined : total,
+        full: costed && !isOutdated(costed, material + operations) ? costed.total_cost : undefined,
         demo: demo && ['prod'],
       }
     })

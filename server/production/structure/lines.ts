@@ -19,8 +19,10 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { renewRows } from '../../base/upgrades'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
+import { onDepartmentsJoined } from '../../org/departments'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
 import { isLeaver, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
@@ -162,6 +164,10 @@ export async function tellLeader(
     : await memberByName(change, leader.name)
   if (member) await notify(change, member.id, title, text, category, record)
 }
+
+onDepartmentsJoined((change, gone, into) =>
+  renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined)),
+)
 
 const linesWith = async (reading: InCompany, person: Leaver) =>
   (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person)))

@@ -167,7 +167,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       if (!missing.length) refuse('该采购单已没有待到的货')
       const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
       order.ended = { date: dayText(), by: change.session.name }
-      order.st = '已验收'
+      order.st = '不再到货'
       await saveOrder(change, file)
       await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)
       return null

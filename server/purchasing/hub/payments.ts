@@ -13,7 +13,7 @@ import {
   purchaseInvoiceFault,
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
-import { PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { drawOn, openAmount, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
@@ -23,6 +23,7 @@ import {
   type Payment,
   PaymentProof,
 } from '../../../api/purchasing/hub/records'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { checkedDay } from '../../base/days'

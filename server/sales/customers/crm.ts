@@ -246,24 +246,27 @@ function recordOf(before: Customer & Stamps, was: CrmCustomer, now: TypedCustome
   const days = typedFigure(now.credit_days, '账期', 30)
   if (!Number.isInteger(days)) refuse('账期请填整数')
   const isActive = Boolean(Number(now.status))
-  const after = {
-    ...before,
-    n: checkedName(now.name, '客户名称'),
-    short: now.short_name,
-    contact: now.contact,
-    ph: now.phone,
-    industry: now.industry,
-    source: now.source,
-    type: now.cus_type,
-    credit: typedFigure(now.credit_limit, '信用额度'),
-    nextFollow: checkedDay(now.next_follow, '下次跟进日'),
-    tax: now.taxno,
-    addr: now.addr,
-    note: now.remark,
-    lv: now.level === was.level ? before.lv : `${now.level} 级`,
-    term: days === was.credit_days ? before.term : termOfDays(days),
-    st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停',
-  }
+  const changes = {
+    name: { n: checkedName(now.name, '客户名称') },
+    short_name: { short: now.short_name },
+    contact: { contact: now.contact },
+    phone: { ph: now.phone },
+    industry: { industry: now.industry },
+    source: { source: now.source },
+    cus_type: { type: now.cus_type },
+    credit_limit: { credit: typedFigure(now.credit_limit, '信用额度') },
+    next_follow: { nextFollow: checkedDay(now.next_follow, '下次跟进日') },
+    taxno: { tax: now.taxno },
+    addr: { addr: now.addr },
+    remark: { note: now.remark },
+    level: { lv: now.level === was.level ? before.lv : `${now.level} 级` },
+    credit_days: { term: days === was.credit_days ? before.term : termOfDays(days) },
+    status: { st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停' },
+    // `editedTeam` knows who these are.
+    owner: {},
+    collabs: {},
+  } satisfies Record<keyof CustomerFields, Partial<Customer>>
+  const after: Customer & Stamps = Object.assign({ ...before }, ...Object.values(changes))
   if (!before.demo) return after
   const texts = before.demo === true ? Object.keys(before) : before.demo
   return { ...after, demo: texts.filter((name) => Reflect.get(before, name) === Reflect.get(after, name)) }

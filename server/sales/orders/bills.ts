@@ -2,6 +2,7 @@
  * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
  * record. A customer never has an open bill and an advance at once.
  */
+import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
@@ -175,7 +176,12 @@ export async function overCredit(reading: InCompany, customer: Customer, amount:
   const others = (await CHAIN_ORDERS.all(reading, { of: customer.id })).filter(
     ({ status, order_no }) => SO_STATES[status].open && order_no !== order,
   )
-  const unbilled = sum(others, ({ amount: worth, billed = 0 }) => worth - billed)
+  // A bill may also have been typed before the goods leave.
+  const bills = groupBy(await receivableRows(reading, customer.id), ({ order_no }) => order_no.trim())
+  const billedFor = (no: string) => toYuan(sum(bills.get(no) ?? [], (bill) => bill.amount))
+  const unbilled = sum(others, ({ order_no: no, amount: worth, billed = 0 }) =>
+    Math.max(0, worth - Math.max(billed, billedFor(no))),
+  )
   return creditCheck(customer, { due: cusDue(customer), unbilled, advance }, amount)
 }
 

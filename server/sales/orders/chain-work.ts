@@ -1,7 +1,13 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
-import { ByWorkOrder, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
+import {
+  ByWorkOrder,
+  type ChainWorkApi,
+  type ChainWorkOrder,
+  Finish,
+  type WorkOrderSummary,
+} from '../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
@@ -13,7 +19,8 @@ import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
-import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
+import { leftOf } from './chain-making'
+import { goodsOf, orderOf, storeOrder, withProduced } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
@@ -143,4 +150,10 @@ function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
 
 async function workOf(reading: InCompany, id: number) {
   return (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
+}
+
+export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo } = work
+  const unissued = !work.issued && work.mats.length > 0
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued, demo }
 }

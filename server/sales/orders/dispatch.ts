@@ -10,7 +10,7 @@ import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { goodsOf, storeOrder, withProduced } from './chain-orders'
+import { goodsOf, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
 import { CHAIN_WORK, chainOrderOf } from './records'
 

@@ -3,6 +3,8 @@ import type { SalesOrdersApi } from '../../../api/sales/orders'
 import type { Subsystem } from '../../base/subsystem'
 import { accounts } from './accounts'
 import { receivableTables } from './bills'
+import { chainDelivery } from './chain-delivery'
+import { chainMaking } from './chain-making'
 import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
@@ -34,6 +36,8 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     payments,
     invoices,
     chainOrders,
+    chainMaking,
+    chainDelivery,
     chainWork,
     receivables,
     mrp,

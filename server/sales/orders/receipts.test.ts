@@ -124,7 +124,10 @@ test('the limit holds across orders that nobody has billed yet, and 0 lifts it',
   const line = { product_code: '', product_name: '支架', unit: '件', qty: 900, price: 10 }
   const texts = { customer_name: '', order_date: '', deliver_date: '' }
   const order = { customer_id: Number(id.slice(2)), ...texts, items: [line] }
-  expect(await send('POST /so/save', order)).not.toHaveProperty('question')
+  const { order_no } = await send('POST /so/save', order)
+  // Who types its bill before the delivery doesn't make it count twice.
+  const bill = { id: 0, customer: '北岸五金', amount: '9000', received: '', order_no }
+  await send('POST /ar/save', { ...bill, invoice_no: '', bill_date: '', due_date: '' })
   expect(await send('POST /so/save', order)).toHaveProperty('question', expect.stringContaining('18,000'))
   const was = { credit: 10_000, ph: '139' }
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })

@@ -108,7 +108,9 @@ export function goodsCost(
   for (const part of partsOf(good, routing)) {
     const made = byCodeOrName(register, part)
     const price = made?.cost || listedPrice(prices, part)
-    const lines = made || matKind(part.name) === '半成品' ? semi : aux
+    // What is bought is none, whatever it is called.
+    const isSemi = made || (matKind(part.name) === '半成品' && !byCodeOrName(prices, part))
+    const lines = isSemi ? semi : aux
     lines.push({ ...part, price, total: price * part.per })
   }
   const [semiCost = 0, auxCost = 0] = [semi, aux].map((some) =>

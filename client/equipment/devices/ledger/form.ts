@@ -1,4 +1,5 @@
 /** The form that enters a device into the ledger, or edits one. */
+import type { DeviceForm } from '../../../../api/equipment/devices'
 import { DEVICE_CATEGORIES, SET_BY_HAND } from '../../../../api/equipment/devices/rules'
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
@@ -48,7 +49,7 @@ export async function vEquipEdit(id: string) {
       value: device ? SET_BY_HAND.find((st) => st === device.st) : '待机',
       none: device && !SET_BY_HAND.some((st) => st === device.st) ? `保持「${device.st}」` : false,
     }),
-  })
+  } satisfies Record<keyof DeviceForm, unknown>)
   const body = () =>
     entry.body(device && { id }, ({ kw = 0, val = 0, cycle = 0, st, ...rest }) => {
       // The form shows no status that it can't set, so leaving it means keeping it.

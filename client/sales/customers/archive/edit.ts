@@ -1,6 +1,7 @@
 /** The archive's form for a customer or supplier. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { nothing } from 'lit-html'
+import type { CustomerFile, SupplierFile, TypedTeam } from '../../../../api/sales/customers/archive'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
 import { partyName, partyPhone, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
@@ -38,7 +39,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
         st: field.text('状态（合作中/暂停）', { value: party.st, max: 20 }),
         ...team,
         credit: field.number('信用额度（元）', { value: party.credit, min: 0 }),
-      })
+      } satisfies Record<keyof (CustomerFile & TypedTeam), unknown>)
     : form({
         name,
         tel,
@@ -46,7 +47,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
         cat: field.text('供应类别', { value: party.cat, max: 40 }),
         tax: field.text('税号', { value: party.tax, max: 40 }),
         ...team,
-      })
+      } satisfies Record<keyof (SupplierFile & TypedTeam), unknown>)
   const showDetail = () => show('vEntityDetail', kind, id, from)
   c(
     page(

@@ -48,7 +48,7 @@ function customerFields(held: Partial<CrmCustomer> = {}) {
     taxno: field.text('税号', { value: held.taxno, max: 40 }),
     addr: field.text('地址', { value: held.addr, max: 200 }),
     remark: field.text('备注', { value: held.remark, max: 500 }),
-  }
+  } satisfies Record<keyof CustomerFields, unknown>
 }
 
 /** A field that was cleared is sent as an empty text. */

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
-import type { CrmDetail } from '../../../../api/sales/customers/crm'
+import type { CrmDetail, CustomerFields } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
@@ -79,18 +79,31 @@ function head({ customer, sales_total, order_count, ar, opps }: CrmDetail) {
     </div>`
 }
 
+/** The head tells most of these; the others only the form. */
+type ToldElsewhere =
+  | 'name'
+  | 'short_name'
+  | 'level'
+  | 'industry'
+  | 'source'
+  | 'owner'
+  | 'collabs'
+  | 'cus_type'
+  | 'status'
+  | 'credit_limit'
+  | 'credit_days'
+  | 'next_follow'
+
 function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }: CrmDetail) {
+  const told = {
+    contact: ['联系人', contact],
+    phone: ['电话', phone && html`${phone} <a href=${dialAddress(phone)} aria-label="拨打 ${phone}">📞</a>`],
+    addr: ['地址', addr],
+    taxno: ['税号', taxno],
+    remark: remark ? ['备注', remark] : undefined,
+  } satisfies Record<Exclude<keyof CustomerFields, ToldElsewhere>, [string, unknown] | undefined>
   return [
-    card(
-      '基本信息',
-      facts(
-        ['联系人', contact],
-        ['电话', phone && html`${phone} <a href=${dialAddress(phone)} aria-label="拨打 ${phone}">📞</a>`],
-        ['地址', addr],
-        ['税号', taxno],
-        ...(remark ? [['备注', remark] as const] : []),
-      ),
-    ),
+    card('基本信息', facts(...Object.values(told).filter((fact) => fact !== undefined))),
     countedRows('联系人', contacts, ({ name, title, is_primary, phone }) =>
       row({ title: dotted(name, title), mark: is_primary ? tag('主', 'blue') : nothing, end: phone }),
     ),

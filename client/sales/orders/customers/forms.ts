@@ -1,6 +1,7 @@
 /** Adding and editing a customer. What is left empty gets its usual value, or keeps the one that it had. */
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
+import type { CustomerForm } from '../../../../api/sales/orders/desk'
 import { CUSTOMER_CHOICES, type CustomerState } from '../../../../api/sales/customers/states'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
@@ -69,5 +70,5 @@ function customerFields(held?: Customer) {
     }),
     term: text('账期', held?.term, 40, '月结 30 天 / 月结 60 天 / 现款'),
     note: field.text('备注', { value: held?.note, hint: '选填', max: 500 }),
-  }
+  } satisfies Record<Exclude<keyof CustomerForm, 'lv' | 'st'>, unknown>
 }

@@ -27,8 +27,9 @@ const KINDS = [
   ['report', /报工|做了|完成|生产了|干了/],
 ] as const
 
-const UNIT =
-  /^\s*(公斤|千克|kg|平方米|平米|毫升|[卷张令桶箱包件米升瓶套版台吨斤袋盒根块片条支个只本册副把双捆筒罐颗])/i
+const UNITS =
+  '公斤|千克|kg|平方米|平米|毫升|[卷张令桶箱包件米升瓶套版台吨斤袋盒根块片条支个只本册副把双捆筒罐颗]'
+const UNIT = new RegExp(`^\\s*(${UNITS})`, 'i')
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
@@ -141,8 +142,16 @@ function goodsCalled(text: string, stock: readonly Pick<Goods, 'name'>[]) {
     const plain = plainName(name)
     return plain.length > 1 && said.includes(plain) ? plain : ''
   })
-  return whole.word ? whole : longest((name) => lastWord(plainName(name), said))
+  if (whole.word) return whole
+  const last = longest((name) => lastWord(plainName(name), said))
+  if (last.word) return last
+  const rest = said.replace(new RegExp(`${QUANTITY}(?:${UNITS})?`, 'gi'), '').replace(AROUND, '')
+  return longest((name) => (rest.length === 1 && plainName(name).endsWith(rest) ? rest : ''))
 }
+
+/** What stands around the goods: of "领20公斤粉" and "粉还有多少", 粉 is left. */
+const AROUND =
+  /领料|要料|拿料|取料|发料|要领|领用?|入库|出库|收货|到货|还|有|没有|剩下?|多少|几|[公斤张个桶箱袋了的点吗我要]/g
 
 /** As much of a name's end as the sentence has, from two characters on. */
 function lastWord(name: string, said: string) {

@@ -7,6 +7,15 @@ const STATE = '(关了没|开着没|开着吗|状态|关了么|开没开)'
 const CONNECT = '怎么接|怎么装|怎么连|接入|配网'
 
 const REPORT: Guarded = { say: '好的，打开生产报工', opens: ['vReport'] }
+const DONE = '完成|完工|做完|干完|做好'
+const PIECES = `${QUANTITY}\\s*([个件张份副只条])?`
+
+function reportOf([, typed = '', unit = '个']: RegExpExecArray): Guarded {
+  const qty = quantityOf(typed)
+  if (Number.isNaN(qty)) return REPORT
+  const say = `好，今天生产了 ${typed} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
+  return { say, opens: ['vReportQty', qty] }
+}
 
 export const ONLY_TODAY = '我只查得到今天和本月的数据。可以问「今天产量」「这个月做了多少」「今天出勤」。'
 
@@ -39,17 +48,26 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
   [/待我?审批|多少.*审批/, { lookup: 'claims', refusal: '待审批数据需管理层权限，你当前是「员工」。' }],
   [/多少员工|员工人数|几个人|多少人/, { lookup: 'headCount', refusal: '员工人数需管理层权限。' }],
   [/合同.*到期|到期合同/, { lookup: 'contractsDue', refusal: '合同数据需管理层权限。' }],
+  [new RegExp(`(?:生产|做了|干了|出了|${DONE})\\s*了?\\s*${PIECES}`), reportOf],
+  // "完成冲压300" and "折弯500件做完了" name the operation too. A number behind 工单 is none of pieces.
+  [new RegExp(`(?:${DONE})了?[^\\d单号率度第]{1,8}?(?:\\d+号机?)?${PIECES}`), reportOf],
+  [new RegExp(`(?:^|[^\\da-z单号第.,，-])${PIECES}[^\\d月日号点]{0,2}(?:${DONE})`, 'i'), reportOf],
+  [/报工|报产量|(不良|报废|返工)\s*\d/, REPORT],
   [
-    new RegExp(String.raw`(?:生产|做了|完成|干了|出了)\s*了?\s*${QUANTITY}\s*([个件张份副只条])?`),
-    ([, typed = '', unit = '个']) => {
-      const qty = quantityOf(typed)
-      if (Number.isNaN(qty)) return REPORT
-      const say = `好，今天生产了 ${typed} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
-      return { say, opens: ['vReportQty', qty] }
+    /(出入库|入库|出库|收货|到货|发料|领料|领了).*(多少|几|哪些|什么|记录|明细|流水)|(多少|几|哪些|什么).*(入库|出库|到货)/,
+    {
+      say: '每一笔出入库都在「仓储 → 出入库管理」里，我可以帮你打开。',
+      offers: ['打开出入库管理', ['vWInOut']],
     },
   ],
-  [/报工|报产量/, REPORT],
-  [/(机器?|机台|设备).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] }],
+  [/^(?!.*[天假单人钱活]).*(还有|还剩|剩下?)(多少|几)|(够不够|还有没有|还有吗)/, INTENT.stock],
+  [
+    /(机器?|机台|设备|[床线]).{0,2}(坏|停了)|报修/,
+    { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] },
+  ],
+  [/请.{1,4}假|年假/, INTENT.leave_page],
+  [/我的(工单|任务|活)|(该|要)(做|干)(什么|啥)/, { say: '好的，打开今日待办', opens: ['nav', 'todo'] }],
+  [/盘点/, { say: '好的，打开库存盘点', opens: ['vWhCheck'] }],
   [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', opens: ['vRosterHome'] }],
   [
     /欠款|应收账款|回款|欠.{0,3}钱/,

@@ -27,6 +27,23 @@ test.each([
   ['生产了2千3百50个', { opens: ['vReportQty', 2350] }],
   ['做了三百五十张', { opens: ['vReportQty', 350] }],
   ['3号机做了500', { opens: ['vReportQty', 500] }],
+  ['完成冲压300', { opens: ['vReportQty', 300] }],
+  ['完成冲压3号机300件', { opens: ['vReportQty', 300] }],
+  ['折弯500件做完了', { opens: ['vReportQty', 500] }],
+  ['焊接1千2百件完成', { opens: ['vReportQty', 1200] }],
+  ['工单2201完成', { say: expect.stringContaining('没听懂') }],
+  ['12月完成率98%', { say: expect.stringContaining('没听懂') }],
+  ['不良5个', { opens: ['vReport'] }],
+  ['昨天入库多少', { offers: ['打开出入库管理', ['vWInOut']] }],
+  ['今天领了多少料', { offers: ['打开出入库管理', ['vWInOut']] }],
+  ['粉还有多少', { opens: ['aiStockAns'] }],
+  ['钢板还剩几张', { opens: ['aiStockAns'] }],
+  ['年假还剩几天', { opens: ['nav', 'leave'] }],
+  ['还有多少单没做', { say: expect.stringContaining('没听懂') }],
+  ['冲床坏了', { opens: ['vDevices'] }],
+  ['我要请明天的假', { opens: ['nav', 'leave'] }],
+  ['今天该做什么', { opens: ['nav', 'todo'] }],
+  ['要盘点了', { opens: ['vWhCheck'] }],
   ['做了2千万个', { say: expect.stringContaining('没听懂') }],
   ['干了8小时', { say: expect.stringContaining('没听懂') }],
   ['干了18小时做了300件', { opens: ['vReportQty', 300] }],
@@ -119,11 +136,16 @@ test.each([
 })
 
 test('goods are also found by the last word of their names, and of several the user chooses', () => {
-  const stock = ['高筋面粉', '低筋面粉', '白砂糖'].map((name) => ({ sku: name, name, spec: '' }))
+  const stock = ['高筋面粉', '低筋面粉', '白砂糖', '切削液'].map((name) => ({ sku: name, name, spec: '' }))
   expect(similarGoods('领20袋面粉', stock)).toEqual(['高筋面粉', '低筋面粉'])
   expect(goodsIn('领20袋面粉', stock)).toBeUndefined()
   expect(goodsIn('领20袋砂糖', stock)).toMatchObject({ mat_name: '白砂糖', qty: 20, unit: '袋' })
   expect(goodsIn('领20袋低筋面粉', stock)).toMatchObject({ mat_name: '低筋面粉', qty: 20 })
+  // One character is enough where nothing else is said.
+  expect(similarGoods('领20公斤粉', stock)).toEqual(['高筋面粉', '低筋面粉'])
+  expect(similarGoods('粉还有多少', stock)).toEqual(['高筋面粉', '低筋面粉'])
+  expect(goodsIn('领1千2百斤糖', stock)).toMatchObject({ mat_name: '白砂糖', qty: 1200, unit: '斤' })
+  expect(similarGoods('领20公斤', stock)).toEqual([])
 })
 
 test.each([

@@ -62,13 +62,14 @@ export const lots: Endpoints<LotsApi> = {
 async function allLots(reading: InCompany): Promise<Lot[]> {
   if (isDemoCompany(reading)) return (await LOTS.all(reading)).map((lot) => ({ ...lot, id: lot.no }))
   const materials = await materialsByCode(reading)
-  const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
-  const raw = new Set((await stockRows(reading, RAW_STORE)).map(({ sku }) => sku))
+  const rows = (await stockRows(reading)).toReversed()
+  const stock = new Map(rows.map((row) => [row.sku, row]))
+  const holding = new Map(rows.flatMap(({ sku, wh, qty }) => (qty && wh !== LINE_STORE ? [[sku, wh]] : [])))
   return (await datedBatches(reading)).map(
     ({ id, sku, batch_no: no, mat_name, qty, left, way, ...batch }) => {
       const known = materials.get(sku) ?? stock.get(sku)
       // A batch that somebody entered by hand names no warehouse.
-      const wh = batch.wh || (raw.has(sku) ? RAW_STORE : (stock.get(sku)?.wh ?? RAW_STORE))
+      const wh = batch.wh || (holding.get(sku) ?? RAW_STORE)
       return {
         id: String(id),
         no,

@@ -1,26 +1,21 @@
 /** Links the rows of companies that were there before steps had ids, and before records kept those of people and goods. */
-import { sum } from '../../api/money'
 import { bareName } from '../../api/names'
 import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
 import { stepsNamed } from '../../api/production/floor/step-codes'
 import { userOf } from '../../api/production/floor/crews'
-import type { Shift } from '../../api/production/floor/shifts'
 import type { StepDispatch } from '../../api/production/floor/step-dispatches'
 import type { Worker } from '../../api/production/floor/steps'
 import { stepKey } from '../../api/production/materials/running/rules'
 import type { Line } from '../../api/production/structure/lines'
 import { stepMeant } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
-import { dayText } from '../../api/times'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { departmentNamed } from '../org/department-ids'
-import { onDepartmentsJoined } from '../org/departments'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
 import { STEP_DISPATCHES } from './floor/records'
-import { keepShift } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { CONSUMABLE_PICKS } from './materials/usage/consumables'
 import { codesByName, withCodes } from './materials/goods'
@@ -28,7 +23,6 @@ import { ASSEMBLY_ROUTINGS } from './materials/records'
 import { DOWNTIME, STEP_RUN_STATE } from './materials/running/running'
 import { USAGE_AUDITS } from './materials/usage/usage'
 import { PICKS, WORKORDERS } from './orders/records'
-import { WHOLE_ORDER } from './output'
 import { addToTotals, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
 
@@ -41,42 +35,6 @@ export const linkProduction: Upgrade = async (change) => {
   await linkDispatches(change, workerNamed, stepIdOf)
   await linkReports(change, workerNamed, stepIdOf)
   await linkGoods(change, skuOf)
-}
-
-/** Which of the pieces that were reported before had left production: those of a last operation or a whole order. */
-export const linkFinished: Upgrade = async (change) => {
-  const { sql, session } = change
-  const orders = await WORKORDERS.all(change)
-  const last = [...(await ROUTINGS.all(change)).map(({ steps }) => steps), ...orders.map(({ ops }) => ops)]
-  for (const op of new Set([WHOLE_ORDER, '完工入库', ...last.map((steps) => steps.at(-1)?.name ?? '')]))
-    await sql`update daily_output set finished = good where company = ${session.company} and op = ${op}`
-  for (const { no, ops } of orders)
-    await sql`update prod_reports set finished = good_qty where company = ${session.company} and wo_no = ${no}
-      and status = '已确认' and op_seq in (0, ${ops.length})`
-}
-
-/** The shifts of the months that the energy board compares get the cost of their electricity. */
-export const priceShifts: Upgrade = async (change) => {
-  const rows = await change.sql<{ data: string }>`select data from shifts
-    where company = ${change.session.company} and is_open = 0 and kwh > 0 and day >= ${dayText(-62)}`
-  for (const { data } of rows) await keepShift(change, JSON.parse(data))
-}
-
-/** The closed shifts know for how long the step's equipment ran, which colleagues share. */
-export const hoursOfEquipment: Upgrade = async ({ sql, session: { company } }) => {
-  await sql`update shifts set run_hours = hours where company = ${company} and has_energy = 1`
-  const rows = await sql<{ id: number; data: string }>`
-    select id, data from shifts where company = ${company} and has_energy = 1`
-  for (const { id, data } of rows) {
-    const { hours, energy }: Shift = JSON.parse(data)
-    if (energy && energy.hours !== hours)
-      await sql`update shifts set run_hours = ${energy.hours} where company = ${company} and id = ${id}`
-  }
-  const sums = await sql<{ step: string; worker: string; run: number }>`
-    select step, worker, sum(run_hours) as run from shifts where company = ${company} group by step, worker`
-  for (const { step, worker, run } of sums)
-    await sql`update shift_sums set run_hours = ${run}
-      where company = ${company} and step = ${step} and worker = ${worker}`
 }
 
 type WorkerNamed = Awaited<ReturnType<typeof workersByName>>
@@ -119,10 +77,6 @@ async function linkSteps(change: Change, skuOf: SkuOf) {
     return removed.get(key)!
   }
 }
-
-onDepartmentsJoined((change, gone, into) =>
-  renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined)),
-)
 
 async function linkLines(change: Change, workerNamed: WorkerNamed) {
   type Old = Omit<Line, 'leader' | 'members'> & { leader: string; members: string[] }
@@ -238,10 +192,3 @@ async function linkGoods(change: Change, skuOf: SkuOf) {
 
 /** Stops once weren't entered under their step. Storing them again does it. */
 export const stopsOfSteps: Upgrade = (change) => renewRows(change, DOWNTIME, (stop) => stop)
-
-/** What was reported before its months were kept stays with the month in which the work order was made. */
-export const monthsOfReports: Upgrade = (change) =>
-  renewRows(change, WORKORDERS, (order) => {
-    const pieces = sum(order.ops, ({ done, bad = 0 }) => done + bad) || order.done + (order.bad ?? 0)
-    return pieces ? { ...order, reported: { [order.at.slice(0, 7)]: pieces } } : undefined
-  })

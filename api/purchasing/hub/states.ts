@@ -1,0 +1,17 @@
+/** What each state of the hub's purchase orders and of their payment orders means. */
+
+export type HubOrderState = '待验收' | '部分验收' | '已验收' | '不再到货'
+interface HubOrder {
+  tone: 'amber' | 'blue' | 'gray'
+  /** What hasn't arrived of it is no longer awaited. What was accepted is still paid. */
+  over?: true
+}
+export const HUB_ORDER_STATES: Record<HubOrderState, HubOrder> = {
+  待验收: { tone: 'amber' },
+  部分验收: { tone: 'amber' },
+  已验收: { tone: 'blue' },
+  不再到货: { tone: 'gray', over: true },
+}
+
+export type PaymentState = '待付款' | '已付款'
+export const PAYMENT_STATES: Record<PaymentState, { paid?: true }> = { 待付款: {}, 已付款: { paid: true } }

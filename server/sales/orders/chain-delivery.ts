@@ -1,0 +1,137 @@
+/** An order of the chain leaves: its goods, its shipments, its bill, and the end of its work. */
+import { round, roundedYuan, sum } from '../../../api/money'
+import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import {
+  type ChainOrder,
+  type ChainOrdersApi,
+  Delivery,
+  type OrderLine,
+} from '../../../api/sales/orders/chain'
+import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
+import { dayText } from '../../../api/times'
+import { GOODS_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { audit } from '../../base/audit'
+import { stopWorkFor } from '../../production/orders/team'
+import { freeRowsOf, inStockUnit } from '../../warehouse/stock'
+import { warehouseOf } from '../../warehouse/warehouses'
+import { CUSTOMERS } from '../customers/parties'
+import { addShipment, heldIn, takeGoods } from './goods'
+import { raiseReceivable } from './bills'
+import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
+import { goodsOf, orderOf, storeOrder } from './chain-store'
+
+export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
+  'POST /so/deliver': {
+    right: CHAIN_EDIT,
+    body: Delivery,
+    async run(change) {
+      const { order_id, close } = change.body
+      const stored = await orderOf(change, order_id)
+      const { name: state, open } = SO_STATES[stored.status]
+      if (!open) refuse(`该订单状态为「${state}」，不可发货`)
+      const order = await asInStock(change, stored)
+      const { order_no, party } = order
+      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 4) || undefined
+      if (again && !isReady(order) && !close) {
+        await storeOrder(change, order)
+        return { amount: 0, again }
+      }
+      if (!isReady(order) && !close) refuse(`该订单状态为「${state}」，还没有可发的货`)
+      const customer = await CUSTOMERS.get(change, party)
+      const cus = customer?.n ?? order.customer_name
+      await sendGoods(change, order, cus)
+
+      const sent = order.items.map((line) => ({
+        ...line,
+        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 4),
+      }))
+      const isWhole = !sent.some(unmadeOf)
+      const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
+      const worth = sum(items, deliveredWorth)
+      const amount = round(worth - (order.billed ?? 0))
+      // Before the bill, whose cost is what the order bears by then.
+      if (close || isWhole) await closeWork(change, order, isWhole)
+      if (amount) {
+        const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+        const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
+        await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
+      }
+      const after = { ...order, items, billed: worth }
+      if (close && !isWhole) {
+        await addToTotals(change, party, { amt: round(worth - order.amount) })
+        after.amount = worth
+      }
+      const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
+      await storeOrder(change, { ...after, status })
+      const told = `${order_no} ${cus} ${roundedYuan(amount)}`
+      await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
+      return { amount, again: close ? undefined : again }
+    },
+  },
+}
+
+/** Goods of the order can be delivered, or have left and are to be billed. */
+export const isReady = ({ items, billed = 0 }: ChainOrder) =>
+  items.some(undeliveredOf) || sum(items, deliveredWorth) > billed
+
+/** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
+async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOrder> {
+  const items: OrderLine[] = []
+  // What the lines so far leave of each code.
+  const left = new Map<string, number>()
+  for (const [item, line] of order.items.entries()) {
+    const { sku, unit } = goodsOf(order, item)
+    const rows = await freeRowsOf(reading, sku)
+    const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
+    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows[0] ?? {})
+    left.set(sku, Math.max(0, round(held - needed, 6)))
+    const there = line.delivered_qty + wanted * (held / needed)
+    items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
+  }
+  const isOpen = order.status === SO.made && items.some(unmadeOf)
+  return { ...order, items, status: isOpen ? SO.making : order.status }
+}
+
+/** Takes what is there for the order out of the stock, with a shipment for each line. */
+async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
+  const { order_no, party, items } = order
+  const goods = items.flatMap((line, item) => {
+    const qty = undeliveredOf(line)
+    return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
+  })
+  await takeGoods(change, goods, GOODS_STORE, { as: 'sale', rel: `销售发货 ${order_no} · ${cus}` })
+  const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
+  for (const { sku, name, unit, qty, amount } of goods) {
+    await addShipment(change, {
+      party,
+      cus,
+      order: order_no,
+      item: name,
+      qty: `${qty} ${unit}`,
+      qtyN: qty,
+      unit,
+      sku,
+      whId,
+      wh,
+      amount,
+      st: '已发货',
+      carrier: '—',
+    })
+  }
+}
+
+/**
+ * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. One that
+ * has taken its materials has to be finished, in the first case before the order is closed.
+ */
+async function closeWork(change: Acting, { id, order_no }: ChainOrder, isWhole: boolean) {
+  await stopWorkFor(change, order_no, { idle: isWhole })
+  for (const work of await CHAIN_WORK.all(change, { of: id })) {
+    if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
+    if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
+    await CHAIN_WORK.put(change, { ...work, status: WO.closed })
+  }
+}

@@ -1,0 +1,75 @@
+/** An order of the chain as it is stored, in step with its row among all orders. */
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
+import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { unmadeOf } from '../../../api/sales/orders/rules'
+import { SO, SO_STATES } from '../../../api/sales/orders/states'
+import { timeText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
+import { refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
+import { ORDERS } from './orders'
+import { CHAIN_ORDERS } from './records'
+
+export async function orderOf(reading: InCompany, id: number) {
+  return (await CHAIN_ORDERS.get(reading, id)) ?? refuse('订单不存在')
+}
+
+/** The order's timeline. `SO_STATES` says how far it is. */
+const STEPS = ['接单', '排产', '生产', '发货']
+
+/** Stores the order, and keeps its row in `ORDERS` in step. */
+export async function storeOrder(change: InCompany, order: ChainOrder) {
+  await CHAIN_ORDERS.put(change, order)
+  const { order_no: id, status, items } = order
+  const { st, step: reached } = SO_STATES[status]
+  const before = await ORDERS.get(change, id)
+  const ordered = sum(items, ({ qty }) => qty)
+  const made = sum(items, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
+  const now = timeText().slice(0, 16)
+  const taken = now.startsWith(order.od) ? now : order.od
+  const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
+    if (reached === undefined) return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, '', '']
+    if (at > reached) return at === reached + 1 ? [step, '进行中', 'cur'] : [step, '', '']
+    return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
+  })
+  const units = [...groupBy(items, ({ unit }) => unit)]
+  const amounts = units.map(([unit, own]) => ({ qty: sum(own, ({ qty }) => qty), unit }))
+  await ORDERS.put(change, {
+    id,
+    cus: order.customer_name,
+    party: order.party || undefined,
+    prod: items.map(productOf).join('、') || '—',
+    qty: amounts.map(({ qty, unit }) => `${qty} ${unit}`).join('、'),
+    ordered: amounts,
+    sold: items.map((line) => ({ prod: productOf(line) || '—', amount: line.amount })),
+    size: '',
+    paper: '',
+    proc: '',
+    note: '',
+    amount: order.amount,
+    del: order.dd,
+    st,
+    pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
+    unmade: round(ordered - made, 4),
+    tl,
+    demo: order.demo,
+  })
+}
+
+/** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
+export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
+  const isMade = SO_STATES[order.status].unmade && !items.some(unmadeOf)
+  return { ...order, items, status: isMade ? SO.made : order.status }
+}
+
+export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
+
+/** How the stock knows a line's product. One without a code is kept under its order's number. */
+export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: number) {
+  const line = items[item]!
+  const sku = dispatched?.sku ?? (line.product_code || `${order_no}-${item + 1}`)
+  const unit = dispatched && !inUnit(1, dispatched.unit, line.unit) ? dispatched.unit : line.unit
+  return { sku, name: productOf(line) || sku, unit }
+}
