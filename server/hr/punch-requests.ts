@@ -182,8 +182,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { no, ok } = change.body
       const card = (await FIX_CARDS.seen(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
-      if (!change.session.owner && card.emp === (await ownRecord(change))?.no)
-        refuse('不能审批自己的申请')
+      if (!change.session.owner && card.emp === (await ownRecord(change))?.no) refuse('不能审批自己的申请')
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date)
