@@ -21,12 +21,14 @@ export function parseImport(
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
-    const [listed = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
+    // A dash stands for nothing.
+    const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : cell))
+    const [listed = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cells
     // Lists set short names wide, with a blank between the two characters.
     const name = listed.replace(/(?<=\p{Script=Han})\s+(?=\p{Script=Han})/gu, '')
     // A phone number that was copied from a chat may bring invisible marks.
     const ph = copied.replace(/\p{Cf}/gu, '')
-    if (!name && !ph) return []
+    if (!ph && (!name || /^(合计|总计)/.test(name))) return []
     // A salary such as 8,500 has been cut to pieces where commas part the cells.
     const salary = rest.some(Boolean) ? NaN : accountedNumber(typed)
     const found = depts.find(({ n }) => n === dept)
@@ -73,7 +75,7 @@ function rowFault({ name, ph, dept, pos }: Cells, held?: Employee) {
 
 /** A spreadsheet program saves 2026-03-05 as 2026/3/5 or 2026年3月5日. */
 function wholeDate(text: string) {
-  const parts = /^(\d{4})[/.年-](\d\d?)[/.月-](\d\d?)日?$/.exec(text)
+  const parts = /^(\d{4})[/.年-](\d\d?)[/.月-](\d\d?)日?$/.exec(text.replace(/\s/g, ''))
   return (
     parts
       ?.slice(1)

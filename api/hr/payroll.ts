@@ -2,6 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
 import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
+import type { PayslipState } from './states'
 
 declare module '../lists' {
   interface Lists {
@@ -18,7 +19,7 @@ export interface Payslip extends Reckoned {
   dept: string
   pos: string
   month: string
-  st: '待发放' | '已发放' | '已确认'
+  st: PayslipState
   paidAt: string
   confirmAt: string
   note: string

@@ -30,7 +30,8 @@ async function seek(wanted: string[]) {
 
 /** The smallest piece of the page that bears them: a row within a card rather than the card. */
 function recordWith(words: string[]) {
-  const keyed = document.querySelector<HTMLElement>(`#content [data-record="${CSS.escape(words[0]!)}"]`)
+  const named = document.querySelector<HTMLElement>(`#content [data-record="${CSS.escape(words[0]!)}"]`)
+  const keyed = named?.closest('tr') ?? named
   // A mere number would also be found among the amounts.
   if (keyed || words.every((word) => /^\d+$/.test(word))) return keyed ?? undefined
   const records = [...document.querySelectorAll<HTMLElement>('#content :is(.row, tr, .card)')]

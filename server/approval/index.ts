@@ -3,7 +3,8 @@ import type { ApprovalApi } from '../../api/approval'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { approvalDocuments } from './documents'
 import { approvalForms } from './forms'
-import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from './links'
+import './links'
+import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from './old-links'
 
 export const approval: Subsystem<ApprovalApi> = {
   ...joinedTopics(approvalForms, approvalDocuments),

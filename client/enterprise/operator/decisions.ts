@@ -69,6 +69,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
   }
 
   return row({
+    key: `${kind} ${id}`,
     icon,
     title: name,
     mark: [tag(label, 'blue'), stage ? tag(STAGES[stage], 'amber') : nothing],

@@ -11,6 +11,7 @@ import {
   payTotals,
 } from '../../../api/hr/pay-rules'
 import type { PayChange, Payslip } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
@@ -45,7 +46,7 @@ export async function vPayEdit(no: string) {
         title: '编辑工资条',
         sub: html`${slip.name} · ${shownName(slip.dept)} · ${slip.month}`,
       },
-      slip.st === '待发放' ? card('', slipForm(slip)) : settledSlip(slip),
+      PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip)),
       actions(
         button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
         button('📜 调薪记录', () => show('vPayLog', no)),
@@ -54,9 +55,9 @@ export async function vPayEdit(no: string) {
   )
 }
 
-function settledSlip(slip: Payslip) {
+function paidSlip(slip: Payslip) {
   return [
-    slip.st === '已确认'
+    PAYSLIP_STATES[slip.st].confirmed
       ? callout('该工资条已由员工确认签收，不可再修改', 'green')
       : callout('该工资条已发放，请先撤回再修改', 'amber'),
     card(
@@ -147,7 +148,9 @@ export async function vPayBatch() {
       card(
         '',
         batch.view('批量应用', async ({ amount = 0, ...values }) => {
-          const adjusted = ofDept(slips, values.dept).filter(({ st, own }) => st === '待发放' && !own)
+          const adjusted = ofDept(slips, values.dept).filter(
+            ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
+          )
           const { length } = adjusted
           if (!length) return say('没有可调整的工资条')
           const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))

@@ -1,9 +1,8 @@
 /** The month that the payroll screens are about, and what they share. */
 import { type Figures, money, monthText, payTotals } from '../../../api/hr/pay-rules'
-import type { Payslip } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES, type PayslipState } from '../../../api/hr/states'
 import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
-import type { Colour } from '../../kit/colours'
 import { tag, toned } from '../../kit/figures'
 import { facts } from '../../kit/page'
 import { myRecord } from '../../org/people/myself'
@@ -30,8 +29,7 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
     choose,
   )
 
-const COLOURS: Record<Payslip['st'], Colour> = { 待发放: 'amber', 已发放: 'blue', 已确认: 'green' }
-export const payStateTag = (st: Payslip['st']) => tag(st, COLOURS[st])
+export const payStateTag = (st: PayslipState) => tag(st, PAYSLIP_STATES[st].tone)
 export const minus = (amount: number) => (amount ? `-${money(amount)}` : money(0))
 
 export function totals(slips: readonly Figures[], netLabel: string) {

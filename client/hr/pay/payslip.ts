@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { money, payFigures, monthText } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { timeText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -51,7 +52,7 @@ function paidSlip(slip: Payslip) {
   const { month, st, paidAt, confirmAt, note } = slip
   return [
     card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payFigures(slip).net))]),
-    st === '已确认'
+    PAYSLIP_STATES[st].confirmed
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
       : actions(
           button(

@@ -11,6 +11,7 @@ import {
   salaryDocState,
 } from '../../../api/hr/pay-rules'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { shownName } from '../../org/departments/departments'
@@ -32,6 +33,8 @@ import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
 
+const isUnpaid = ({ st }: Slip) => !PAYSLIP_STATES[st].paid
+
 export async function vSalary() {
   state.v = 'salary'
   await ready([], loadEmployees())
@@ -39,8 +42,9 @@ export async function vSalary() {
   const [sheet] = await ready([], loadSheet())
   const { month, months, slips } = sheet
   const { gross, cut, net } = payTotals(slips)
-  const count = (st: Slip['st']) => slips.filter((slip) => slip.st === st).length
-  const toPay = slips.filter(({ st, own, payable }) => st === '待发放' && !own && payable).length
+  const unpaid = slips.filter(isUnpaid)
+  const confirmed = slips.filter(({ st }) => PAYSLIP_STATES[st].confirmed).length
+  const toPay = unpaid.filter(({ own, payable }) => !own && payable).length
   c(
     page(
       {
@@ -56,8 +60,8 @@ export async function vSalary() {
       kpis(
         kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
         kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
-        kpi('实发总额', ...inLargeUnit(net), `待发 ${count('待发放')} 人`),
-        kpi('已确认', count('已确认'), '人', `已发未签 ${count('已发放')} 人`),
+        kpi('实发总额', ...inLargeUnit(net), `待发 ${unpaid.length} 人`),
+        kpi('已确认', confirmed, '人', `已发未签 ${slips.length - unpaid.length - confirmed} 人`),
       ),
       buttons(
         ifMay(
@@ -96,7 +100,7 @@ export async function vSalary() {
 }
 
 function changedSince(slips: Slip[]) {
-  const names = slips.filter(({ st, changed }) => st === '待发放' && changed).map(({ name }) => name)
+  const names = slips.filter((slip) => isUnpaid(slip) && slip.changed).map(({ name }) => name)
   return names.length
     ? callout(`⚠ 核算通过后有变动，需重新提交核算才能发放：${names.join('、')}`, 'amber')
     : nothing
@@ -151,10 +155,10 @@ function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
 }
 
 async function payAll(sheet: PaySheet) {
-  const waiting = sheet.slips.filter(({ st, own }) => st === '待发放' && !own)
+  const waiting = sheet.slips.filter((slip) => isUnpaid(slip) && !slip.own)
   const payable = waiting.filter((slip) => slip.payable)
   if (!waiting.length && sheet.slips.length) {
-    const isOwn = sheet.slips.some(({ st }) => st === '待发放')
+    const isOwn = sheet.slips.some(isUnpaid)
     return say(isOwn ? '自己的工资条由企业负责人发放' : '没有待发放的工资条')
   }
   if (!payable.length)

@@ -74,7 +74,7 @@ export async function vCommunity() {
     const { id, name, top, text, files, isLiked, likes, comments } = post
     const isOpen = boxes.get(id) ?? comments.length > 0
     const toggleComments = () => (boxes.set(id, !isOpen), draw())
-    return html`<article class="card feed-post">
+    return html`<article class="card feed-post" data-record=${id}>
       <header>
         ${avatar({ name })}
         <div>

@@ -47,18 +47,18 @@ const KINDS = {
   工资: { open: (month) => show('vMyPayslip', month) },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
-  账号: { open: () => show(may(RUNS_COMPANY) ? 'vAccount' : 'vMine') },
+  账号: { open: (id) => within(may(RUNS_COMPANY) ? 'vAccount' : 'vMine')(id) },
   角色: { open: () => show('vPerm') },
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
-  平台审核: { sign: '✅', open: () => show('vPlatReview') },
+  平台审核: { sign: '✅', open: within('vPlatReview') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
   消息: { needs: 'chat.view', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
   放行: { needs: RUNS_COMPANY, open: within('vReleases') },
-  社区: { needs: 'chat.view', open: () => show('vCommunity') },
+  社区: { needs: 'chat.view', open: within('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
   // Who keeps the room decides about the booking; who booked it is told.
@@ -93,19 +93,16 @@ const KINDS = {
   报修: { needs: 'device.view', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
   维修: { open: within('vDevices') },
-  // Managers see to what a patrol has found; its owner sees the patrol.
-  巡检: {
-    open: (id) =>
-      may({ role: 'manager', module: 'inspect' })
-        ? show('vRectify')
-        : id
-          ? show('vInspectDetail', id)
-          : show('vInspect'),
-  },
+  // What a patrol has found, for whom it is to put right.
+  巡检: { open: within('vRectify') },
   dev: { open: () => show('vHome') },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
   fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
-  门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
+  门禁: {
+    sign: '🚪',
+    needs: 'park.view',
+    open: (name) => bringIntoSight(show('vAccess', 'rec'), ...(name ? [name, '已停用'] : [])),
+  },
   visitor: {
     sign: '🚪',
     open: (id = '') =>

@@ -74,7 +74,7 @@ function draw() {
         html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
         ${table(found.slice(0, most), [
           ['账号', (each) => each.u],
-          ['姓名', (each) => each.n, 'name'],
+          ['姓名', ({ id, n }) => html`<span data-record=${id}>${n}</span>`, 'name'],
           ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
           ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
           ['操作', rowActions, 'acts'],

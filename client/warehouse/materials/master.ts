@@ -9,7 +9,7 @@ import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link, links, ways } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, empty, facts, page } from '../../kit/page'
+import { card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
@@ -129,6 +129,7 @@ export async function vMatCat() {
           ],
         ),
       ),
+      notes('库存金额按参考单价估算'),
     ),
   )
 }

@@ -79,9 +79,10 @@ export const findings: Endpoints<FindingsApi> = {
 /** Raises one order for each abnormal item of a submitted task, and tells the task's owner. */
 export async function raiseRectifications(
   change: InCompany,
-  { id, point, owner, ownerId, items, demo }: PatrolTask,
+  { point, owner, ownerId, items, demo }: PatrolTask,
 ) {
-  const numbers = []
+  const raised: string[] = []
+  const told: string[] = []
   // What an earlier submission of the day has raised already is still being put right.
   const open = (await RECTIFICATIONS.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
   const isRaised = (item: string) => open.some((each) => each.point === point && each.item === item)
@@ -99,12 +100,13 @@ export async function raiseRectifications(
       st: '待整改',
       demo: demo === true || (demo && ['item']),
     })
+    raised.push(no)
     // The system's own check items are worded for printing; each device puts them its way on the screen.
-    numbers.push(demo ? no : `${no} ${item}`)
+    told.push(demo ? no : `${no} ${item}`)
   }
-  if (!numbers.length) return
+  if (!raised.length) return
   const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))
-  await notify(change, asked, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检', id)
+  await notify(change, asked, '🛠 巡检异常待整改', `${point}：${told.join('、')}`, '巡检', raised[0])
 }
 
 export const waitingRectifications: Waiting<'rectify'> = {

@@ -8,8 +8,15 @@ import {
   CarryById,
   type Carry,
   NewCarry,
+  type Placed,
 } from '../../../api/finance/expenses/budgets'
-import { budgetAlerts, monthAvail, monthOfItem, yearInto } from '../../../api/finance/expenses/rules'
+import {
+  budgetAlerts,
+  budgetOfYear,
+  monthAvail,
+  monthOfItem,
+  yearInto,
+} from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -17,6 +24,8 @@ import { holds } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { renewRows } from '../../base/upgrades'
+import { onDepartmentsJoined } from '../../org/departments'
 import { monthly } from '../../base/numbers'
 import type { Teller } from '../../base/subsystem'
 import {
@@ -24,6 +33,7 @@ import {
   bookOf,
   BUDGET_ALERT,
   BUDGET_LOG,
+  BUDGET_REQS,
   BUDGETS,
   budgetsOf,
   calendarOf,
@@ -170,3 +180,28 @@ export const budgetsRunningOut: Teller<Reminder> = {
     return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'cost' }
   },
 }
+
+onDepartmentsJoined(async (change, gone, into) => {
+  const { sql, session } = change
+  const moved = <Row extends Placed>(row: Row) => (row.deptId === gone ? { ...row, deptId: into } : undefined)
+  for (const row of await BUDGETS.all(change)) {
+    const held = row.deptId === gone && (await findBudget(change, { ...row, deptId: into }))
+    if (!held) continue
+    // Both had a budget for the item, so the department that is left has the money of both.
+    await BUDGETS.remove(change, row.id)
+    const years = new Set([...Object.keys(held.used), ...Object.keys(row.used)].map(Number))
+    const used = [...years].map((year) => [year, round((held.used[year] ?? 0) + (row.used[year] ?? 0))])
+    const inBoth = (year: number) => round(budgetOfYear(held, year) + budgetOfYear(row, year))
+    const noted = Object.keys({ ...held.earlier, ...row.earlier }).map(Number)
+    await BUDGETS.put(change, {
+      ...held,
+      budget: round(held.budget + row.budget),
+      earlier: Object.fromEntries(noted.map((year) => [year, inBoth(year)])),
+      used: Object.fromEntries(used),
+    })
+  }
+  await renewRows(change, BUDGETS, moved)
+  await renewRows(change, BUDGET_LOG, moved)
+  await renewRows(change, BUDGET_REQS, moved)
+  await sql`update expense_claims set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`
+})

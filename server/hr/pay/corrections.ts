@@ -13,6 +13,7 @@ import {
   type Typed,
 } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
@@ -62,7 +63,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const { no, month } = body
       const before = await slipOf(change, month, no)
       if (!(await mayTouch(change))(before)) refuse('自己的工资条请由企业负责人修改')
-      if (before.st === '已确认') refuse('已确认的工资条不可修改')
+      if (PAYSLIP_STATES[before.st].confirmed) refuse('已确认的工资条不可修改')
       const after = edited(SlipFields, before, body)
       for (const key of FIGURE_KEYS) after[key] = round(after[key])
       if (!isOpen(before) && !haveSameFigures(before, after)) refuse('工资条已发放，请先撤回再修改金额')

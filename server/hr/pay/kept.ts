@@ -5,6 +5,8 @@
 import { stateOf } from '../../../api/approval/documents/record'
 import { FIGURE_KEYS, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
+import { statesWith } from '../../../api/states'
 import { type InCompany, list } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 
@@ -39,7 +41,8 @@ export interface FixedSlip extends Payslip {
 type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip
 
-export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
+/** It isn't paid yet. */
+export const isOpen = ({ st }: Pick<Payslip, 'st'>) => !PAYSLIP_STATES[st].paid
 const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
 
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
@@ -84,11 +87,16 @@ export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
       data = excluded.data`
 }
 
+const PAID = statesWith(PAYSLIP_STATES, 'paid')
+  .map((st) => `[${st}]`)
+  .join('')
+
 /** What each employee was paid from a month on and before another, and in which months, by their numbers. */
 export async function paidBetween({ sql, session }: InCompany, from: string, before: string) {
   const rows = await sql<{ no: string; months: string; taxable: number; tax: number }>`
     select emp as no, string_agg(month, ' ' order by month) as months, sum(taxable) as taxable, sum(tax) as tax
-    from payslips where company = ${session.company} and month >= ${from} and month < ${before} and st <> '待发放'
+    from payslips where company = ${session.company} and month >= ${from} and month < ${before}
+      and ${PAID} like '%[' || st || ']%'
     group by emp`
   return new Map(rows.map((row) => [row.no, row]))
 }

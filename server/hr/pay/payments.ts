@@ -3,6 +3,7 @@ import type { Static } from '@sinclair/typebox'
 import { WAGES_OWED, wageSubject } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
+import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -109,7 +110,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     body: OfSlip,
     async run(change) {
       const slip = await slipOf(change, change.body.month, change.body.no)
-      if (slip.st !== '已发放') refuse('仅「已发放未签收」可撤回')
+      const { paid, confirmed } = PAYSLIP_STATES[slip.st]
+      if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
       await keepSlip(change, { ...slip, st: '待发放', paidAt: '' })
       await postWages(change, slip.month, [], [slip])
@@ -124,7 +126,9 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const own = await ownRecord(reading)
       const paid = own ? await paidSlipsOf(reading, own.no) : []
       // A slip that waits for its receipt comes first, also when the month has turned since.
-      const month = checkedMonth(reading.query.month || paid.findLast(({ st }) => st === '已发放')?.month)
+      const month = checkedMonth(
+        reading.query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
+      )
       const slip = paid.find((each) => each.month === month)
       return {
         month,
@@ -148,7 +152,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     },
     async run(change) {
       const slip = await ownSlip(change)
-      if (slip?.st !== '已发放') return refuse('当前状态不可签收')
+      if (!slip || PAYSLIP_STATES[slip.st].confirmed) return refuse('当前状态不可签收')
       await keepSlip(change, { ...slip, st: '已确认', confirmAt: timeText() })
       await audit(change, '确认签收工资条', slip.name)
       return null

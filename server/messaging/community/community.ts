@@ -88,8 +88,9 @@ export const community: Endpoints<CommunityApi> = {
       if (sec && !(await SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
         refuse('该板块已停用或删除，请另选一个')
       const content: PostContent = { name: session.name, at: timeText(), text, media, files }
+      const id = newId()
       await sql`insert into posts (company, id, user_id, sec, dept, top, data)
-        values (${session.company}, ${newId()}, ${session.user}, ${sec}, ${session.dept || '总经办'}, 0, ${JSON.stringify(content)})`
+        values (${session.company}, ${id}, ${session.user}, ${sec}, ${session.dept || '总经办'}, 0, ${JSON.stringify(content)})`
       const members = await activeMembers(change)
       const picked = members.filter(({ id }) => mentioned.includes(id))
       const told = mentionsOf(text).flatMap((name) => {
@@ -97,7 +98,7 @@ export const community: Endpoints<CommunityApi> = {
         return meant.length ? meant : (onlyOneNamed(members, name) ?? [])
       })
       const ids = [...new Set(told.map(({ id }) => id))]
-      await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区')
+      await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区', id)
       await audit(change, '发布社区动态', cut(text, 20) || media!.name)
       return null
     },

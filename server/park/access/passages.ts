@@ -65,7 +65,13 @@ async function warnGate(sql: Sql, door: DoorAt, { id, name, card_no }: Who, at: 
       and person_id = ${id} and stopped = 1 and result = 'pass'`
   if (passes > 1) return
   const text = `${name}${card_no && `（卡号 ${card_no}）`}于 ${at.slice(11, 16)} 通过${door.name}，其授权已停用。请在门禁控制器上删除该卡`
-  await tellGate(sql, { company: door.company, registered_by: 0 }, '⚠️ 已停用的卡仍能开门', text, '门禁')
+  await tellGate(
+    sql,
+    { company: door.company, registered_by: 0, id: name },
+    '⚠️ 已停用的卡仍能开门',
+    text,
+    '门禁',
+  )
 }
 
 export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told) {

@@ -77,7 +77,9 @@ export async function vMatPick() {
       card('线边仓耗材库存', pickTable(rows)),
       short.length
         ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
-        : callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
+        : rows.length
+          ? callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green')
+          : nothing,
       count ? card('领用记录', pickLog(picks.rows)) : nothing,
       notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
     ),

@@ -1,6 +1,6 @@
 /** The business chain: four tabs over the back end's orders and work orders. */
 import { tabs } from '../../../kit/choices'
-import { page, type View } from '../../../kit/page'
+import { notes, page, type View } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
@@ -56,7 +56,14 @@ export function vChain(): Promise<void> {
     case 'board':
       return service({ frame, load: () => apiGet('/wo/board'), content: boardTab })
     case 'ov':
-      return service({ frame, load: () => apiGet('/chain/overview'), content: overviewTab })
+      return service({
+        frame,
+        load: () => apiGet('/chain/overview'),
+        content: (overview) => [
+          overviewTab(overview),
+          notes('库存金额按参考单价估算；财务报表的「存货」是实际成本，两者不必相等'),
+        ],
+      })
   }
 }
 

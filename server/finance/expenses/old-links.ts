@@ -2,14 +2,11 @@
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { Placed } from '../../../api/finance/expenses/budgets'
-import { budgetOfYear } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { round } from '../../../api/money'
 import type { InCompany, List } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { departmentId } from '../../org/department-ids'
-import { onDepartmentsJoined } from '../../org/departments'
-import { BUDGET_LOG, BUDGET_REQS, BUDGETS, CARRY_LOG, findBudget, ITEMS } from './records'
+import { BUDGET_LOG, BUDGET_REQS, BUDGETS, CARRY_LOG, ITEMS } from './records'
 
 /** Claims of real companies once said that their invoice had been verified. Nothing had asked the tax office. */
 export const unverifiedInvoices: Upgrade = async ({ sql, session: { company } }) => {
@@ -48,28 +45,3 @@ export async function linkPlaces(change: InCompany) {
     await sql`update expense_claims set dept_id = ${depts.get(dept) ?? 0}, item_id = ${items.get(item) ?? 0}
       where company = ${company} and dept = ${dept} and item = ${item} and item_id = 0`
 }
-
-onDepartmentsJoined(async (change, gone, into) => {
-  const { sql, session } = change
-  const moved = <Row extends Placed>(row: Row) => (row.deptId === gone ? { ...row, deptId: into } : undefined)
-  for (const row of await BUDGETS.all(change)) {
-    const held = row.deptId === gone && (await findBudget(change, { ...row, deptId: into }))
-    if (!held) continue
-    // Both had a budget for the item, so the department that is left has the money of both.
-    await BUDGETS.remove(change, row.id)
-    const years = new Set([...Object.keys(held.used), ...Object.keys(row.used)].map(Number))
-    const used = [...years].map((year) => [year, round((held.used[year] ?? 0) + (row.used[year] ?? 0))])
-    const inBoth = (year: number) => round(budgetOfYear(held, year) + budgetOfYear(row, year))
-    const noted = Object.keys({ ...held.earlier, ...row.earlier }).map(Number)
-    await BUDGETS.put(change, {
-      ...held,
-      budget: round(held.budget + row.budget),
-      earlier: Object.fromEntries(noted.map((year) => [year, inBoth(year)])),
-      used: Object.fromEntries(used),
-    })
-  }
-  await renewRows(change, BUDGETS, moved)
-  await renewRows(change, BUDGET_LOG, moved)
-  await renewRows(change, BUDGET_REQS, moved)
-  await sql`update expense_claims set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`
-})
