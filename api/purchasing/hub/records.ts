@@ -146,7 +146,7 @@ export interface OrderDetail extends OrderFile {
   supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
 }
 
-export interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate' | 'demo'> {
+interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate' | 'demo'> {
   lines: UnpricedLine[]
   /** How many receipts it has. */
   receipts: number

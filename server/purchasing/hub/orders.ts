@@ -102,7 +102,10 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       if (!(await orderByNumber(reading, no))) return null
       const file = await fileOf(reading, no)
       const { sup, expectDate, demo } = file.order
-      const lines = orderLines(file).map(({ price: _, ...line }) => line)
+      const lines = orderLines(file).map((line) => {
+        const { price: _, ...unpriced } = line
+        return unpriced
+      })
       return { no, sup, expectDate, lines, receipts: file.receipts.length, demo: demo && ['sup', 'lines'] }
     },
   },
