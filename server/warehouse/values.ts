@@ -13,6 +13,9 @@ export const valueTables = [
   `create table stock_unbooked (
     company bigint not null, month text not null, cause text not null, cents bigint not null,
     primary key (company, month, cause))`,
+  `create table stock_settled (
+    company bigint not null, settlement bigint not null, month text not null, cause text not null,
+    cents bigint not null, primary key (company, settlement, month, cause))`,
 ]
 
 interface Value {
@@ -68,8 +71,20 @@ export async function unbookedSince({ sql, session }: InCompany, month: string) 
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
 }
 
-export const forgetUnbooked = ({ sql, session }: InCompany) =>
-  sql`delete from stock_unbooked where company = ${session.company}`
+/** Somebody has booked all that is noted, by the voucher of this id. */
+export async function settleUnbooked({ sql, session }: InCompany, settlement: number) {
+  await sql`insert into stock_settled (company, settlement, month, cause, cents)
+    select company, cast(${settlement} as bigint), month, cause, cents from stock_unbooked where company = ${session.company}`
+  await sql`delete from stock_unbooked where company = ${session.company}`
+}
+
+/** That voucher was deleted, so what it had settled waits for another one. */
+export async function reopenUnbooked({ sql, session: { company } }: InCompany, settlement: number) {
+  await sql`insert into stock_unbooked (company, month, cause, cents)
+    select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}
+    on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
+  await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
+}
 
 /** What all goods in stock have cost. */
 export async function stockCents({ sql, session }: InCompany) {

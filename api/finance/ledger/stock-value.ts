@@ -22,5 +22,6 @@ export interface StockGap {
 
 export interface StockValueApi {
   'GET /fin/stock/gap': { data: StockGap }
-  'POST /fin/stock/settle': { body: Settlement; data: { vno: string } }
+  /** Without a voucher where what is told cancels out. */
+  'POST /fin/stock/settle': { body: Settlement; data: { vno?: string } }
 }

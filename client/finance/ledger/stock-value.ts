@@ -30,7 +30,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
   })
   const post = (values: typeof chosen.draft, close: () => void) =>
     saved(apiPost('/fin/stock/settle', { rest: values.rest, seen: seenOf(shown, 'gap') }), {
-      done: ({ vno }) => `已生成凭证 ${vno}`,
+      done: ({ vno }) => (vno ? `已生成凭证 ${vno}` : '各项相互抵消，无需凭证'),
       next: () => (close(), reload()),
       refused: () => (close(), settleStock(reload)),
     })

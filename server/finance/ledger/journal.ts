@@ -15,6 +15,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
 import { booksInvoices, freeInvoices } from './invoices'
@@ -93,6 +94,7 @@ export const journal: Endpoints<VouchersApi> = {
       await removeVoucher(change, id)
       await freeDepreciation(change, id)
       await freeInvoices(change, id)
+      await reopenUnbooked(change, id)
       await audit(change, '删除凭证', `${vno} ${summary}`)
       return null
     },

@@ -10,10 +10,10 @@ import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { forgetUnbooked, stockCents, unbookedSince } from '../../warehouse/values'
+import { settleUnbooked, stockCents, unbookedSince } from '../../warehouse/values'
 import { type Balance, balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { postVoucher } from './vouchers'
+import { postVoucher, type VoucherLine } from './vouchers'
 
 const MATERIAL = '1403'
 /** Goods stand there from before the books began. What leaves the stock is taken from it first, until all is under one. */
@@ -54,15 +54,14 @@ export const stockValue: Endpoints<StockValueApi> = {
         ...(less ? [{ code: GOODS, credit: less }] : []),
         ...(material ? [{ code: MATERIAL, [material > 0 ? 'debit' : 'credit']: Math.abs(material) }] : []),
       ]
-      const { vno } = await postVoucher(change, {
-        source: 'sale_cost',
-        key: KEY + newId(),
-        summary,
-        lines: [...lines, ...stock],
-      })
-      await forgetUnbooked(change)
-      await audit(change, '库存成本调整', `${vno} ${gap.toFixed(2)} 元`)
-      return { vno }
+      const all: VoucherLine[] = [...lines, ...stock]
+      // Goods that a customer gave back and that were taken in by hand cancel their sale: there is nothing to book.
+      const voucher = all.some(({ debit, credit }) => debit || credit)
+        ? await postVoucher(change, { source: 'sale_cost', key: KEY + newId(), summary, lines: all })
+        : undefined
+      await settleUnbooked(change, voucher?.id ?? newId())
+      await audit(change, '库存成本调整', `${voucher?.vno ?? '无需凭证'} ${gap.toFixed(2)} 元`)
+      return { vno: voucher?.vno }
     },
   },
 }
@@ -92,16 +91,21 @@ export async function stockGap(reading: InCompany, balances?: Map<string, Balanc
   }
 }
 
-/** What vouchers written by hand since the last settlement have changed in the material, by the account on their other side. */
+/**
+ * What vouchers written by hand since the last settlement have changed in the material, by the account on their other
+ * side. Of the debts to suppliers, only what was taken off counts: the rest is for goods that came in.
+ */
 async function bookedByHand({ sql, session: { company } }: InCompany, since = '9') {
   const rows = await sql<{ code: string; cents: number }>`
     select code, sum(credit - debit) as cents from fin_lines
-    where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}) and voucher in (
+    where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS})
+      and (code <> ${BEARERS.sentBack[1]} or debit > credit) and voucher in (
       select voucher from fin_lines join fin_vouchers
         on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
       where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS}) and source = 'manual' and fin_vouchers.id > (
         select coalesce(max(id), 0) from fin_vouchers
-        where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'}))
+        where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
+      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled where company = ${company}))
     group by code`
   return new Map(rows.map(({ code, cents }) => [code, Number(cents)]))
 }
