@@ -14,6 +14,7 @@ import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables, sumPaid } from './pay/kept'
+import { paidPieces } from './pay/work'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
@@ -42,6 +43,7 @@ export const hr: Subsystem<HrApi> = {
     keepApproved,
     keepOnlyTyped,
     sumPaid,
+    paidPieces,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],

@@ -30,6 +30,7 @@ import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { dutiesAt } from './hours'
+import { tellIfPaid } from './pay/after-pay'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
@@ -137,6 +138,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const to = (await employeeByNo(change, punch.emp))?.userId ?? []
       if (ok) {
         await vouch(change, punch.emp, punch.day, punch.kind === '上班打卡', punch.kind === '下班打卡')
+        await tellIfPaid(change, punch, [punch.day])
         await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
       } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
@@ -187,8 +189,10 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         refuse('不能审批自己的申请')
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
-      if (ok && card.date)
+      if (ok && card.date) {
         await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
+        await tellIfPaid(change, card, [card.date])
+      }
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
       await notify(
         change,

@@ -41,6 +41,7 @@ import { notify } from '../messaging/notices'
 import { departmentsOf } from '../org/departments'
 import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
+import { tellIfPaid } from './pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
 
@@ -119,8 +120,11 @@ export const LEAVE: Kind<Leave> = {
   async settle(change, leave) {
     // This holds after a withdrawal too: it gave the days back, and they may have been used since.
     if (stateOf(leave.st).waits) await checkLeave(change, leave)
-    if (stateOf(leave.st).passed)
-      await markLeave(change, leave.emp, daysFrom(leave.from, leave.days), leave.type)
+    if (stateOf(leave.st).passed) {
+      const days = daysFrom(leave.from, leave.days)
+      await markLeave(change, leave.emp, days, leave.type)
+      await tellIfPaid(change, leave, days)
+    }
     await LEAVES.put(change, leave)
   },
 }
@@ -248,6 +252,7 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   if (!(await keepsRecordsOf(change, leave.emp))) refuse('只能更正本部门员工的请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
+  await tellIfPaid(change, leave, marked.slice(days))
   const taken: Leave = days
     ? { ...leave, days, to: marked[days - 1]! }
     : { ...leave, days: 0, to: leave.from, st: '已撤回' }

@@ -323,6 +323,30 @@ test('goods are received in parts, and the rest can be given up', async () => {
   await expect(receive(10)).rejects.toThrow('该工单已入库')
 })
 
+test('two colleagues’ pieces on one line count at once, the same ones once, and none after the last', async () => {
+  const { post, rt, wages } = await openPlant()
+  const other = { id: 'u2', name: '陈国梁' }
+  const members = [WORKER, other]
+  const { id: lineId } = await post('/line/save', {
+    name: '甲线',
+    wsId: '',
+    type: '',
+    leader: other,
+    members,
+  })
+  const terms = { lineId, rt, qty: 100, shift: '白班', by: '', note: '', members, steps: [2] }
+  const { no } = await post('/line/dispatch', terms)
+  // All forms were opened before the first report.
+  const report = (by: typeof other, qty: number) =>
+    post('/line/dispatch/report', { no, seq: 2, qty, by, seen: { newest: 0 } })
+  await report(WORKER, 50)
+  await expect(report(WORKER, 50)).rejects.toThrow('李小满 50件')
+  await expect(report(other, 100)).rejects.toThrow('请核对')
+  await report(other, 50)
+  await expect(report(other, 50)).rejects.toThrow('该派工单已完工')
+  expect(await wages()).toBe(200)
+})
+
 test('a line isn’t deleted while one of its dispatches is open', async () => {
   const { post, rt } = await openPlant()
   const line = { name: '甲线', wsId: '', type: '', leader: WORKER, members: [] }

@@ -200,7 +200,7 @@ export const NewDispatch = Adding(
 export type NewDispatch = Static<typeof NewDispatch>
 
 export const DispatchReport = Adding(
-  { done: Figure('已完成') },
+  { newest: Newest },
   Type.Object({
     no: Filled('派工单'),
     /** The step's number in the dispatch. */

@@ -14,7 +14,7 @@ import { keepOnlyTyped, PAY_LOG } from './corrections'
 import { keepSlip } from './kept'
 import { addEmployee, employeesOf } from '../../org/employees'
 import { undatedAccounts } from '../../org/links'
-import { workIn } from './work'
+import { paidPieces, workIn } from './work'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -280,6 +280,30 @@ test('only what was approved is paid, and nobody but the owner touches their own
   ])
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
   expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: -50.2 }, { subject_code: '2211' }])
+})
+
+test('who settles attendance of a paid month reads that its pay stays', async () => {
+  const before = await slipOf('E002')
+  const { id } = await head.must('POST /att/fix/submit', {
+    date: workdays[6]!,
+    period: '上班卡',
+    reason: '忘打',
+  })
+  await boss.must('POST /att/fix/decide', { no: id, ok: true })
+  expect((await boss.must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
+  expect(await slipOf('E002')).toEqual(before)
+})
+
+test('what is confirmed after an upgrade comes on top of a slip that didn’t tell its pieces', async () => {
+  const late = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).late
+  const log = { rt: '裁切', stepId: 0, seq: 1, step: '裁切', by: '', worker: 'u3', unit: '件', rate: 1 }
+  await app.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    await keepSlip(within, { ...(await slipOf('E003')), pieces: undefined })
+    await paidPieces(within as never)
+    await keepLog(within, { ...log, date: workdays[3]!, qty: 7, wage: 7 } as never)
+  })
+  expect(await late()).toBe(7)
 })
 
 test('a newcomer is taxed from the month of entry, and who has left is still paid', async () => {

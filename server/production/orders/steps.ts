@@ -182,7 +182,7 @@ export const steps: Endpoints<StepsApi> = {
         receipt: { ...receipt, qty: received },
       })
       await tellReceived(change, workOrder, receipt)
-      await orderReceived(change, workOrder.order, receipt)
+      await orderReceived(change, workOrder.order, { ...receipt, wo: no })
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
       await notify(

@@ -11,10 +11,11 @@ import { audit } from '../../base/audit'
 import { toldTwin } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
-import { orderDispatchedTo } from '../orders/at-step'
+import { NOBODY, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
+import { PROCESS_LOGS } from './process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
@@ -77,14 +78,24 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
     },
   },
 
-  // A dispatch that a colleague's report has just finished still takes this one: the work was done, and is paid.
   'POST /line/dispatch/report': {
     right: PLANNING,
     body: DispatchReport,
     async stands(change) {
-      const { no, seq } = change.body
-      const step = (await LINE_DISPATCHES.get(change, no))?.steps.find((each) => each.seq === seq)
-      return step && { done: step.done }
+      const { no, seq, qty, by } = change.body
+      const dispatch = await LINE_DISPATCHES.get(change, no)
+      const step = dispatch?.steps.find((each) => each.seq === seq)
+      // Colleagues who made other pieces don't stop each other until the plan is full.
+      const isFull = step && step.done + qty > step.plan
+      return PROCESS_LOGS.sameSince(change, (log) => {
+        const isHere = log.rt === dispatch?.rt && log.stepId === step?.id
+        const isTheirs = log.by === NOBODY || (by.id ? log.worker === by.id : log.by === by.name)
+        return (
+          isHere &&
+          (isTheirs || isFull) &&
+          `这道工序刚有人报过工：${log.no}（${log.by} ${log.qty}${log.unit}）`
+        )
+      })
     },
     async run(change) {
       const { no, seq, qty } = change.body

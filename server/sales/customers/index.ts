@@ -5,13 +5,14 @@ import type { Subsystem } from '../../base/subsystem'
 import { archive } from './archive'
 import { contracts, contractsDue } from './contracts'
 import { crm } from './crm'
+import { crmChanges } from './crm-changes'
 import { nodes, nodesOverdue } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, waitingReviews } from './reviews'
 import { emptyContacts, linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
-  endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
+  endpoints: joined(archive, contracts, nodes, reviews, crm, crmChanges, pipeline),
   tables: { contractReviews: reviewsTables },
   upgrades: { contractsOfNodes: linkNodes, emptyContacts },
   waiting: [waitingReviews],

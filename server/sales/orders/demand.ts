@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows, toldInStock } from '../../warehouse/stock'
 import { leftOf } from './chain-making'
-import { beforeLast, filled } from './dispatch'
+import { beforeThese, filled, lineMadeOf } from './dispatch'
 import { billsOf } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
@@ -110,19 +110,18 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     // A part of what these have made may have been received. It has used up materials of these picks, like the rest.
-    const begun = beforeLast(
-      order,
-      sum(own, ({ received }) => received),
-    )
-    const done = sum(own, (each) => each.done)
+    const lines = new Map(own.map(({ no }) => [no, lineMadeOf(order, bills, picks.get(no) ?? [])]))
+    const begun = own.reduce((was, { no, received }) => beforeThese(was, received, lines.get(no)), order)
+    const after = (piecesOf: (each: (typeof own)[number]) => number) =>
+      own.reduce((now, each) => ({ ...now, items: filled(now, piecesOf(each), lines.get(each.no)) }), begun)
+        .items
     // Spoilt pieces have used up materials too.
-    const worked = filled(begun, done + sum(own, ({ spoilt }) => spoilt))
     const used: Quantities = new Map()
-    for (const [item, { product_code, produced_qty }] of worked.entries())
+    for (const [item, { product_code, produced_qty }] of after(({ done, spoilt }) => done + spoilt).entries())
       addNeeds(used, bills, product_code, produced_qty - begun.items[item]!.produced_qty)
     for (const [sku, qty] of used) add(atHand, sku, -qty)
     // What has been reported, but not received yet, needn't be made again.
-    found.set(order.id, { unmade: filled(begun, done).map(unmadeOf), atHand })
+    found.set(order.id, { unmade: after(({ done }) => done).map(unmadeOf), atHand })
   }
   return found
 }

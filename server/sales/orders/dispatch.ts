@@ -3,15 +3,18 @@
  * production or by the chain's work orders, never by both. Either way it is billed in the chain.
  */
 import { round } from '../../../api/money'
-import type { ChainOrder } from '../../../api/sales/orders/chain'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { PICKS } from '../../production/orders/records'
 import { goodsOf, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
+import { billsOf } from './product-bills'
 import { CHAIN_WORK, chainOrderOf } from './records'
 
 /** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
@@ -52,7 +55,7 @@ export async function orderDispatched(change: InCompany, row: SalesOrder, unit: 
 export async function orderReceived(
   change: InCompany,
   id: string,
-  { sku, qty }: { sku: string; qty: number },
+  { wo, sku, qty }: { wo: string; sku: string; qty: number },
 ) {
   const row = await ORDERS.get(change, id)
   if (!row) return
@@ -63,30 +66,53 @@ export async function orderReceived(
     return
   }
   const dispatched = { ...order.dispatched, sku }
-  await storeOrder(change, withProduced({ ...order, dispatched }, filled(order, qty)))
+  const line = lineMadeOf(order, await billsOf(change), await PICKS.all(change, { of: wo }))
+  await storeOrder(change, withProduced({ ...order, dispatched }, filled(order, qty, line)))
 }
 
-/** The order's lines with so many more pieces of production. They fill the lines in turn; the last takes what is over. */
-export function filled(order: ChainOrder, pieces: number) {
+/** The order's only line that is made of what was picked. A work order for several lines makes them in turn. */
+export function lineMadeOf(
+  { items }: ChainOrder,
+  bills: Awaited<ReturnType<typeof billsOf>>,
+  picks: readonly Pick<MaterialPick, 'items'>[],
+) {
+  const picked = new Set(picks.flatMap((pick) => pick.items.map(({ sku }) => sku)))
+  const isMade = ({ product_code }: OrderLine) =>
+    bills.get(product_code)?.every(({ sku }) => picked.has(sku)) ?? false
+  const [only, another] = items.flatMap((line, at) => (isMade(line) ? at : []))
+  return another === undefined ? only : undefined
+}
+
+/**
+ * The order's lines with so many more pieces of production. They fill the line for which they were made, then the others
+ * in turn; the last takes what is over.
+ */
+export function filled(order: ChainOrder, pieces: number, made = 0) {
+  const items = [...order.items]
+  const turns = [...new Set([made, ...items.keys()])]
   let left = pieces
-  return order.items.map((line, at, all) => {
+  for (const at of turns) {
+    const line = items[at]!
     const factor = perPiece(order, line)
-    const part = at === all.length - 1 ? left : Math.min(left, unmadeOf(line) / factor)
+    const part = at === turns.at(-1) ? left : Math.min(left, unmadeOf(line) / factor)
     left -= part
-    return { ...line, produced_qty: round(line.produced_qty + part * factor, 4) }
-  })
+    items[at] = { ...line, produced_qty: round(line.produced_qty + part * factor, 4) }
+  }
+  return items
 }
 
-/** The order as it was before its last so many pieces came. */
-export function beforeLast(order: ChainOrder, pieces: number): ChainOrder {
+/** The order as it was before so many pieces came: those of the line for which they were made, else the last ones. */
+export function beforeThese(order: ChainOrder, pieces: number, made = order.items.length - 1): ChainOrder {
+  const items = [...order.items]
   let left = pieces
-  const items = order.items.toReversed().map((line) => {
+  for (const at of new Set([made, ...[...items.keys()].toReversed()])) {
+    const line = items[at]!
     const factor = perPiece(order, line)
     const part = Math.min(left, line.produced_qty / factor)
     left -= part
-    return { ...line, produced_qty: round(line.produced_qty - part * factor, 4) }
-  })
-  return { ...order, items: items.toReversed() }
+    items[at] = { ...line, produced_qty: round(line.produced_qty - part * factor, 4) }
+  }
+  return { ...order, items }
 }
 
 /**

@@ -415,34 +415,41 @@ test('what a work order took to the line is its own, and what it spoilt has to b
   expect(await missing()).toBe(102)
 })
 
-test('while goods are received in parts, nothing is bought that the order doesn’t lack', async () => {
-  const products = [await newProduct(100, 10, 0), await newProduct(100, 10, 0)]
-  const { list } = await send('GET /cost/bom')
-  for (const { id, product_code } of list)
-    if (products.some(({ code }) => code === product_code))
-      await send('POST /cost/bom/save', { id, was: { qty: 0.5, loss_pct: 4 }, now: { qty: 1, loss_pct: 0 } })
-  const order = orderOf((await newCustomer()).rid, '', 100)
-  const items = products.map(({ code }) => ({ ...order.items[0]!, product_code: code, product_name: code }))
-  const { order_no } = await send('POST /so/save', { ...order, items })
-  const missing = async () => {
-    const { data } = await attempt('POST /mrp/from-so', {})
-    const { rows = [] } = (data ?? {}) as Partial<DataOf<'POST /mrp/from-so'>>
-    return products.map(({ sku }) => rows.find((row) => row.sku === sku)?.suggest_qty ?? 0)
-  }
-  const [first] = await Promise.all(
-    products.map(async ({ sku }) => {
-      const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
-      await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 100, by: '' })
-      return no
-    }),
-  )
-  await send('POST /prod/wo/report', { no: first, qty: 100 })
-  const receipt = { no: first, wh: 'WH-02', loc: '', quality: '合格' }
-  await send('POST /prod/wo/receive', { ...receipt, qty: 60 })
-  expect(await missing()).toEqual([0, 0])
-  await send('POST /prod/wo/received', { no: first })
-  expect(await missing()).toEqual([40, 0])
-})
+test.each([0, 1])(
+  'while goods are received in parts, only what the order lacks is bought: %i',
+  async (made) => {
+    const products = [await newProduct(100, 10, 0), await newProduct(100, 10, 0)]
+    const { list } = await send('GET /cost/bom')
+    for (const { id, product_code } of list)
+      if (products.some(({ code }) => code === product_code))
+        await send('POST /cost/bom/save', {
+          id,
+          was: { qty: 0.5, loss_pct: 4 },
+          now: { qty: 1, loss_pct: 0 },
+        })
+    const order = orderOf((await newCustomer()).rid, '', 100)
+    const items = products.map(({ code }) => ({ ...order.items[0]!, product_code: code, product_name: code }))
+    const { order_no } = await send('POST /so/save', { ...order, items })
+    const missing = async () => {
+      const { data } = await attempt('POST /mrp/from-so', {})
+      const { rows = [] } = (data ?? {}) as Partial<DataOf<'POST /mrp/from-so'>>
+      return products.map(({ sku }) => rows.find((row) => row.sku === sku)?.suggest_qty ?? 0)
+    }
+    const work = await Promise.all(
+      products.map(async ({ sku }) => {
+        const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+        await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 100, by: '' })
+        return no
+      }),
+    )
+    const no = work[made]!
+    await send('POST /prod/wo/report', { no, qty: 100 })
+    await send('POST /prod/wo/receive', { no, wh: 'WH-02', loc: '', quality: '合格', qty: 60 })
+    expect(await missing()).toEqual([0, 0])
+    await send('POST /prod/wo/received', { no })
+    expect(await missing()).toEqual(made ? [0, 40] : [40, 0])
+  },
+)
 
 test('an order whose goods were shipped for another one is made again', async () => {
   const { code, customer, order_id, order_no, listed, deliver } = await smallOrder(100)

@@ -140,7 +140,12 @@ function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch)
 }
 
 export async function vDpReport(no: string) {
-  const [dispatch] = await ready([], rowOf('lineDispatches', no), loadWorkers())
+  const [dispatch, , newest] = await ready(
+    [],
+    rowOf('lineDispatches', no),
+    loadWorkers(),
+    newestIn('procLogs'),
+  )
   if (!dispatch) return gone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
   const choices = steps.map(
@@ -156,7 +161,7 @@ export async function vDpReport(no: string) {
     const step = steps.find(({ seq }) => seq === values.seq)!
     const by = await workerMeant(values.by, members)
     if (!by) return
-    await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(step, 'done') }), {
+    await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(newest, 'newest') }), {
       done: ({ log }) =>
         log
           ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）`

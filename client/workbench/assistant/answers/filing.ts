@@ -61,7 +61,7 @@ async function offerMovement(kind: Movement, text: string) {
 async function fileReport({ wo, qty }: ReportCommand) {
   tell('正在提交…')
   const found = await ownOperation(wo)
-  if (!found.ok) return tell(failure(found))
+  if (!found.ok) return tell(found.offline ? '网络错误，提交失败' : failure(found))
   if (!found.data) {
     tell(`今天没有分配给你的 ${wo} 工序，去报工页手动选一下`)
     return afterReading(700, () => leaveFor(['nav', 'report']))
@@ -90,5 +90,6 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   return { ok: true, data: op && { ...op, unit: order?.unit ?? '件' } }
 }
 
+/** Without an answer, the message says that it may have been submitted. */
 const failure = ({ offline, msg }: { offline?: boolean; msg?: string }) =>
-  offline ? '网络错误，提交失败' : `提交失败：${msg || '未知错误'}`
+  (offline && msg) || `提交失败：${msg || '未知错误'}`

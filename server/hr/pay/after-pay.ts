@@ -1,0 +1,20 @@
+/** Attendance that is settled once its month's pay is submitted no longer changes that pay. */
+import { monthBefore } from '../../../api/times'
+import type { Acting } from '../../base/lists'
+import { notify } from '../../messaging/notices'
+import { fixedSlips, isOpen, keptSlips } from './kept'
+
+/** Tells whoever settles these days of somebody, if they come too late for the pay. */
+export async function tellIfPaid(
+  change: Acting,
+  { emp, name }: { emp: string; name: string },
+  days: string[],
+) {
+  const isFixed = await fixedSlips(change)
+  for (const month of new Set(days.map((day) => day.slice(0, 7)))) {
+    const [slip] = await keptSlips(change, { from: month, before: monthBefore(month, -1), no: emp })
+    if (!slip || !isFixed(slip)) continue
+    const title = `💰 ${name} ${month} 的工资已${isOpen(slip) ? '提交核算' : '发放'}`
+    await notify(change, change.session.user, title, '考勤已更正，这个月的工资不会随之改变', 'info')
+  }
+}

@@ -1,0 +1,101 @@
+/** A customer's record as the CRM has it, in its own field names, and back again. */
+import type { Stamps } from '../../../api/lists'
+import { round } from '../../../api/money'
+import type { CrmCustomer, CrmRow, CustomerFields } from '../../../api/sales/customers/crm'
+import { amountOf } from '../../../api/sales/customers/crm-rules'
+import type { Customer } from '../../../api/sales/customers/parties'
+import { cusDue, daysOfTerm, termOfDays } from '../../../api/sales/customers/party-rules'
+import type { Opportunity } from '../../../api/sales/customers/pipeline'
+import { customerState } from '../../../api/sales/customers/states'
+import { checkedDay } from '../../base/days'
+import { refuse } from '../../base/endpoints'
+import { checkedName } from '../../org/people'
+import { typedFigure } from './typed'
+
+/** A customer begins without a limit. */
+export const isOver = (customer: Customer) => customer.credit > 0 && cusDue(customer) > customer.credit
+
+export const needsFollow = ({ nextFollow }: Customer, today: string) =>
+  nextFollow !== '' && nextFollow <= today
+
+export function crmCustomer(customer: Customer & Stamps): CrmCustomer {
+  return {
+    id: customer.rid,
+    name: customer.n,
+    short_name: customer.short,
+    contact: customer.contact,
+    phone: customer.ph,
+    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.lv.includes(level)) ?? '',
+    industry: customer.industry,
+    source: customer.source,
+    owner: customer.owner,
+    collabs: customer.collabs.join(),
+    cus_type: customer.type,
+    status: customerState(customer).active ? 1 : 0,
+    credit_limit: customer.credit,
+    credit_days: daysOfTerm(customer.term),
+    next_follow: customer.nextFollow,
+    taxno: customer.tax,
+    addr: customer.addr,
+    remark: customer.note,
+    demo: customer.demo,
+  }
+}
+
+export function crmRow(
+  customer: Customer & Stamps,
+  opps: Opportunity[],
+  today: string,
+): Omit<CrmRow, 'label'> {
+  const used = cusDue(customer)
+  return Object.assign(crmCustomer(customer), {
+    need_follow: needsFollow(customer, today),
+    opp_count: opps.length,
+    opp_amount: amountOf(opps),
+    ar_balance: used,
+    used,
+    over: isOver(customer),
+    available: round(customer.credit - used),
+    sales_total: customer.amt,
+    received_total: customer.back,
+    order_count: customer.cnt,
+  })
+}
+
+/** The CRM's view of a customer, with what a user typed. */
+export type TypedCustomer = Omit<CrmCustomer, 'status' | 'credit_limit' | 'credit_days'> &
+  Pick<CustomerFields, 'status' | 'credit_limit' | 'credit_days'>
+
+/**
+ * The record after a CRM save. The CRM shows level, status and terms more coarsely than the archive keeps them
+ * ("已终止" as paused, "货到付款" as 0 days), so each stays as it is unless the user chose another.
+ */
+export function recordOf(before: Customer & Stamps, was: CrmCustomer, now: TypedCustomer) {
+  const days = typedFigure(now.credit_days, '账期', 30)
+  if (!Number.isInteger(days)) refuse('账期请填整数')
+  const isActive = Boolean(Number(now.status))
+  const changes = {
+    name: { n: checkedName(now.name, '客户名称') },
+    short_name: { short: now.short_name },
+    contact: { contact: now.contact },
+    phone: { ph: now.phone },
+    industry: { industry: now.industry },
+    source: { source: now.source },
+    cus_type: { type: now.cus_type },
+    credit_limit: { credit: typedFigure(now.credit_limit, '信用额度') },
+    next_follow: { nextFollow: checkedDay(now.next_follow, '下次跟进日') },
+    taxno: { tax: now.taxno },
+    addr: { addr: now.addr },
+    remark: { note: now.remark },
+    level: { lv: now.level === was.level ? before.lv : `${now.level} 级` },
+    credit_days: { term: days === was.credit_days ? before.term : termOfDays(days) },
+    status: { st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停' },
+    // `editedTeam` knows who these are.
+    owner: {},
+    collabs: {},
+  } satisfies Record<keyof CustomerFields, Partial<Customer>>
+  const after: Customer & Stamps = Object.assign({ ...before }, ...Object.values(changes))
+  if (!before.demo) return after
+  const texts = before.demo === true ? Object.keys(before) : before.demo
+  return { ...after, demo: texts.filter((name) => Reflect.get(before, name) === Reflect.get(after, name)) }
+}
