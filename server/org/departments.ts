@@ -210,10 +210,13 @@ async function renamePost(change: Acting, { id }: ServerDept, from: string, to: 
   const people = await employeesOf(sql, session.company)
   if (!mayUse(session, HIRING) && people.some(({ pos }) => pos === to))
     refuse(`已有员工担任「${to}」，合并岗位请联系管理层`)
-  // Its holders would decide what the flows leave to that post.
-  if (!mayUse(session, RUNS_COMPANY) && (await postsAsked(change)).includes(to))
-    refuse(`「${to}」有审批权限，改名请联系有「企业设置」权限的管理层`)
   const holds = ({ pos, deptId }: Employee) => pos === from && deptId === id
+  // Its holders would decide what the flows leave to that post.
+  if (!session.owner && !session.perms.includes('*') && (await postsAsked(change)).includes(to)) {
+    if (!mayUse(session, RUNS_COMPANY)) refuse(`「${to}」有审批权限，改名请联系有「企业设置」权限的管理层`)
+    if (people.some((each) => each.userId === session.user && holds(each)))
+      refuse(`「${to}」有审批权限，自己的岗位请联系主管理员调整`)
+  }
   for (const employee of people)
     if (holds(employee)) await keepEmployee(sql, session.company, { ...employee, pos: to })
   await sql`update members set pos = ${to} where company = ${session.company} and dept_id = ${id} and pos = ${from}`
