@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import { WAGE_SUBJECTS, type WageSubject } from '../finance/ledger/subjects'
 import { type ById, type Editing, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Stay } from './employee-rules'
@@ -81,6 +82,8 @@ export interface ServerDept {
   heads: Who[]
   /** The department above it; 0 at the top. */
   parent: number
+  /** The account of its wages; '' where that follows from who reports work there. */
+  wages: WageSubject | ''
 }
 
 const Name = (title: string) => Type.String({ minLength: 1, maxLength: 50, pattern: '\\S', title })
@@ -90,6 +93,7 @@ export const DeptFields = Type.Object({
   /** Employee numbers. */
   heads: Type.Optional(Type.Array(Type.String({ maxLength: 20 }), { maxItems: 200, title: '部门主管' })),
   parent: Type.Optional(Type.Integer({ minimum: 0, title: '上级部门' })),
+  wages: Type.Optional(OneOf('工资科目', ['', ...WAGE_SUBJECTS])),
 })
 export type DeptFields = Static<typeof DeptFields>
 

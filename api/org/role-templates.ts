@@ -62,7 +62,8 @@ const POSTS: Template[] = [
     p: ['fin.edit', 'report.view'],
     leads: true,
     prices: true,
-    except: '发放全公司的工资，还需要「智能人事」的权限和「管理层」的账号',
+    except:
+      '银行对账没有单独的页面，请用「科目余额表」中银行存款的明细账核对；发放全公司的工资，还需要「智能人事」的权限和「管理层」的账号',
   },
   {
     n: '人事专员',

@@ -43,7 +43,10 @@ export function standingFault(
   if (mayUse(by, RUNS_COMPANY)) return undefined
   if (changes('deptId') && ![was, now].every((each) => inScope(by.scope, each)))
     return '其他部门的人员请联系管理层调整'
-  if (changes('heads') || (changes('pos') && [was, now].some(({ pos }) => asked.includes(pos))))
+  // Whoever comes back decides again what their post and their departments leave to them.
+  const returns = now.works && !was.works
+  const approves = [was, now].some(({ pos }) => asked.includes(pos))
+  if (changes('heads') || (returns && now.heads.length) || ((changes('pos') || returns) && approves))
     return '部门主管和有审批权限的岗位，请联系有「企业设置」权限的管理层设置'
   return undefined
 }

@@ -13,7 +13,7 @@ import { approval, keepApproved, linkCalculations } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
-import { payslipsTables, sumPaid } from './pay/kept'
+import { keepWageSubjects, payslipsTables, sumPaid } from './pay/kept'
 import { paidPieces } from './pay/work'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
@@ -44,6 +44,7 @@ export const hr: Subsystem<HrApi> = {
     keepOnlyTyped,
     sumPaid,
     paidPieces,
+    keepWageSubjects,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],

@@ -1,6 +1,5 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
-import { HIRING } from '../../api/org/duties'
-import { mayUse, RUNS_COMPANY } from '../../api/rights'
+import { RUNS_COMPANY } from '../../api/rights'
 import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
 import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
@@ -183,10 +182,9 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     body: Verdict,
     async run(change) {
       const { no, ok } = change.body
-      const card = (await FIX_CARDS.get(change, no)) ?? refuse('补卡申请不存在')
+      const card = (await FIX_CARDS.seen(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
-      if (!mayUse(change.session, HIRING) && card.emp === (await ownRecord(change))?.no)
-        refuse('不能审批自己的申请')
+      if (!change.session.owner && card.emp === (await ownRecord(change))?.no) refuse('不能审批自己的申请')
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date) {
@@ -242,7 +240,7 @@ export const waitingFixCards: Waiting<'fix'> = {
   async find(sql, session, most) {
     const reading = { sql, session }
     const waiting = await FIX_CARDS.open(reading)
-    const own = waiting.length && !mayUse(session, HIRING) ? (await ownRecord(reading))?.no : undefined
+    const own = waiting.length && !session.owner ? (await ownRecord(reading))?.no : undefined
     const others = waiting.filter(({ emp }) => emp !== own)
     return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
   },
@@ -274,11 +272,10 @@ async function toConfirm(reading: Acting) {
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 
-/** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */
+/** The named head confirms, and so does whoever sees all documents; but only the owner confirms their own. */
 async function confirmerIn(reading: Acting) {
-  const { user } = reading.session
-  const runsCompany = mayUse(reading.session, RUNS_COMPANY)
+  const { user, owner } = reading.session
   const seesAll = seesAllDocuments(await approvalRights(reading), reading.session)
   const own = (await ownRecord(reading))?.no
-  return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (runsCompany || emp !== own))
+  return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (owner || emp !== own))
 }

@@ -1,4 +1,5 @@
 /** What a department's name means: each name has one id, whether or not the department is on the chart. */
+import { type WageSubject, wagesByName } from '../../api/finance/ledger/subjects'
 import type { Sql } from '../base/database'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -18,6 +19,7 @@ export const departmentsTables = [
   alter table departments drop column parent`,
   `update departments set duty = name
     where name in ('印刷车间', '装订车间', '包装车间', '生产一部', '生产二部')`,
+  `alter table departments add column wages text not null default ''`,
 ]
 
 /** The departments that the system itself turns to: the one that keeps the devices, a provider's staff, the head office. */
@@ -35,8 +37,8 @@ export async function departmentId(sql: Sql, company: number, typed: string) {
     select id from departments where company = ${company} and name = ${name}`
   if (row) return row.id
   const id = newId()
-  await sql`insert into departments (company, id, name, posts, heads, on_chart)
-    values (${company}, ${id}, ${name}, '[]', '[]', 0)`
+  await sql`insert into departments (company, id, name, posts, heads, on_chart, wages)
+    values (${company}, ${id}, ${name}, '[]', '[]', 0, ${wagesByName(name)})`
   await noteDuty(sql, company)
   return id
 }
@@ -86,4 +88,11 @@ export async function departmentNames({ sql, session }: InCompany): Promise<Read
   const rows = await sql<{ id: number; name: string }>`
     select id, name from departments where company = ${session.company}`
   return new Map(rows.map(({ id, name }) => [id, name]))
+}
+
+/** The accounts that were chosen for the wages of departments, by the names that these have today. */
+export async function wageSubjects({ sql, session }: InCompany): Promise<ReadonlyMap<string, WageSubject>> {
+  const rows = await sql<{ name: string; wages: WageSubject }>`
+    select name, wages from departments where company = ${session.company} and wages <> ''`
+  return new Map(rows.map(({ name, wages }) => [name, wages]))
 }

@@ -2,6 +2,7 @@
  * Departments with their posts, heads and parents. Everything knows a department by its id. One that only a person's
  * record names, or that was deleted, isn't on the chart, and keeps its id for the day on which it is entered again.
  */
+import { SUBJECTS } from '../../api/finance/ledger/subjects'
 import { RUNS_COMPANY } from '../../api/rights'
 import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
@@ -113,7 +114,7 @@ async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDe
     parent: (id) => all.find((each) => each.id === id)?.name,
     heads: () => namesOf(old.heads),
   })
-  const { parent } = dept
+  const { parent, wages = '' } = dept
   const name = dept.name === old.name ? old.name : checkedName(dept.name, '部门名称')
   if (name !== old.name) {
     refuseTaken(all, name)
@@ -125,10 +126,10 @@ async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDe
   }
   const hasHeads = 'heads' in edit.was || 'heads' in edit.now
   const heads = hasHeads ? await markedHeads(change, old.id, dept.heads) : old.heads
-  await sql`update departments set parent_id = ${parent ?? 0}, heads = ${JSON.stringify(heads)}
+  await sql`update departments set parent_id = ${parent ?? 0}, heads = ${JSON.stringify(heads)}, wages = ${wages}
     where company = ${session.company} and id = ${old.id}`
   if (hasHeads) await audit(change, '设置部门主管', `${name} → ${namesOf(heads)}`)
-  await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads }, all))
+  await logOrg(sql, session, '部门', '修改', name, changeText(old, { name, parent, heads, wages }, all))
 }
 
 function refuseTaken(all: ServerDept[], name: string) {
@@ -137,8 +138,8 @@ function refuseTaken(all: ServerDept[], name: string) {
 
 /** The departments on the chart. Their heads bear the names under which they were chosen. */
 export async function departmentsOf(sql: Sql, company: number): Promise<ServerDept[]> {
-  const rows = await sql<{ id: number; name: string; parent: number; posts: string; heads: string }>`
-    select id, name, parent_id as parent, posts, heads from departments
+  const rows = await sql<Omit<ServerDept, 'posts' | 'heads'> & { posts: string; heads: string }>`
+    select id, name, parent_id as parent, posts, heads, wages from departments
     where company = ${company} and on_chart = 1 order by id`
   return rows.map((row) => ({ ...row, posts: JSON.parse(row.posts), heads: JSON.parse(row.heads) }))
 }
@@ -157,7 +158,7 @@ async function chartOf(reading: InCompany) {
 }
 
 /** Puts a department on the chart. One that was known by its name alone, or was deleted, comes back with its people. */
-export async function addDepartment(sql: Sql, company: number, dept: Omit<ServerDept, 'id'>) {
+export async function addDepartment(sql: Sql, company: number, dept: Omit<ServerDept, 'id' | 'wages'>) {
   const { name, parent, posts, heads } = dept
   const id = await departmentId(sql, company, name)
   await sql`update departments set on_chart = 1, parent_id = ${parent}, posts = ${JSON.stringify(posts)},
@@ -209,10 +210,13 @@ async function renamePost(change: Acting, { id }: ServerDept, from: string, to: 
   const people = await employeesOf(sql, session.company)
   if (!mayUse(session, HIRING) && people.some(({ pos }) => pos === to))
     refuse(`已有员工担任「${to}」，合并岗位请联系管理层`)
-  // Its holders would decide what the flows leave to that post.
-  if (!mayUse(session, RUNS_COMPANY) && (await postsAsked(change)).includes(to))
-    refuse(`「${to}」有审批权限，改名请联系有「企业设置」权限的管理层`)
   const holds = ({ pos, deptId }: Employee) => pos === from && deptId === id
+  // Its holders would decide what the flows leave to that post.
+  if (!session.owner && !session.perms.includes('*') && (await postsAsked(change)).includes(to)) {
+    if (!mayUse(session, RUNS_COMPANY)) refuse(`「${to}」有审批权限，改名请联系有「企业设置」权限的管理层`)
+    if (people.some((each) => each.userId === session.user && holds(each)))
+      refuse(`「${to}」有审批权限，自己的岗位请联系主管理员调整`)
+  }
   for (const employee of people)
     if (holds(employee)) await keepEmployee(sql, session.company, { ...employee, pos: to })
   await sql`update members set pos = ${to} where company = ${session.company} and dept_id = ${id} and pos = ${from}`
@@ -277,12 +281,13 @@ const namesOf = (heads: Who[]) => heads.map(({ name }) => name).join('、') || '
 
 function changeText(
   old: ServerDept,
-  { name, parent, heads }: Omit<ServerDept, 'id' | 'posts'>,
+  { name, parent, heads, wages }: Omit<ServerDept, 'id' | 'posts'>,
   all: ServerDept[],
 ) {
   return [
     name !== old.name && `原名称：${old.name}`,
     parent !== old.parent && `上级：${all.find(({ id }) => id === parent)?.name ?? '顶级'}`,
+    wages !== old.wages && `工资计入：${SUBJECTS.get(wages)?.name ?? '按报工判断'}`,
     namesOf(heads) !== namesOf(old.heads) && `主管：${namesOf(heads)}`,
   ]
     .filter(Boolean)

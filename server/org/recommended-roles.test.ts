@@ -37,6 +37,7 @@ const customer: string = (
   })
 ).id
 await post('/expense/budget/add', { dept: '生产部', item: '办公费用', amt: 9000 })
+const hubOrder = async () => (await get('/pur/po/numbers'))[0].no as string
 const claim = async () =>
   (await post('/expense/claim', { dept: '生产部', item: '办公费用', amt: 90, memo: '' })).no as string
 
@@ -59,6 +60,19 @@ const DAYS: Record<string, (day: Day) => Promise<unknown>> = {
     await post('/pur/receipt/create', { iid, total: 100, good: 90, why: '受潮', wh: 'WH-01', loc: '' })
     const [{ no }] = (await rows('purchaseReturns')) as [{ no: string }]
     await post('/pur/return/close', { no, way: '退款' })
+    const arrival = await get(`/pur/po/arrival?no=${await hubOrder()}`)
+    expect(arrival.lines).toMatchObject([{ name: '螺丝', toReceive: 10 }])
+    expect(arrival.lines[0]).not.toHaveProperty('price')
+    const signed = { name: '王强', img: PHOTO }
+    await post('/pur/po/receive', {
+      po: arrival.no,
+      date: today,
+      whId: 'WH-01',
+      bin: 'A-02',
+      counts: [{ ok: 10, bad: 0 }],
+      photos: { delivery: [PHOTO], receipt: [PHOTO] },
+      signs: { delivery: signed, receiver: signed, reviewer: signed },
+    })
     const move = { sku, wh: 'WH-01', ...blank('loc', 'rel', 'by') }
     await post('/wms/doc/book', { ...move, kind: '入库', qty: 20 })
     await post('/wms/doc/book', { ...move, kind: '出库', qty: 10 })

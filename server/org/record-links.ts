@@ -35,6 +35,17 @@ interface Candidate {
   own_password: number
 }
 
+export interface Guest {
+  name: string
+  phone: string
+}
+
+/** Whether `linkRecords` may give this record to somebody who is invited by that name and phone. */
+export const mayBecome = ({ name, phone }: Guest, record: Employee) =>
+  !record.userId &&
+  isWorking(record) &&
+  (record.ph === phone || (record.name === name.trim() && !isPhone(record.ph ?? '')))
+
 /**
  * Links members without a record to records without a member, and new members to their departments. Call it after
  * either was added or changed.

@@ -102,6 +102,8 @@ export const roles: Endpoints<RolesApi> = {
         if (!before.includes(permission) && !holds(session, permission)) refuse('不能授予你自己没有的权限')
         return permission
       })
+      if (before.some((permission) => !perms.includes(permission) && !holds(session, permission)))
+        refuse('不能取消你自己没有的权限')
       await sql`insert into roles (company, id, name, note, perms)
         values (${company}, ${id || newId()}, ${name}, ${body.note.trim()}, ${JSON.stringify(perms)})
         on conflict (company, id) do update set name = excluded.name, note = excluded.note, perms = excluded.perms`

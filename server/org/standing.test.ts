@@ -104,6 +104,17 @@ const DUTIES: Record<string, [does: (place: Place) => Promise<boolean>, ...peopl
     invites('staff', '生产部', '财务经理'),
     'administrator',
   ],
+  // The record waits for its account, and its pay would be read there.
+  'invites it under the name of another department’s colleague': [
+    async (place) => {
+      await place.company.inside(({ sql, session: { company } }) =>
+        addEmployee(sql, company, { no: 'E905', name: '小满', dept: '财务部', pos: '出纳' }),
+      )
+      return invites('staff', '生产部')(place)
+    },
+    'personnel',
+    'administrator',
+  ],
   'reads the accounts': [({ may }) => may('GET /account/list'), 'administrator'],
   'redraws a flow': [
     ({ may }) => may('POST /approval/flow/save', { type: '请假', was: { limit: 24 }, now: { limit: 12 } }),
@@ -134,6 +145,14 @@ const DUTIES: Record<string, [does: (place: Place) => Promise<boolean>, ...peopl
     async ({ company, may, depts }) => {
       await company.post('/dept/post', { dept: depts[0], name: '主管' })
       return may('POST /dept/post', { dept: depts[0], old: '主管', name: '财务经理' })
+    },
+    'administrator',
+  ],
+  'lets a friend who had that post come back': [
+    async ({ company, may }) => {
+      const former = { no: 'E906', name: '老何', dept: '生产部', pos: '财务经理', st: '离职' as const }
+      await company.inside(({ sql, session }) => addEmployee(sql, session.company, former))
+      return may('POST /hr/emp/state', { no: 'E906', st: '在职', account: false })
     },
     'administrator',
   ],

@@ -9,6 +9,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { departmentNamed } from './department-ids'
 import { employeesOf, scopeOf } from './employees'
 import { postOf } from './people'
+import { type Guest, mayBecome } from './record-links'
 
 type PostsAsked = (reading: InCompany) => Promise<string[]>
 const askers: PostsAsked[] = []
@@ -50,17 +51,28 @@ export async function guarded<Result>(change: Acting, work: () => Promise<Result
   return result
 }
 
-/** Refuses to invite somebody to a place that the caller couldn't give them. */
+/**
+ * Refuses to invite somebody to a place that the caller couldn't give them. A record that waits for somebody of this name
+ * or phone becomes theirs, with its own place.
+ */
 export async function checkInvited(
   change: Acting,
-  { role, deptName, pos }: { role: ServerRole; deptName: string; pos: string },
+  { role, deptName, pos, ...guest }: { role: ServerRole; deptName: string; pos: string } & Guest,
 ) {
-  const by = { ...change.session, scope: await scopeOf(change) }
+  const { sql, session } = change
+  const by = { ...session, scope: await scopeOf(change) }
   const deptId = await departmentNamed(change, deptName)
-  const now = { role, works: true, deptId, pos: postOf({ pos, role }), heads: [] }
+  const places = [{ role, works: true, deptId, pos: postOf({ pos, role }), heads: [] as readonly number[] }]
+  const known = await everybody(change)
+  for (const record of await employeesOf(sql, session.company))
+    if (mayBecome(guest, record)) places.push({ ...known.get(record.no)!.standing, role })
+
   const who = { id: 0, owner: false, role: 'staff', perms: null } as const
-  const fault = standingFault(by, who, newcomer(by, now), now, await postsAsked(change))
-  if (fault) refuse(fault)
+  const asked = await postsAsked(change)
+  for (const now of places) {
+    const fault = standingFault(by, who, newcomer(by, now), now, asked)
+    if (fault) refuse(fault)
+  }
 }
 
 function newcomer({ scope: { dept = 0 } }: { scope: { dept?: number } }, now: Standing): Standing {

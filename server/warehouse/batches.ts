@@ -90,6 +90,13 @@ export async function drawBatches(
   await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
 }
 
+/** All that a warehouse held of a material lies in another one now, and so do its batches. */
+export const moveBatches = (
+  { sql, session }: InCompany,
+  { sku, fromWh, toWh, loc = '' }: { sku: string; fromWh: string; toWh: string; loc?: string },
+) => sql`update batches set wh = ${toWh}, loc = ${loc}
+  where company = ${session.company} and sku = ${sku} and wh = ${fromWh} and qty > 0`
+
 /** How much of a batch can leave when the stores hold `stored` of its material: never what the other batches hold. */
 export async function leftOfBatch(reading: InCompany, sku: string, batch: number, stored: number) {
   const held = await batchesOf(reading, sku)

@@ -81,15 +81,18 @@ export const PROFIT_OF_YEAR = '4103'
 /** Where what the stock's cost differs from 原材料 may belong, as far as no movement explains it. */
 export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
 
-const WAGES: [RegExp, string][] = [
+/** The accounts that a department's wages may go to. Where none is chosen, its work decides. */
+export const WAGE_SUBJECTS = [OVERHEAD, '6601', '6604', '6602'] as const
+export type WageSubject = (typeof WAGE_SUBJECTS)[number]
+
+const WAGES: [RegExp, WageSubject][] = [
   [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, OVERHEAD],
   [/销售|市场|营销|业务|客服/, '6601'],
   [/研发|技术|工艺/, '6604'],
 ]
 
-/** The account of a department's wages. Where nothing tells of its work, they are administrative expenses. */
-export const wageSubject = (dept: string, isWorkshop: boolean) =>
-  isWorkshop ? OVERHEAD : (WAGES.find(([names]) => names.test(dept))?.[1] ?? '6602')
+/** What a new department's name tells of its wages. */
+export const wagesByName = (dept: string) => WAGES.find(([names]) => names.test(dept))?.[1] ?? ''
 
 const EXPENSE_SUBJECTS = new Map([
   ['原辅材料', '1403'],

@@ -69,6 +69,7 @@ test('the paper calculator', () => {
   const stocked = { name: '铜版纸 157g', spec: '787×1092', unit: '令', price: 580 }
   expect(paperOf(stocked)).toEqual({ gsm: 157, sl: 787, sw: 1092, price: 8597 })
   expect(paperOf({ ...stocked, unit: '卷', spec: '' })).toEqual({ gsm: 157 })
+  expect(paperOf({ ...stocked, name: '双胶纸', spec: '80g 889×1194' })).toMatchObject({ gsm: 80, sl: 889 })
 })
 
 test('ganging orders', () => {

@@ -84,7 +84,7 @@ export function orderFigures(
   ]
 }
 
-/** What a stocked paper's name and size tell. A price by the ream becomes one by the tonne. */
+/** What a stocked paper's name and specification tell. A price by the ream becomes one by the tonne. */
 export function paperOf({
   name,
   spec,
@@ -97,7 +97,7 @@ export function paperOf({
   price: number
 }) {
   const paper: Paper = {}
-  const gsm = Number(/(\d{2,3})\s*g/.exec(name)?.[1])
+  const gsm = Number(/(\d{2,3})\s*g/.exec(`${name} ${spec}`)?.[1])
   const [, sl, sw] = /(\d{3,4})\s*[×x*]\s*(\d{3,4})/.exec(spec)?.map(Number) ?? []
   if (gsm) paper.gsm = gsm
   if (sl && sw) Object.assign(paper, { sl, sw })

@@ -4,7 +4,7 @@ import { round, yuan } from '../../money'
 import { dayText } from '../../times'
 import { exceeds } from '../amounts'
 import { SIGNERS } from './choices'
-import { isStocked, type Line, orderFigures } from './figures'
+import { isStocked, type Line, orderFigures, type UnpricedLine } from './figures'
 import type {
   NewOrder,
   NewPrepayment,
@@ -34,14 +34,20 @@ export function shipmentFault(lines: readonly Line[], quantities: readonly numbe
 }
 
 /** The order's lines with what a receipt counts of each. */
-export function countedLines(lines: readonly Line[], counts: NewReceipt['counts']) {
+export function countedLines<Each extends UnpricedLine>(
+  lines: readonly Each[],
+  counts: NewReceipt['counts'],
+) {
   return lines.map((line, at) => {
     const { ok = 0, bad = 0 } = counts[at] ?? {}
     return { ...line, ok, bad }
   })
 }
 
-export function receiptFault(lines: readonly Line[], { counts, photos, signs, whId, bin }: NewReceipt) {
+export function receiptFault(
+  lines: readonly UnpricedLine[],
+  { counts, photos, signs, whId, bin }: NewReceipt,
+) {
   const counted = countedLines(lines, counts)
   const faults = counted.map(({ name, toReceive, ok, bad }) => {
     if (ok < 0 || bad < 0) return '数量不能为负'

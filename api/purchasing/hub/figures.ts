@@ -24,6 +24,7 @@ export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'recei
   })
 }
 export type Line = ReturnType<typeof orderLines>[number]
+export type UnpricedLine = Omit<Line, 'price'>
 
 export function orderFigures(file: OrderFile): Figures {
   const lines = orderLines(file)

@@ -5,6 +5,7 @@ import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
 import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
+import type { UnpricedLine } from './figures'
 
 declare module '../../lists' {
   interface Lists {
@@ -143,6 +144,12 @@ export interface OrderDetail extends OrderFile {
   notes: InboundNote[]
   /** From the archive, while it holds the supplier. */
   supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
+}
+
+interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate' | 'demo'> {
+  lines: UnpricedLine[]
+  /** How many receipts it has. */
+  receipts: number
 }
 
 export interface Figures {
@@ -317,6 +324,8 @@ export interface HubApi {
   'GET /pur/po/list': { data: { rows: (Order & Figures)[]; more: boolean } }
   /** `?no=`; null when there is no such order. */
   'GET /pur/po/detail': { data: OrderDetail | null }
+  /** `?no=`: what whoever takes its goods in has to know, without prices; null when there is no such order. */
+  'GET /pur/po/arrival': { data: AwaitedOrder | null }
   /** Every order's number and supplier, newest first. */
   'GET /pur/po/numbers': { data: { no: string; supId: string; sup: string }[] }
   /** The archive's suppliers to choose from: of two with one name, each says which it is. */

@@ -19,6 +19,7 @@ export interface Dept {
   heads?: Who[]
   /** The name that the department above it has today. */
   parent?: string | null
+  wages?: ServerDept['wages']
 }
 
 /** In the order in which they were added. Refilled in place, never replaced. */
@@ -64,13 +65,14 @@ export function takeDepts(reply: Reply<ServerDept[]>) {
   const names = new Map(reply.data.map(({ id, name }) => [id, name]))
   refill(
     DEPTS,
-    reply.data.map(({ id, name, posts, heads, parent }) => ({
+    reply.data.map(({ id, name, posts, heads, parent, wages }) => ({
       id,
       n: name,
       p: posts,
       head: heads.map((head) => head.name),
       heads,
       parent: names.get(parent) ?? null,
+      wages,
     })),
   )
 }

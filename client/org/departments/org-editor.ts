@@ -3,9 +3,10 @@ import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { editOf } from '../../../api/edits'
+import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import type { ServerDept } from '../../../api/org/people'
 import { button, link } from '../../kit/buttons'
-import { ask, askText, say } from '../../kit/dialogs'
+import { ask, askText, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, failed, loading, page, type View } from '../../kit/page'
@@ -90,6 +91,12 @@ function deptPanel(dept: Dept, redraw: () => void) {
     </p>
     ${ifMay(
       'hr.edit',
+      html`<p class="note">
+        💰 工资计入：${wagesText(dept.wages)} ${link('更改 ›', () => chooseWages(dept, redraw))}
+      </p>`,
+    )}
+    ${ifMay(
+      'hr.edit',
       html`<div class="buttons">
         ${ifMay(
           RUNS_COMPANY,
@@ -153,6 +160,18 @@ async function renameDepartment({ id = 0, n }: Dept, redraw: () => void) {
   // The people show the new name too.
   if (reply.ok) for (const employee of EMPLOYEES) if (employee.deptId === id) employee.dept = name
   await change(Promise.resolve(reply), redraw)
+}
+
+const wagesText = (wages: Dept['wages']) =>
+  wages ? SUBJECTS.get(wages)!.name : '按报工判断（制造费用或管理费用）'
+
+function chooseWages({ id = 0, n, wages = '' }: Dept, redraw: () => void) {
+  const choose = (chosen: typeof wages) =>
+    change(apiPost('/dept/save', { id, ...editOf({ wages }, { wages: chosen }) }), redraw)
+  menu(
+    `「${shownName(n)}」的工资计入`,
+    (['', ...WAGE_SUBJECTS] as const).map((each) => [wagesText(each), () => choose(each)]),
+  )
 }
 
 async function addPost({ id = 0 }: Dept, redraw: () => void) {

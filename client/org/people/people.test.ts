@@ -37,7 +37,14 @@ test('no department comes to stand under itself', () => {
 })
 
 test('under a parent that is gone a department stands at the top, and a circle in old data ends', () => {
-  const row = (id: number, name: string, parent: number) => ({ id, name, parent, posts: [], heads: [] })
+  const row = (id: number, name: string, parent: number) => ({
+    id,
+    name,
+    parent,
+    posts: [],
+    heads: [],
+    wages: '' as const,
+  })
   takeDepts({ ok: true, data: [row(1, '甲', 9), row(2, '乙', 3), row(3, '丙', 2)] })
   expect(DEPTS.map(deptLevel)).toEqual([0, 50, 50])
   expect(isDescendant('甲', '乙')).toBe(false)

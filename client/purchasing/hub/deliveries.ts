@@ -14,13 +14,14 @@ import { dotted } from '../../kit/texts'
 import { myName } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { may } from '../../shell/may'
+import { here, show } from '../../shell/routing'
 import { savedOrRefreshed } from '../../shell/saving'
 import { locationsOf } from '../../warehouse/stock/locations'
 import { keyOf, stockByKey, WAREHOUSES, whOf, rowsIn, WSTOCK } from '../../warehouse/stock/records'
 import { barred, hint } from '../pieces'
 import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
-import { fetched, loadOrder, refreshOrder } from './records'
+import { fetched, loadArrival, loadOrder, refreshOrder } from './records'
 
 /** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */
 function perLine<Word extends string>(word: Word, label: string, values: number[], hint = label) {
@@ -76,17 +77,17 @@ export async function shipmentForm(no: string) {
 }
 
 /** The places of a warehouse, first where the ordered goods lie already. */
-function binsOf(items: readonly OrderLine[], wh = RAW_STORE) {
+function binsOf(items: readonly Pick<OrderLine, 'sku'>[], wh = RAW_STORE) {
   const there = items.flatMap(({ sku }) => stockByKey(keyOf({ sku, wh }))?.loc ?? [])
   const used = rowsIn(wh).map(({ loc }) => loc)
   return [...new Set([...there, ...locationsOf(whOf(wh), ...used)])]
 }
 
 export async function receiptForm(no: string) {
-  const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
-  if (!file || !lists) return
+  const [order, lists] = await Promise.all([fetched(loadArrival(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
+  if (!order || !lists) return
   let wh: string | undefined = RAW_STORE
-  const bins = () => binsOf(file.order.items, wh)
+  const bins = () => binsOf(order.lines, wh)
   const head = {
     date: field.date('收货时间', { value: dayText() }),
     whId: field.select(
@@ -107,7 +108,7 @@ export async function receiptForm(no: string) {
     reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
     reviewerSign: field.signature('复核人签名'),
   }
-  const open = orderLines(file).map(({ toReceive }) => toReceive)
+  const open = order.lines.map(({ toReceive }) => toReceive)
   const none = open.map(() => 0)
   const entry = form(
     Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
@@ -124,7 +125,7 @@ export async function receiptForm(no: string) {
     const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
     const receipt: NewReceipt = {
       po: no,
-      seen: { receipts: file.receipts.length },
+      seen: { receipts: order.receipts },
       date,
       whId,
       bin,
@@ -132,15 +133,18 @@ export async function receiptForm(no: string) {
       photos: { delivery: draft.deliveryPhotos, receipt: draft.receiptPhotos },
       signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
     }
-    return sendUnless(receiptFault(orderLines(file), receipt), entry, () =>
+    return sendUnless(receiptFault(order.lines, receipt), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/po/receive', receipt),
         {
           done: ({ isStocked, isFull }) =>
             `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
-          next: () => (box.close(), show('vPoDetail', no)),
+          next: () => (box.close(), may('prices') ? show('vPoDetail', no) : show('vWInOut')),
         },
-        () => refreshOrder(file).then(box.redraw),
+        async () => {
+          Object.assign(order, (await here(loadArrival(no))).data)
+          box.redraw()
+        },
       ),
     )
   }
@@ -155,12 +159,12 @@ export async function receiptForm(no: string) {
   const box = formSheet(
     '录入验收单',
     () => [
-      hint(dotted(no, file.order.sup)),
+      hint(dotted(no, order.sup)),
       entry.fields('date'),
-      facts(['预计到货', file.order.expectDate]),
+      facts(['预计到货', order.expectDate]),
       sideBySide(entry.fields('whId', 'bin')),
       callout(stockHint(), 'green'),
-      orderLines(file).map(({ name, qty, unit, received, toReceive }, at) =>
+      order.lines.map(({ name, qty, unit, received, toReceive }, at) =>
         block(
           html`<b>${name}</b>`,
           hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(toReceive)}`)),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
-import { BUYING, REQUESTING } from '../../../api/purchasing/duties'
+import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
 import { type Line, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
@@ -35,7 +35,11 @@ import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
-  if (!may('prices')) return hubLock()
+  const receive = ifMay(
+    ORDERING,
+    button('📥 录入验收', () => receiptForm(no)),
+  )
+  if (!may('prices')) return hubLock(receive)
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
@@ -70,10 +74,13 @@ export async function vPoDetail(no: string) {
         ),
       ),
       actionBar(
-        ifMay(BUYING, [
-          isFull ? nothing : button('不再到货', () => end(lines, no)),
-          button('📥 录入验收', () => receiptForm(no)),
-        ]),
+        isFull
+          ? nothing
+          : ifMay(
+              BUYING,
+              button('不再到货', () => end(lines, no)),
+            ),
+        receive,
         ifMay(
           REQUESTING,
           button('💳 生成付款单', () => beginPayment(no), 'main'),

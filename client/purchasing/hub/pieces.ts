@@ -16,9 +16,9 @@ import { lockPanel } from '../pieces'
 
 export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), title: '采购付款管理' })
 
-export function hubLock() {
+export function hubLock(...below: View[]) {
   const head = { ...hubHead(), sub: '采购单 · 验收单 · 付款单' }
-  lockPanel(head, '付款数据仅管理层可见', '采购金额与付款记录属于敏感数据。')
+  lockPanel(head, '付款数据仅管理层可见', '采购金额与付款记录属于敏感数据。', ...below)
 }
 
 /** Where the other purchases are paid, for who looks for them among the hub's. */

@@ -27,6 +27,13 @@ export async function loadOrder(no: string) {
   return reply
 }
 
+/** What the form for a receipt knows of an order. */
+export async function loadArrival(no: string) {
+  const reply = await apiGet(`/pur/po/arrival?no=${encodeURIComponent(no)}`)
+  if (reply.data) inIndustryWords(reply.data)
+  return reply
+}
+
 /** What a form opens with. When it can't be had, the user is told and nothing comes back. */
 export async function fetched<Data>(request: Promise<Reply<Data>>) {
   const reply = await here(request)

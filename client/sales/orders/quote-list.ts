@@ -5,6 +5,7 @@ import { isMyTurn, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { Stored } from '../../../api/lists'
 import { roundedYuan } from '../../../api/money'
+import { bareName } from '../../../api/names'
 import { marginText } from '../../../api/sales/orders/quote-rules'
 import { loadDocument } from '../../approval/documents/detail/document'
 import { decision } from '../../kit/buttons'
@@ -13,7 +14,7 @@ import { tag } from '../../kit/figures'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { myUser } from '../../shell/company'
+import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -45,6 +46,8 @@ export async function vQuoteList() {
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
   const decides = may(QUOTE_DECIDING)
+  const readsAll = may({ role: 'manager', module: 'appr', edit: true })
+  const isMine = bareName(by) === myName()
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const answers = decision(
@@ -57,8 +60,8 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
     mark: tag(st, colour),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
     buttons: decides && waits ? answers : undefined,
-    // The demonstration's decided quotes have no documents.
-    open: demo === true ? undefined : () => show('vDocTrace', no),
+    // The demonstration's decided quotes have no documents, and whoever takes no part in one can't open it.
+    open: demo === true || !(decides || readsAll || isMine) ? undefined : () => show('vDocTrace', no),
   })
 }
 

@@ -25,7 +25,7 @@ import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKind
 import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
-import { BUYING, ORDERING } from '../../../api/purchasing/duties'
+import { ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
@@ -242,9 +242,9 @@ async function isArrival(sku: string) {
   const missing = orders.map(
     ({ no, qty, unit, mat }) => `采购单 ${no} 还有 ${fmt(qty)} ${unit} ${mat} 没有到货`,
   )
-  const arrivals = orders
-    .filter(({ iid }) => may(iid ? ORDERING : BUYING))
-    .map((order) => [order, `采购单 ${order.no} 的到货，去登记`] as const)
+  const arrivals = may(ORDERING)
+    ? orders.map((order) => [order, `采购单 ${order.no} 的到货，去登记`] as const)
+    : []
   const answer = await askWhich<AwaitedGoods | false>(`${missing.join('；')}。这批货是：`, [
     ...arrivals,
     [false, '另外的货，直接入库'],

@@ -245,9 +245,11 @@ async function tellRejection(change: Acting, { no, type, by, byId, log }: Approv
 
 async function handOver(change: Acting, { no, name, id }: Handover, how: 'transfer' | 'addSigner') {
   const doc = await seenDocument(change, no)
+  const owner = await ownerOf(change)
   const to =
     (id ? await memberById(change, id) : theOneCalled(await activeMembers(change), name.trim())) ??
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
+  if (how === 'transfer' && to.id === doc.byId && to.id !== owner.id) refuse('不能转交给提交人本人')
   return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
 
@@ -261,7 +263,10 @@ async function peopleAround(reading: Acting, doc: ApprovalDocument) {
   const node = doc.nodes[turnOf(doc, reading.session.user)]
   if (!node?.pickNext) return { all, next: [] }
   const chart = await departmentsOf(reading.sql, reading.session.company)
-  return { all, next: idsOf(nextCandidates(all, node, doc.deptId ?? 0, chart)) }
+  const next = idsOf(nextCandidates(all, node, doc.deptId ?? 0, chart))
+  const { id: owner } = await ownerOf(reading)
+  // Nobody but the owner decides on their own document because a colleague names them.
+  return { all, next: next.filter((id) => id !== doc.byId || id === owner) }
 }
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */

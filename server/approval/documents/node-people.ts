@@ -23,6 +23,7 @@ export function whomNodesMean(change: Acting, filing: Filing, members: Person[],
   const { deptId } = filing
   const filer = { id: change.session.user, name: change.session.name }
   /** The heads of the filer's department and of those above it. */
+  const notFiler = (who: Who) => (who.id === filer.id ? NO_ACCOUNT : who)
   const superiors = async () => (await headsUpFrom(change, deptId)).filter(({ id }) => id !== filer.id)
 
   return async (
@@ -47,13 +48,13 @@ export function whomNodesMean(change: Acting, filing: Filing, members: Person[],
         return superiors()
       case 'deptHead2':
         return headOf(change, deptId)
+      // Who leaves the form's field empty, or enters themselves or their own department there, doesn't get past its node.
       case 'formDept': {
         const dept = meantIn(filing, '部门')
-        return dept ? headOf(change, dept.id) : [NO_ACCOUNT]
+        return dept ? (await headOf(change, dept.id)).map(notFiler) : [NO_ACCOUNT]
       }
-      // Who leaves the field empty doesn't get past its node.
       case 'formPerson':
-        return [meantIn(filing, '人员') ?? NO_ACCOUNT]
+        return [notFiler(meantIn(filing, '人员') ?? NO_ACCOUNT)]
       default:
         return users
     }

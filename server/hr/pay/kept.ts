@@ -3,6 +3,7 @@
  * reckoned whenever it is read.
  */
 import { stateOf } from '../../../api/approval/documents/record'
+import { OVERHEAD, WAGES_OWED, wagesByName } from '../../../api/finance/ledger/subjects'
 import { FIGURE_KEYS, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
@@ -111,4 +112,18 @@ export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
   const { calc: _, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
+}
+
+/** The account of a department's wages once followed from its name, unless most of its people reported work. */
+export const keepWageSubjects: Upgrade = async (change) => {
+  const { sql, session } = change
+  const booked = new Map<string, string>()
+  for (const slip of await keptSlips(change, { from: '' }))
+    if (isPaid(slip) && slip.subject && slip.subject !== WAGES_OWED) booked.set(slip.dept, slip.subject)
+  for (const { id, name } of await sql<{ id: number; name: string }>`
+    select id, name from departments where company = ${session.company}`) {
+    const named = wagesByName(name)
+    const wages = named && booked.get(name) === OVERHEAD ? OVERHEAD : named
+    await sql`update departments set wages = ${wages} where company = ${session.company} and id = ${id}`
+  }
 }

@@ -11,7 +11,8 @@ import { keepLog } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { keepOnlyTyped, PAY_LOG } from './corrections'
-import { keepSlip } from './kept'
+import { keepSlip, keepWageSubjects } from './kept'
+import { wageSubjects } from '../../org/department-ids'
 import { addEmployee, employeesOf } from '../../org/employees'
 import { undatedAccounts } from '../../org/links'
 import { paidPieces, workIn } from './work'
@@ -280,6 +281,27 @@ test('only what was approved is paid, and nobody but the owner touches their own
   ])
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
   expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: -50.2 }, { subject_code: '2211' }])
+
+  // A chosen account stays with the department, whatever that is called later.
+  const { id } = (await boss.must('POST /dept/save', { name: '针车组' })).at(-1)!
+  await boss.must('POST /dept/save', { id, was: { wages: '' }, now: { wages: '6604' } })
+  await boss.must('POST /dept/save', { id, was: { name: '针车组' }, now: { name: '销售样品组' } })
+  await boss.must('POST /hr/pay/pay', { month, no: 'E003', seen: { net: payFigures(rest[1]!).net } })
+  expect(await accrued()).toMatchObject([{ subject_code: '6604', debit: 50.2 }, { subject_code: '2211' }])
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
+
+  // Departments of older data get what their names told, or what their work did.
+  await app.database.change(async ({ sql }) => {
+    const change = { sql, session: { company: OTHER_COMPANY } } as never
+    await sql`update departments set wages = '' where company = ${OTHER_COMPANY}`
+    await keepWageSubjects(change)
+    const wages = await wageSubjects(change)
+    expect([wages.get('销售样品组'), wages.get('生产部'), wages.get('总经办')]).toEqual([
+      '6601',
+      '5101',
+      undefined,
+    ])
+  })
 })
 
 test('who settles attendance of a paid month reads that its pay stays', async () => {

@@ -1,6 +1,6 @@
 /** The pay sheet, paying, and each employee's own payslip. */
 import type { Static } from '@sinclair/typebox'
-import { WAGES_OWED, wageSubject } from '../../../api/finance/ledger/subjects'
+import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
@@ -12,7 +12,7 @@ import { firstMonth } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
-import { departmentNames } from '../../org/department-ids'
+import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { type ApprovalApi, approvedIn, hasSalaryFlow } from './approval'
@@ -80,9 +80,11 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { waiting, slips, employees, approved } = await slipsToPay(change)
       const paidAt = timeText()
       const workshops = await workshopsIn(change, month, slips, [...employees.values()])
+      const chosen = await wageSubjects(change)
       const begin = (await firstMonth(change)) ?? thisMonth()
       const paid = waiting.map((slip) => {
-        const subject = month < begin ? WAGES_OWED : wageSubject(slip.dept, workshops.has(slip.dept))
+        const byWork = workshops.has(slip.dept) ? OVERHEAD : '6602'
+        const subject = month < begin ? WAGES_OWED : (chosen.get(slip.dept) ?? byWork)
         const { calc } = approved.get(slip.no)!
         return { ...slip, calc, st: '已发放' as const, paidAt, subject }
       })

@@ -244,7 +244,7 @@ export async function pickWithReport(
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
   if (!items.length) return picks
   await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const used = items.map(({ wh: _, sku = '', ...item }) => ({ sku, ...item }))
+  const used = items.map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
   if (workOrder) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
 }

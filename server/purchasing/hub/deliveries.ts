@@ -1,6 +1,6 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
 import { exact } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { BUYING, ORDERING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
@@ -72,8 +72,9 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     },
   },
 
+  // Receiving takes quantities alone, so a storekeeper needs no price right.
   'POST /pur/po/receive': {
-    right: BUYING,
+    right: ORDERING,
     body: NewReceipt,
     limit: WITH_PICTURES,
     async stands(change) {

@@ -325,7 +325,8 @@ test.each([
       const replies = await Promise.all(paths.map((path) => post(`/pur/${path}`, {}, app.staff)))
       return paths.filter((_, at) => replies[at]!.status !== 403)
     }
-    expect(await admitted(0)).toEqual([])
+    // Goods are taken in by quantities alone.
+    expect(await admitted(0)).toEqual(allowed.filter((path) => path === 'po/receive'))
     expect(await admitted(1)).toEqual(allowed)
     expect(await get('/pur/hub', app.staff)).toHaveProperty('orders')
   },

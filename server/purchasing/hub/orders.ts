@@ -2,8 +2,9 @@
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { round } from '../../../api/money'
 import { EXCEEDS_BY } from '../../../api/purchasing/amounts'
-import { BUYING } from '../../../api/purchasing/duties'
+import { BUYING, ORDERING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
+import { orderLines } from '../../../api/purchasing/hub/figures'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
 import { pickerNames } from '../../../api/sales/customers/party-rules'
 import { dayText, timeText } from '../../../api/times'
@@ -91,6 +92,21 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       if (!order) return null
       const notes = (await INBOUND_NOTES.all(reading, { of: order.no })).toReversed()
       return { ...(await fileOf(reading, order.no)), notes, supplier: await supplierOf(reading, order) }
+    },
+  },
+
+  'GET /pur/po/arrival': {
+    right: ORDERING,
+    async run(reading) {
+      const { no = '' } = reading.query
+      if (!(await orderByNumber(reading, no))) return null
+      const file = await fileOf(reading, no)
+      const { sup, expectDate, demo } = file.order
+      const lines = orderLines(file).map((line) => {
+        const { price: _, ...unpriced } = line
+        return unpriced
+      })
+      return { no, sup, expectDate, lines, receipts: file.receipts.length, demo: demo && ['sup', 'lines'] }
     },
   },
 

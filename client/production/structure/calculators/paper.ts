@@ -46,8 +46,9 @@ export async function vPaperCalc() {
 
   function pcUse(stocked: StockedPaper) {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
+    if (!Object.keys(found).length) return toast(`${stocked.name} 没有登记克重和尺寸，请直接填写`, false)
     paper.set(found)
-    toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
+    return toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
   }
 
   const draw = (): void =>
