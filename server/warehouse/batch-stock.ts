@@ -106,7 +106,7 @@ async function batchesShown(reading: Acting): Promise<Batch[]> {
     select batches.*, (
         select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present, (
         select unit from stock where company = batches.company and sku = batches.sku order by place limit 1) as unit
-    from batches where company = ${session.company} and qty > 0 order by id`
+    from batches where company = ${session.company} and qty > 0 order by age, id`
   return rows.map(({ sku, mat_name: then, present, batch_no, qty, unit, price, loc, wh, exp_date, demo }) => {
     const mat_name = present ?? then
     const days = exp_date ? daysUntil(exp_date) : Infinity

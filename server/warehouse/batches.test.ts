@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
-import { bookStock } from './stock'
+import { bookStock, type StockLine } from './stock'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -79,21 +79,27 @@ test.each(['GET /inv/batch', 'GET /inv/alerts', 'GET /inv/moves', 'POST /inv/bat
   },
 )
 
-test('batches follow goods that leave their warehouse whole', async () => {
+test('batches follow goods that go to another warehouse, in parts too, and stay the oldest there', async () => {
   const sku = await newMaterial('清漆')
   const typed = { mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }
   const store = { ...typed, name: '成品二仓', type: '成品' }
   const toWh = (await app.call('POST /wms/warehouse/save', { token, body: store })).data!.id
   const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
-  const line = { sku, wh: 'WH-02', qty: 20, batch: { batch_no: 'L1' } }
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel: '' }))
-  for (const [qty, wh] of [
-    [5, 'WH-02'],
-    [15, toWh],
-  ] as const) {
+  const book = (line: StockLine) =>
+    app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel: '' }))
+  await book({ sku, wh: 'WH-02', qty: 20, batch: { batch_no: 'L1' } })
+  const lots = async () =>
+    (await held(sku)).map(({ batch_no, qty, wh }) => `${batch_no} ${qty} ${wh === toWh ? '二仓' : wh}`)
+  async function move(qty: number) {
     const transfer = { sku, fromWh: 'WH-02', toWh, qty, toLoc: '', note: '' }
     const { no } = (await app.call('POST /wms/move/send', { token, body: transfer })).data!
     await app.call('POST /wms/move/receive', { token, body: { no } })
-    expect(await held(sku)).toMatchObject([{ batch_no: 'L1', qty: 20, wh }])
   }
+  await move(5)
+  expect(await lots()).toEqual(['L1 15 WH-02', 'L1 5 二仓'])
+  await book({ sku, wh: toWh, qty: 30, batch: { batch_no: 'L2' } })
+  await move(15)
+  expect(await lots()).toEqual(['L1 20 二仓', 'L2 30 二仓'])
+  await book({ sku, wh: toWh, qty: -25 })
+  expect(await lots()).toEqual(['L2 25 二仓'])
 })

@@ -28,6 +28,9 @@ export const batchTables = [
     at text not null, primary key (company, id))`,
   `alter table batches add column disposal text not null default ''`,
   `create index batch_moves_by_batch on batch_moves (company, sku, batch_no, at)`,
+  // What comes first is issued first. A part that lies in another warehouse keeps its batch's age.
+  `alter table batches add column age bigint not null default 0;
+  update batches set age = id`,
 ]
 
 interface Booker extends InCompany {
@@ -57,8 +60,9 @@ export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<
   const price = receipt.price ?? material?.price ?? 0
   const batch_no = receipt.batch_no?.trim() || (await batchNumber(change))
   // The id is a count, not a time: it decides what is issued first, whichever back end took the receipt.
-  await change.sql`insert into batches (company, id, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo)
-    values (${change.session.company}, ${await nextCount(change, 'batches')}, ${sku}, ${name}, ${batch_no}, ${qty}, ${price},
+  const id = await nextCount(change, 'batches')
+  await change.sql`insert into batches (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo)
+    values (${change.session.company}, ${id}, ${id}, ${sku}, ${name}, ${batch_no}, ${qty}, ${price},
       ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, ${demo === true})`
   await logMove(change, { sku, batch_no, qty, price, rel })
   return batch_no
@@ -79,23 +83,61 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
 }
 
 /**
- * Lets the batches follow goods that left the stores: the named one, else the oldest first. Not all goods came in with a
- * batch, so they give only as much as they hold.
+ * Lets the batches follow goods that left a warehouse: the named one, else the oldest that lie there, then those of which
+ * nobody told the place. Not all goods came in with a batch, so they give only as much as they hold.
  */
 export async function drawBatches(
   change: Booker,
-  { sku, qty, rel, batch }: { sku: string; qty: number; rel: string; batch?: number },
+  { sku, qty, rel, wh, batch }: { sku: string; qty: number; rel: string; wh?: string; batch?: number },
 ) {
   const held = await batchesOf(change, sku)
-  await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
+  const there =
+    wh === undefined ? held : [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
+  await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : there, qty, rel)
 }
 
-/** All that a warehouse held of a material lies in another one now, and so do its batches. */
-export const moveBatches = (
-  { sql, session }: InCompany,
-  { sku, fromWh, toWh, loc = '' }: { sku: string; fromWh: string; toWh: string; loc?: string },
-) => sql`update batches set wh = ${toWh}, loc = ${loc}
-  where company = ${session.company} and sku = ${sku} and wh = ${fromWh} and qty > 0`
+/** What a warehouse holds of a material, in the unit of its batches. */
+interface Shelf {
+  wh: string
+  loc: string
+  qty: number
+}
+
+/** After goods have changed their warehouse, the oldest batches that one can't hold any more lie where there is room. */
+export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[]) {
+  const held = await batchesOf(change, sku)
+  const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
+  for (const { wh, qty } of held) if (wh) room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
+  for (const batch of held.slice()) {
+    for (const { wh, loc } of shelves) {
+      const qty = Math.min(batch.qty, -(room.get(batch.wh) ?? 0), room.get(wh)!)
+      if (qty <= 0) continue
+      room.set(batch.wh, round(room.get(batch.wh)! + qty, 6))
+      room.set(wh, round(room.get(wh)! - qty, 6))
+      await movePart(change, batch, held, { wh, loc, qty })
+    }
+  }
+}
+
+/** A part of a batch joins what lies of it there already. */
+async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], { wh, loc, qty }: Shelf) {
+  const { company } = session
+  const setQty = (each: Held, now: number) => {
+    each.qty = round(now, 6)
+    return sql`update batches set qty = ${each.qty} where company = ${company} and id = ${each.id}`
+  }
+  const there = held.find((each) => each.age === batch.age && each.wh === wh)
+  if (there) await setQty(there, there.qty + qty)
+  else {
+    const id = await nextCount({ sql, session }, 'batches')
+    await sql`insert into batches
+        (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal)
+      select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal
+      from batches where company = ${company} and id = ${batch.id}`
+    held.push({ ...batch, id, wh, qty })
+  }
+  await setQty(batch, batch.qty - qty)
+}
 
 /** How much of a batch can leave when the stores hold `stored` of its material: never what the other batches hold. */
 export async function leftOfBatch(reading: InCompany, sku: string, batch: number, stored: number) {
@@ -105,11 +147,11 @@ export async function leftOfBatch(reading: InCompany, sku: string, batch: number
   return Math.min(own, Math.max(round(stored - others, 6), 0))
 }
 
-type Held = Pick<BatchRow, 'id' | 'sku' | 'batch_no' | 'qty' | 'price'>
+type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>
 
 const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
-  select id, sku, batch_no, qty, price from batches
-  where company = ${session.company} and sku = ${sku} and qty > 0 order by id`
+  select id, age, sku, batch_no, qty, price, wh from batches
+  where company = ${session.company} and sku = ${sku} and qty > 0 order by age, id`
 
 async function takeFrom(change: Booker, held: readonly Held[], wanted: number, rel: string) {
   const { sql, session } = change
@@ -139,7 +181,7 @@ export async function datedBatches({ sql, session }: InCompany) {
     select batches.*, (
         select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
           and moves.batch_no = batches.batch_no) as received
-    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '') order by id`
+    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '') order by age, id`
   return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, received }) => ({
     id,
     sku,
@@ -168,6 +210,7 @@ export const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())
 
 export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'qty' | 'loc' | 'wh'> {
   id: number
+  age: number
   price: number
   exp_date: string
   demo: number

@@ -16,7 +16,7 @@ import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
-import { batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
 import { valueTables } from './values'
 import { forgetInventedCapacity, warehouses } from './warehouses'
 
@@ -41,6 +41,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     forgetMadeUpLines,
     forgetLineSideLines,
     batchesWithinStores,
+    batchesAtTheirGoods,
     valueStock,
   },
   waiting: [lowStock, waitingCounts],

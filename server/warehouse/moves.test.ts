@@ -5,7 +5,7 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { freeAtLine, giveBack, useUp } from './line-store'
 import { MATERIALS } from './materials'
-import { type Booker, bookStock, type Movement, type StockLine, stockNamed } from './stock'
+import { batchesFollow, type Booker, bookStock, type Movement, type StockLine, stockNamed } from './stock'
 
 const app = await shareTestApp()
 const [R, LINE, OTHER] = ['WH-01', 'WH-05', 'WH-02']
@@ -37,7 +37,8 @@ async function shelf(price = 10) {
         one(
           sql`select sum(debit - credit) as total from fin_lines where company = ${session.company} and code = ${code}`,
         )
-      const batches = one(sql`select sum(qty) as total from batches where company = ${session.company}`)
+      const batches = await sql<{ wh: string; qty: number }>`
+        select wh, sum(qty) as qty from batches where company = ${session.company} group by wh`
       const rows = await stockNamed(change, { name: '', sku })
       return {
         books: (await books('1403')) / 100,
@@ -46,7 +47,7 @@ async function shelf(price = 10) {
           (await one(sql`select sum(cents) as total from stock_values where company = ${session.company}`)) /
           100,
         laid: await one(sql`select sum(qty) as total from stock_shares where company = ${session.company}`),
-        batches: await batches,
+        batches: Object.fromEntries(batches.map(({ wh, qty }) => [wh, qty])),
         at: Object.fromEntries(rows.map(({ wh, qty }) => [wh, qty])),
       }
     })
@@ -105,7 +106,7 @@ test('a scrapped batch takes what is left of it, and no other’s goods', async 
   })
   const { lines } = await move('other', [{ wh: R, qty: -100, batch: id, short: 'takeAll' }])
   expect(lines[0]!.moved).toBe(-40)
-  expect(await stands()).toMatchObject({ at: { [R]: 50 }, batches: 50 })
+  expect(await stands()).toMatchObject({ at: { [R]: 50 }, batches: { [R]: 50 } })
 })
 
 test('what lies at the line for an order is its own, and comes back with its cost', async () => {
@@ -134,6 +135,16 @@ test('what lies at the line for an order is its own, and comes back with its cos
 
 test('after any road, documents explain each store, batches fit into it, and the books hold its value', async () => {
   const { inside, move, lay, stands } = await shelf(7)
+  // A transfer is its own record, beside the documents.
+  const carried = { [R]: 0, [OTHER]: 0 }
+  const carry = (qty: number, from: string, to: string) =>
+    inside(async (change) => {
+      const lines = [{ wh: from, qty: -qty }, { wh: to, qty }] // prettier-ignore
+      await bookStock(change, lines.map((line) => ({ sku: 'M', ...line })), { as: 'transit', rel: '' }) // prettier-ignore
+      await batchesFollow(change, 'M')
+      carried[from]! -= qty
+      carried[to]! += qty
+    })
   let seed = 7
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
   let byHand = 0
@@ -147,6 +158,7 @@ test('after any road, documents explain each store, batches fit into it, and the
       ['hand', () => move('other', [{ wh, qty: -qty, short: random(2) ? 'takeAll' : undefined }])],
       ['', () => move('issue', [{ wh, qty: -qty }])],
       ['hand', () => move('other', [{ wh, qty: -qty }, { wh: LINE, qty }])], // prettier-ignore
+      ['', () => carry(qty, wh, wh === R ? OTHER : R)],
       ['', () => lay(qty, wo)],
       ['', () => move('line', [{ wh: LINE, qty: -qty, short: 'takeAll' }])],
       ['', () => move('line', [{ wh: LINE, qty: -qty, wo, short: 'takeAll' }])],
@@ -163,7 +175,7 @@ test('after any road, documents explain each store, batches fit into it, and the
     const { books, worth, batches, laid, at } = await stands()
     if (way) byHand += worth - before.worth
     expect(books + byHand, `${step}`).toBeCloseTo(worth, 2)
-    expect(batches).toBeLessThanOrEqual((at[R] ?? 0) + (at[OTHER] ?? 0))
+    for (const store of [R, OTHER]) expect(batches[store] ?? 0).toBeLessThanOrEqual(at[store] ?? 0)
     expect(laid).toBeLessThanOrEqual(at[LINE] ?? 0)
     expect(Math.min(...Object.values(at), worth)).toBeGreaterThanOrEqual(0)
   }
@@ -174,6 +186,6 @@ test('after any road, documents explain each store, batches fit into it, and the
   const { at } = await stands()
   for (const wh of [R, OTHER]) {
     const own = documents.filter((document) => document.wh === wh)
-    expect(sum(own, ({ kind, qty }) => (kind === '入库' ? qty : -qty))).toBe(at[wh])
+    expect(sum(own, ({ kind, qty }) => (kind === '入库' ? qty : -qty)) + carried[wh]!).toBe(at[wh])
   }
 })

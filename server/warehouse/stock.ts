@@ -14,7 +14,7 @@ import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
-import { drawBatches, leftOfBatch, type NewBatch, receiveBatch } from './batches'
+import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
 import { inTransit } from './in-transit'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
@@ -221,7 +221,13 @@ async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Mov
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   if (moved < 0 && wh !== LINE_STORE && !stays)
-    await drawBatches(change, { sku, qty: -told, rel, batch: typeof batch === 'number' ? batch : undefined })
+    await drawBatches(change, {
+      sku,
+      qty: -told,
+      rel,
+      wh,
+      batch: typeof batch === 'number' ? batch : undefined,
+    })
   if (typeof batch !== 'object') return { row, moved, told }
   return { row, moved, told, batch: await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row) }
 }
@@ -233,6 +239,16 @@ export async function stored(reading: InCompany, rows: readonly StockRow[]) {
   let total = await inTransit(reading, oldest.sku)
   for (const row of rows) if (row.wh !== LINE_STORE) total += await retold(reading, row.qty, row, oldest)
   return round(total, 6)
+}
+
+/** Lets the batches follow goods that have changed their warehouse. */
+export async function batchesFollow(change: InCompany, sku: string) {
+  const rows = await rowsOf(change, sku)
+  const shelves = []
+  for (const row of rows)
+    if (row.wh !== LINE_STORE)
+      shelves.push({ wh: row.wh, loc: row.loc, qty: await retold(change, row.qty, row, rows[0]) })
+  await moveBatches(change, sku, shelves)
 }
 
 /** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */

@@ -9,9 +9,8 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
-import { moveBatches } from './batches'
 import { STOCK_TRANSFERS } from './in-transit'
-import { bookStock, stockAt } from './stock'
+import { batchesFollow, bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
@@ -77,12 +76,11 @@ export const transfers: Endpoints<TransfersApi> = {
     async run(change) {
       const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
-      const { sku, name, unit, qty, fromWh, toWh, toLoc, demo } = transfer
+      const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
-      // Where some stayed behind, nobody knows which batches have gone.
-      if (!(await stockAt(change, sku, fromWh))?.qty) await moveBatches(change, { sku, fromWh, toWh, loc })
+      await batchesFollow(change, sku)
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',

@@ -5,7 +5,7 @@ import { isDemoCompany, nextVersion } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
-import { priceOf, rowsOf, stockByCode, stored, stockRows, toldInStock } from './stock'
+import { batchesFollow, priceOf, rowsOf, stockByCode, stored, stockRows, toldInStock } from './stock'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -32,6 +32,12 @@ export const batchesWithinStores: Upgrade = async (change) => {
     const booker = { ...change, session: { ...session, name: '系统' } }
     if (excess > 0) await drawBatches(booker, { sku, qty: excess, rel: '与库存核对' })
   }
+}
+
+/** Batches once stayed in their warehouse when a part of the goods was moved to another one. */
+export const batchesAtTheirGoods: Upgrade = async (change) => {
+  if (isDemoCompany(change)) return
+  for (const sku of (await batchTotals(change)).keys()) await batchesFollow(change, sku)
 }
 
 /** The stock's value begins at the master's prices. */
