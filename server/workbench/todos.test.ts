@@ -85,7 +85,7 @@ test('what a colleague has to decide on waits on their board, and on no other, u
     `放行 ${message.auditId}`,
     `补卡 ${fix.id}`,
     `外勤 ${punch.no}`,
-    `采购 ${purchase.id}`,
+    `采购 ${purchase.no}`,
     `盘点 ${count.no}`,
   ])
 
