@@ -95,7 +95,11 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   await boss.must('POST /att/fix/decide', { no: fix.id, ok: true })
   await boss.must('POST /msg/force/decide', { id: message.auditId, pass: false })
   expect(await told(boss)).toEqual([])
-  expect([await unread(boss), await unread(worker)]).toEqual([[], ['消息 all', `外勤 ${punch.no}`]])
+  // What remains tells whoever asked how it was decided.
+  expect([await unread(boss), await unread(worker)]).toEqual([
+    [`采购 ${purchase.no}`, `盘点 ${count.no}`],
+    ['消息 all', `补卡 ${fix.id}`, `外勤 ${punch.no}`],
+  ])
 })
 
 test('what somebody has to do or to read waits there too, each with the record that it opens', async () => {
