@@ -13,7 +13,7 @@ import { MATERIALS } from '../warehouse/materials'
 import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
-import { knownAt } from './output'
+import { finishedSince, knownAt } from './output'
 import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
@@ -273,6 +273,17 @@ test('what is reported after midnight belongs to the evening on which the shift 
   await ways.工序报工(5, no)
   const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
   expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
+})
+
+test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
+  const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  await sinceYesterday(2)
+  await post('/floor/end-report', { ...station(2), outQty: 70, bad: 0, inputs: [], energy: [] }, 'staff')
+  await ways.整单报工(100, no)
+  const made = await inside((change) => finishedSince(change, dayText(-1)))
+  expect([made, await today()]).toEqual([100, 30])
 })
 
 test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {

@@ -20,7 +20,7 @@ import {
   stepUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import { DAY, dayText } from '../../api/times'
+import { DAY, dayText, instantOf } from '../../api/times'
 import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
@@ -112,8 +112,10 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
 
   const each = piecesIn(unit)
-  const told = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const step = name ? keyOf(at ?? name) : await lastKey(change, order)
+  const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
+  // Nobody's report may be about pieces that the night's shifts have named.
+  const told = by ? entered : await beyondLastNight(change, { day, step, told: entered })
   const known = await knownAt(change, day, step)
   const added = beyond(known.told, known.said, told)
   // Where nobody reported on the last operation, the order ends with its plan.
@@ -174,6 +176,20 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   const finished = isLast(at) ? added.good : 0
   const demo = Boolean(at.routing.demo)
   await addToDay(change, { day, step, op, machine: '', worker, demo, said, finished, ...added })
+}
+
+/** Tells the day before of what its shifts have named and no report has told yet. Answers the rest. */
+async function beyondLastNight(
+  change: InCompany,
+  { day, step, told }: { day: string; step: string; told: Told },
+) {
+  const before = dayText(-1, instantOf(day))
+  const known = await knownAt(change, before, step)
+  const good = Math.min(told.good, Math.max(0, exact(known.said.good - known.told.good)))
+  if (!good) return told
+  const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '', demo: false }
+  await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad: 0 } })
+  return { ...told, good: exact(told.good - good) }
 }
 
 /**
