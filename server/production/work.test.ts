@@ -13,7 +13,7 @@ import { MATERIALS } from '../warehouse/materials'
 import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
-import { finishedSince, knownAt } from './output'
+import { finishedSince, knownAt, madeSince } from './output'
 import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
@@ -284,6 +284,17 @@ test('a whole order that is reported in the morning counts the night’s pieces 
   await ways.整单报工(100, no)
   const made = await inside((change) => finishedSince(change, dayText(-1)))
   expect([made, await today()]).toEqual([100, 30])
+})
+
+test('pieces that the night has spoilt count once when the whole order is reported in the morning', async () => {
+  const { inside, post, dispatch, pick, station, sinceYesterday } = await openPlant()
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  await sinceYesterday(2)
+  await post('/floor/end-report', { ...station(2), outQty: 70, bad: 5, inputs: [], energy: [] }, 'staff')
+  await post('/prod/wo/report', { no, qty: 90, bad: 8 })
+  const made = await inside((change) => madeSince(change, dayText(-1)))
+  expect([sum(made, ({ good }) => good), sum(made, ({ bad }) => bad)]).toEqual([90, 8])
 })
 
 test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {
