@@ -121,9 +121,9 @@ async function booksAgree() {
   await shows(books, { 原材料: '— 29,500.00 25,800.00 3,700.00', 生产成本: '— 25,800.00 25,800.00 —' })
   await sees(books, '✔ 借贷合计相等')
 
-  // The work order bears its steel, its wages and the 60 bags that came with its reports. 40 were handed out at the step.
+  // The work order bears its steel, its wages and all the powder that its reports have used.
   await go(accountant, '费控中心', '成本核算', '工单成本核算', '全部重算', /^WO-/)
-  await sees(books, '¥29,800 / ¥0.596每件')
+  await sees(books, '¥31,800 / ¥0.636每件')
   await press(books, '关闭')
 }
 
