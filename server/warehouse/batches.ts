@@ -103,13 +103,17 @@ interface Shelf {
   qty: number
 }
 
-/** After goods have changed their warehouse, the oldest batches that one can't hold any more lie where there is room. */
-export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[]) {
+/**
+ * After goods have changed their warehouse, the oldest batches that one can't hold any more lie in the warehouse `to`, or
+ * where there is room if nobody knows where the goods went.
+ */
+export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
   const held = await batchesOf(change, sku)
   const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
   for (const { wh, qty } of held) if (wh) room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
+  const open = shelves.filter(({ wh }) => !to || wh === to)
   for (const batch of held.slice()) {
-    for (const { wh, loc } of shelves) {
+    for (const { wh, loc } of open) {
       const qty = Math.min(batch.qty, -(room.get(batch.wh) ?? 0), room.get(wh)!)
       if (qty <= 0) continue
       room.set(batch.wh, round(room.get(batch.wh)! + qty, 6))
