@@ -143,12 +143,19 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
   await setQty(batch, batch.qty - qty)
 }
 
-/** How much of a batch can leave when the stores hold `stored` of its material: never what the other batches hold. */
-export async function leftOfBatch(reading: InCompany, sku: string, batch: number, stored: number) {
+/**
+ * How much of a batch can leave a warehouse when the stores hold `stored` of its material: never what the other batches
+ * hold. A batch of which nobody told the place may lie in any.
+ */
+export async function leftOfBatch(
+  reading: InCompany,
+  { sku, wh, batch, stored }: { sku: string; wh: string; batch: number; stored: number },
+) {
   const held = await batchesOf(reading, sku)
-  const own = held.find(({ id }) => id === batch)?.qty ?? 0
-  const others = sum(held, ({ qty }) => qty) - own
-  return Math.min(own, Math.max(round(stored - others, 6), 0))
+  const own = held.find(({ id }) => id === batch)
+  if (!own || (own.wh && own.wh !== wh)) return 0
+  const others = sum(held, ({ qty }) => qty) - own.qty
+  return Math.min(own.qty, Math.max(round(stored - others, 6), 0))
 }
 
 type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>

@@ -191,7 +191,7 @@ async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Mov
   const known = before ?? { ...oldest, ...line.fresh, sku }
   let qty = await inStockUnit(change, line, known)
   if (typeof batch === 'number') {
-    const left = await leftOfBatch(change, sku, batch, await stored(change, rows))
+    const left = await leftOfBatch(change, { sku, wh, batch, stored: await stored(change, rows) })
     qty = -Math.min(-qty, await retold(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
