@@ -111,8 +111,9 @@ test('one order, reported from four screens: each piece counts once, is paid onc
   expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(200_000)
 })
 
-test('what the store has issued to a worker is taken from the stock once', async () => {
-  const { inside, post, rt } = await openPlant(7102)
+test('what the store has issued to a worker is taken from the stock once, and costs the order that used it', async () => {
+  const { inside, post, get, rt, plan } = await openPlant(7102)
+  const { no: wo } = await post('/prod/wo/save', { ...plan, qty: 100, unit: '万件' })
   const station = { code: `RTS-${rt}-2`, worker: 'u3' }
   const taking = (qty: number) => [{ sku: 'M-1', name: '胶', unit: 'kg', qty }]
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
@@ -123,8 +124,10 @@ test('what the store has issued to a worker is taken from the stock once', async
   // 20 need 20 kg, and then 15 need 15, of which 10 were issued.
   await post('/floor/quick-report', { ...station, qty: 20, hours: 0, inputs: taking(0) }, 'staff')
   expect(await issued()).toEqual([10])
+  expect((await get(`/prod/wo/cost?no=${wo}`)).cost).toBe(20 * 8)
   await post('/floor/quick-report', { ...station, qty: 15, hours: 0, inputs: taking(5) }, 'staff')
   expect(await issued()).toEqual([0])
+  expect((await get(`/prod/wo/cost?no=${wo}`)).cost).toBe(35 * 8)
 })
 
 test('semi-finished goods that are typed in keep the code by which the next step takes them', async () => {

@@ -13,7 +13,7 @@ import { MATERIALS } from '../warehouse/materials'
 import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
-import { finishedSince, knownAt } from './output'
+import { finishedSince, knownAt, madeSince } from './output'
 import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
@@ -163,6 +163,21 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
+test('what a supervisor’s report takes off the line-side store is a cost of its work order, unless it was picked for it', async () => {
+  const { inside, get, dispatch, pick, ways } = await openPlant('货架', [{}])
+  await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
+  const no = await dispatch('货架', 100)
+  const cost = async () => (await get(`/prod/wo/cost?no=${no}`)).cost as number
+  await ways.工序报工(40, no, 1)
+  expect(await cost()).toBe(40 * 8)
+  // The store held no more than 10.
+  await ways.工序报工(20, no, 1)
+  expect(await cost()).toBe(50 * 8)
+  await pick(no, 40)
+  await ways.工序报工(40, no, 1)
+  expect(await cost()).toBe(90 * 8)
+})
+
 test('an operation that is reported on its work order pays whoever is responsible', async () => {
   const { dispatch, post, get, operation, wages } = await openPlant()
   const no = await dispatch('货架', 100, '装配')
@@ -284,6 +299,17 @@ test('a whole order that is reported in the morning counts the night’s pieces 
   await ways.整单报工(100, no)
   const made = await inside((change) => finishedSince(change, dayText(-1)))
   expect([made, await today()]).toEqual([100, 30])
+})
+
+test('pieces that the night has spoilt count once when the whole order is reported in the morning', async () => {
+  const { inside, post, dispatch, pick, station, sinceYesterday } = await openPlant()
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  await sinceYesterday(2)
+  await post('/floor/end-report', { ...station(2), outQty: 70, bad: 5, inputs: [], energy: [] }, 'staff')
+  await post('/prod/wo/report', { no, qty: 90, bad: 8 })
+  const made = await inside((change) => madeSince(change, dayText(-1)))
+  expect([sum(made, ({ good }) => good), sum(made, ({ bad }) => bad)]).toEqual([90, 8])
 })
 
 test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {

@@ -185,11 +185,12 @@ async function beyondLastNight(
 ) {
   const before = dayText(-1, instantOf(day))
   const known = await knownAt(change, before, step)
-  const good = Math.min(told.good, Math.max(0, exact(known.said.good - known.told.good)))
-  if (!good) return told
+  const rest = (of: keyof Told) => Math.min(told[of], Math.max(0, exact(known.said[of] - known.told[of])))
+  const [good, bad] = [rest('good'), rest('bad')]
+  if (!good && !bad) return told
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '', demo: false }
-  await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad: 0 } })
-  return { ...told, good: exact(told.good - good) }
+  await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad } })
+  return { good: exact(told.good - good), bad: exact(told.bad - bad) }
 }
 
 /**

@@ -25,13 +25,21 @@ export function coveredBy(issued: Issued = {}, needed: readonly Line[]) {
   })
 }
 
-/** What the worker still holds after work that needed some lines, of which `taken` came from the stock. */
-export function leftAfter(issued: Issued | undefined, needed: readonly Line[], taken: readonly Line[]) {
+/** What the worker held and has used up by work that needed some lines, of which `taken` came from the stock. */
+export function usedOf<Needed extends Line>(
+  issued: Issued | undefined,
+  needed: readonly Needed[],
+  taken: readonly Line[],
+) {
   const fromStock = coveredBy(withIssued({}, taken), needed)
   const others = needed.map((line, at) => ({ ...line, qty: round(line.qty - fromStock[at]!, 6) }))
   const used = coveredBy(issued, others)
-  return withIssued(
-    issued,
-    needed.map((line, at) => ({ ...line, qty: -used[at]! })),
-  )
+  return needed.map((line, at) => ({ ...line, qty: used[at]! })).filter(({ qty }) => qty)
 }
+
+/** What the worker still holds after that. */
+export const leftAfter = (issued: Issued | undefined, used: readonly Line[]) =>
+  withIssued(
+    issued,
+    used.map((line) => ({ ...line, qty: -line.qty })),
+  )

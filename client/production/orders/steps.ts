@@ -48,7 +48,7 @@ const madeApart = (order: SalesOrder) =>
     ),
     ifMay(
       'chain.view',
-      button('去业务全链路', () => show('vChain'), 'main'),
+      button('去业务全链路', () => show('vChain', 'so'), 'main'),
     ),
   )
 

@@ -1,5 +1,5 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
-import { leftAfter } from '../../../api/production/floor/issued'
+import { leftAfter, usedOf } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { neededOf } from '../../../api/production/floor/needs'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
@@ -153,10 +153,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         hours,
       })
       const picked = await pickedFor(change, work.wo)
-      const picks = await pickWithReport(change, log, inputs)
       const others = needed.filter(({ sku, name }) => !picked.has(sku || name))
-      const issued = leftAfter(duty.issued, others, inputs)
-      await ON_DUTY.put(change, { ...duty, issued })
+      const held = usedOf(duty.issued, others, inputs)
+      const picks = await pickWithReport(change, log, inputs, held)
+      await ON_DUTY.put(change, { ...duty, issued: leftAfter(duty.issued, held) })
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)

@@ -198,20 +198,17 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
 
 /**
  * Takes what a report has used up, as far as the stock holds it, and answers what was really taken. It belongs to the cost
- * of the report's work order.
+ * of the report's work order, like what the worker already `held` and has used up.
  */
 export async function pickWithReport(
   change: Acting,
   { no, rt, wo, order: served = wo, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
   inputs: StepInput[],
+  held: StepInput[],
 ) {
   const workOrder = await WORKORDERS.get(change, served)
   const order = workOrder?.order
-  const wanted = []
-  for (const input of inputs) {
-    const row = await rowServing(change, input, storeOf(input))
-    wanted.push({ input, row, asked: row ? await inStockUnit(change, input, row) : input.qty })
-  }
+  const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
     wanted.map(({ row, asked }) => ({
@@ -242,11 +239,24 @@ export async function pickWithReport(
   const items = picks
     .filter(({ qty }) => qty)
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
-  if (!items.length) return picks
-  await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const used = items.map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
-  if (workOrder) await keepPick(change, workOrder, { items: used, by, report: no })
+  if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
+  const others = (await asStocked(change, held)).map(({ input, row, asked }) => ({
+    ...(row ?? input),
+    qty: asked,
+  }))
+  const used = [...items, ...others].map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
+  if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
+}
+
+/** The rows that serve a step's inputs, and how much of them is `asked` for in their own unit. */
+async function asStocked(change: Acting, inputs: StepInput[]) {
+  const found = []
+  for (const input of inputs) {
+    const row = await rowServing(change, input, storeOf(input))
+    found.push({ input, row, asked: row ? await inStockUnit(change, input, row) : input.qty })
+  }
+  return found
 }
 
 function lineOf(input: StepInput): PickLine {

@@ -6,9 +6,10 @@ import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import { type Bands, creditCheck, daysOverdue } from '../../../api/sales/orders/rules'
+import { type Bands, creditCheck, daysOverdue, deliveredWorth } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
@@ -173,16 +174,17 @@ export async function useAdvances(change: InCompany, party: string) {
 /** Why an order, or a shipment for `order`, would take the customer over its credit limit. */
 export async function overCredit(reading: InCompany, customer: Customer, amount: number, order = '') {
   const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
-  const others = (await CHAIN_ORDERS.all(reading, { of: customer.id })).filter(
-    ({ status, order_no }) => SO_STATES[status].open && order_no !== order,
-  )
+  const orders = await CHAIN_ORDERS.all(reading, { of: customer.id })
   // A bill may also have been typed before the goods leave.
   const bills = groupBy(await receivableRows(reading, customer.id), ({ order_no }) => order_no.trim())
-  const billedFor = (no: string) => toYuan(sum(bills.get(no) ?? [], (bill) => bill.amount))
-  const unbilled = sum(others, ({ order_no: no, amount: worth, billed = 0 }) =>
-    Math.max(0, worth - Math.max(billed, billedFor(no))),
-  )
-  return creditCheck(customer, { due: cusDue(customer), unbilled, advance }, amount)
+  const billedFor = ({ order_no, billed = 0 }: ChainOrder) =>
+    Math.max(billed, toYuan(sum(bills.get(order_no) ?? [], (bill) => bill.amount)))
+  const others = orders.filter(({ status, order_no }) => SO_STATES[status].open && order_no !== order)
+  const unbilled = sum(others, (each) => Math.max(0, each.amount - billedFor(each)))
+  const own = orders.find(({ order_no }) => order_no === order)
+  const billedAhead = own ? Math.max(0, billedFor(own) - sum(own.items, deliveredWorth)) : 0
+  const added = Math.max(0, round(amount - billedAhead))
+  return creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */

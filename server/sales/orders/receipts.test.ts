@@ -129,6 +129,13 @@ test('the limit holds across orders that nobody has billed yet, and 0 lifts it',
   const bill = { id: 0, customer: '北岸五金', amount: '9000', received: '', order_no }
   await send('POST /ar/save', { ...bill, invoice_no: '', bill_date: '', due_date: '' })
   expect(await send('POST /so/save', order)).toHaveProperty('question', expect.stringContaining('18,000'))
+  const goods = { sku: `${order_no}-1`, whId: 'WH-02', loc: '', qtyN: 900, qty: '900 件' }
+  const fresh = { name: '支架', unit: '件', cat: '成品' }
+  await app.database.change(({ sql }) =>
+    stockShelf({ sql, session }, [{ sku: goods.sku, wh: goods.whId, qty: 900, fresh }]),
+  )
+  const shipment = { ...goods, party: id, order: order_no, amount: 9000, carrier: '', st: '已发货' }
+  expect(await send('POST /sales/shipment/save', shipment)).toMatchObject({ left: 0 })
   const was = { credit: 10_000, ph: '139' }
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
   expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, ph: '', contact: '王' })

@@ -4,7 +4,7 @@ import { notes, page, type View } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
-import { nav, redraw } from '../../../shell/routing'
+import { nav, show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { orderTab } from './orders'
@@ -19,11 +19,13 @@ const TABS = [
 ] as const
 type Tab = (typeof TABS)[number][0]
 
-let tab: Tab = 'so'
+let openTab: Tab = 'so'
 const [ordersReach, workReach] = [reach(), reach()]
 
-export function vChain(): Promise<void> {
+/** With a tab it opens there; otherwise as it was left. */
+export function vChain(tab = openTab): Promise<void> {
   state.v = 'chain'
+  openTab = tab
   const frame = (content: View) =>
     page(
       {
@@ -67,7 +69,4 @@ export function vChain(): Promise<void> {
   }
 }
 
-function showTab(key: Tab) {
-  tab = key
-  return redraw()
-}
+const showTab = (tab: Tab) => show('vChain', tab)

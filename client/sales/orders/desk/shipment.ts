@@ -156,7 +156,7 @@ async function leadOn(no: string, order: string) {
     ['', '回到销售管理'] as const,
   ]
   const way = await askWhich(order ? '已出库，还没有生成应收账款。接下来：' : '已出库。接下来：', ways)
-  if (way === 'bill') return bringIntoSight(show('vChain'), order)
+  if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }
 
