@@ -93,7 +93,7 @@ export const DeptFields = Type.Object({
   /** Employee numbers. */
   heads: Type.Optional(Type.Array(Type.String({ maxLength: 20 }), { maxItems: 200, title: '部门主管' })),
   parent: Type.Optional(Type.Integer({ minimum: 0, title: '上级部门' })),
-  wages: Type.Optional(OneOf('工资科目', ['', ...WAGE_SUBJECTS])),
+  wages: Type.Optional(OneOf('工资计入', ['', ...WAGE_SUBJECTS])),
 })
 export type DeptFields = Static<typeof DeptFields>
 

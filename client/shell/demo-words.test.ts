@@ -4,10 +4,12 @@ import { render } from '../kit/render'
 import { speakDemo } from './demo-words'
 import { device } from './storage/device'
 
-const enter = (id: number) => device.write('ly_company', { id, name: '' })
+function enter(id: number) {
+  device.write('ly_company', { id, name: '' })
+  speakDemo()
+}
 
 test('records of the demonstration are shown in the device’s words, and those of a real company as they are', async () => {
-  speakDemo()
   const place = document.createElement('div')
   document.body.append(place)
   onTestFinished(() => place.remove())

@@ -6,7 +6,6 @@ import { INDUSTRY, rewordText } from './industry-words'
 import { isDemoCompany } from './storage/lists'
 
 const watch = new MutationObserver((changes) => {
-  if (!isDemoCompany()) return
   for (const { target, addedNodes } of changes) {
     if (target instanceof Text) rewordText(target)
     else addedNodes.forEach(rewordWithin)
@@ -15,11 +14,12 @@ const watch = new MutationObserver((changes) => {
   watch.takeRecords()
 })
 
-/** Call it when a session starts. */
+/** Call it when a session starts. Whoever works in a real company needs no second look at what is drawn. */
 export function speakDemo() {
-  if (INDUSTRY === 'print') return
+  watch.disconnect()
+  if (INDUSTRY === 'print' || !isDemoCompany()) return
   watch.observe(document.body, { childList: true, characterData: true, subtree: true })
-  if (isDemoCompany()) rewordWithin(document.body)
+  rewordWithin(document.body)
 }
 
 function rewordWithin(node: Node) {

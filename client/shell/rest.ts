@@ -68,14 +68,15 @@ const timeOut = (kind: keyof typeof PATIENCE, json = '') =>
 
 /** What sends a user's changes until they are answered. It loads when a session begins: the sign-in card has none. */
 let changes: Changes | undefined
-let loading: Promise<Changes> | undefined
 
-const loadChanges = () =>
-  (loading ??= import('./unanswered').then(({ untilAnswered }) => {
-    const post: Parameters<typeof untilAnswered>[0] = ({ method, path, body }, key) =>
-      exchange(method as Method, path, body, { key, signal: timeOut('change', body) })
-    return (changes = untilAnswered(post, () => sessionToken() !== '' && !hasEnded()))
-  })).finally(() => changes || (loading = undefined))
+async function loadChanges() {
+  const { untilAnswered } = await import('./unanswered')
+  return (changes ??= untilAnswered(
+    ({ method, path, body }, key) =>
+      exchange(method as Method, path, body, { key, signal: timeOut('change', body) }),
+    () => sessionToken() !== '' && !hasEnded(),
+  ))
+}
 
 /** Call it when a session starts. */
 export const sendUnanswered = async () => (await loadChanges()).begin()

@@ -15,6 +15,16 @@ test('who came by an account gets the salary and the entry date of the list, onc
   const read = async () => parseImport(text, await people(), [])
   const rows = await read()
   expect(rows).toMatchObject([{ ph, isFilled: true, err: '' }])
+  // It is the caller's own record, and nobody but the owner sets their own salary.
+  const owns = (owner: number) =>
+    app.database.change(
+      ({ sql }) => sql`update members set owner = ${owner} where company = ${OTHER_COMPANY} and user_id = 1`,
+    )
+  await owns(0)
+  expect(await boss.call('POST /hr/emp/import', { rows })).toMatchObject({
+    msg: '自己的月薪请由主管理员调整',
+  })
+  await owns(1)
   expect(await boss.must('POST /hr/emp/import', { rows })).toEqual({ count: 0, filled: 1 })
   const record = (await people()).find((each) => each.no === no)
   expect(record).toMatchObject({ salary: 7000, join: '2020-03-05' })

@@ -113,6 +113,7 @@ async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDe
   const dept = edited(DeptFields, before, edit, {
     parent: (id) => all.find((each) => each.id === id)?.name,
     heads: () => namesOf(old.heads),
+    wages: wagesText,
   })
   const { parent, wages = '' } = dept
   const name = dept.name === old.name ? old.name : checkedName(dept.name, '部门名称')
@@ -279,6 +280,8 @@ dependOnPeople('部门主管', {
 
 const namesOf = (heads: Who[]) => heads.map(({ name }) => name).join('、') || '未设置'
 
+const wagesText = (wages: ServerDept['wages']) => SUBJECTS.get(wages)?.name ?? '按报工判断'
+
 function changeText(
   old: ServerDept,
   { name, parent, heads, wages }: Omit<ServerDept, 'id' | 'posts'>,
@@ -287,7 +290,7 @@ function changeText(
   return [
     name !== old.name && `原名称：${old.name}`,
     parent !== old.parent && `上级：${all.find(({ id }) => id === parent)?.name ?? '顶级'}`,
-    wages !== old.wages && `工资计入：${SUBJECTS.get(wages)?.name ?? '按报工判断'}`,
+    wages !== old.wages && `工资计入：${wagesText(wages)}`,
     namesOf(heads) !== namesOf(old.heads) && `主管：${namesOf(heads)}`,
   ]
     .filter(Boolean)

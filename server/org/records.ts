@@ -125,8 +125,6 @@ async function changeRecord(change: Acting, before: Employee, edit: Edit<Employe
   const deptName = (id = 0) => names.get(id) ?? NO_DEPT
   const after = edited(EmployeeFields, before, edit, { deptId: deptName })
   if (after.deptId !== before.deptId) after.dept = deptName(after.deptId)
-  if (after.salary !== before.salary && before.userId === session.user && !session.owner)
-    refuse('自己的月薪请由主管理员调整')
   if (!isWorking(after)) await refuseOwner(change, before)
   if (after.name !== before.name) {
     after.name = checkedName(after.name)

@@ -7,7 +7,7 @@ import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/refusal'
 import type { Acting, InCompany } from '../base/lists'
 import { departmentNamed } from './department-ids'
-import { employeesOf, scopeOf } from './employees'
+import { employeesOf, ownRecord, scopeOf } from './employees'
 import { postOf } from './people'
 import { type Guest, mayBecome } from './record-links'
 
@@ -30,12 +30,15 @@ interface Known {
 
 /**
  * Carries out a change of people or departments, and refuses it where somebody's standing has changed by more than the
- * caller may do. Whoever enters the company was a worker without a post until then.
+ * caller may do. Whoever enters the company was a worker without a post until then. Only the owner sets their own salary.
  */
 export async function guarded<Result>(change: Acting, work: () => Promise<Result>): Promise<Result> {
   const before = await everybody(change)
   const by = { ...change.session, scope: await scopeOf(change) }
+  const ownSalary = async () => (await ownRecord(change))?.salary ?? 0
+  const salary = await ownSalary()
   const result = await work()
+  if (!by.owner && (await ownSalary()) !== salary) refuse('自己的月薪请由主管理员调整')
   const asked = await postsAsked(change)
   for (const [key, { standing: now, ...who }] of await everybody(change)) {
     const known = before.get(key)

@@ -1,4 +1,5 @@
 import type { Material } from '../../api/warehouse/materials'
+import type { NewWarehouse } from '../../api/warehouse/stock'
 
 const PLAIN = {
   cat: '其他',
@@ -17,4 +18,16 @@ const PLAIN = {
 export const material = <Named extends Partial<Material> & { name: string }>(named: Named) => ({
   ...PLAIN,
   ...named,
+})
+
+/** A new warehouse, as its form sends it. */
+export const newStore = (name: string, type = ''): NewWarehouse => ({
+  name,
+  type,
+  mgr: '',
+  loc: '',
+  area: 0,
+  stack: '',
+  stacks: 0,
+  cap: 0,
 })

@@ -1,7 +1,7 @@
 import type { Database } from '../base/database'
 import type { AccessSamples } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
-import { material } from '../testing/materials'
+import { material, newStore } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
 
 async function stocked(wh: string, database: Database) {
@@ -27,17 +27,7 @@ export const samples: AccessSamples = {
       by: '',
     }),
     async 'POST /wms/move/send'(call, database) {
-      const store = {
-        name: '成品二仓',
-        type: '成品',
-        mgr: '',
-        loc: '',
-        area: 0,
-        stack: '',
-        stacks: 0,
-        cap: 0,
-      }
-      const { id: toWh } = (await call('POST /wms/warehouse/save', store)).data
+      const { id: toWh } = (await call('POST /wms/warehouse/save', newStore('成品二仓', '成品'))).data
       return { ...(await stocked('WH-02', database)), fromWh: 'WH-02', toWh, toLoc: '', note: '' }
     },
     'POST /inv/batch/in': (_, database) => stocked('WH-01', database),

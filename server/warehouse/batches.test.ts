@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { material } from '../testing/materials'
+import { material, newStore } from '../testing/materials'
 import { bookStock, type StockLine } from './stock'
 
 const app = await shareTestApp()
@@ -81,12 +81,13 @@ test.each(['GET /inv/batch', 'GET /inv/alerts', 'GET /inv/moves', 'POST /inv/bat
 
 test('batches follow goods that go to another warehouse, in parts too, and stay the oldest there', async () => {
   const sku = await newMaterial('清漆')
-  const typed = { mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }
-  const store = { ...typed, name: '成品二仓', type: '成品' }
+  const store = newStore('成品二仓', '成品')
   const toWh = (await app.call('POST /wms/warehouse/save', { token, body: store })).data!.id
   const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
   const book = (line: StockLine) =>
     app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel: '' }))
+  // An older shelf has goods without a batch, so it would have room for others.
+  await book({ sku, wh: 'WH-01', qty: 9 })
   await book({ sku, wh: 'WH-02', qty: 20, batch: { batch_no: 'L1' } })
   const lots = async () =>
     (await held(sku)).map(({ batch_no, qty, wh }) => `${batch_no} ${qty} ${wh === toWh ? '二仓' : wh}`)

@@ -5,18 +5,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startPostgres } from '../../server/testing/postgres'
 import { newDatabase } from '../../server/testing/postgres-database'
+import { newStore } from '../../server/testing/materials'
 import { type BackEnd, newFolder, send, signIn, start, stop } from '../back-ends'
-
-const warehouse = (name: string) => ({
-  name,
-  type: '',
-  mgr: '',
-  loc: '',
-  area: 0,
-  stack: '',
-  stacks: 0,
-  cap: 0,
-})
 
 /** The names of the warehouses that the test has added to the six of the demonstration. */
 async function added(backEnd: BackEnd, token: string): Promise<string[]> {
@@ -35,7 +25,7 @@ test('every acknowledged change outlives a kill', async () => {
     for (let i = 0; i < 20; i++) {
       const id = `L${person}-${i}`
       try {
-        const reply = await send(first, 'POST /wms/warehouse/save', token, warehouse(id))
+        const reply = await send(first, 'POST /wms/warehouse/save', token, newStore(id))
         if (reply.ok) acknowledged.push(id)
       } catch {
         lost++
@@ -94,7 +84,7 @@ test('stopping waits for a slow upload', async () => {
   const token = await signIn(first)
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
   const upload = request(`${first.address}/api/wms/warehouse/save`, { method: 'POST', headers })
-  const body = JSON.stringify(warehouse('slow'))
+  const body = JSON.stringify(newStore('slow'))
   upload.write(body.slice(0, 20))
   await pause(500)
   const stopped = stop(first, 'SIGTERM')
@@ -113,7 +103,7 @@ test('stopping answers the requests under way', async () => {
   const first = await start(settings)
   const token = await signIn(first)
   const changes = Array.from({ length: 50 }, (_, i) =>
-    send(first, 'POST /wms/warehouse/save', token, warehouse(`L${i}`)),
+    send(first, 'POST /wms/warehouse/save', token, newStore(`L${i}`)),
   )
   await Promise.race(changes)
   await stop(first, 'SIGTERM')

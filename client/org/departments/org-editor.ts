@@ -128,11 +128,14 @@ async function askName(question: string, ifEmpty: string, value = '') {
   return name
 }
 
-/** Shows the departments as they stand after the change. What was refused is told and changes nothing. */
+/** Shows the departments as they stand after the change, also where it was refused: a colleague may have changed them. */
 async function change(request: Promise<Reply<ServerDept[]>>, redraw: () => void) {
   const reply = await settled(request)
-  if (!reply.ok) return sayNotSaved(reply)
-  takeDepts(reply)
+  if (reply.ok) takeDepts(reply)
+  else {
+    await sayNotSaved(reply)
+    await loadDepts()
+  }
   redraw()
 }
 

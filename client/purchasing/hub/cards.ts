@@ -34,7 +34,7 @@ export function orderCard(order: Order & Figures) {
   const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
   const { over } = HUB_ORDER_STATES[st]
-  const reached = over && !payable ? st : isFull ? '已验收' : '部分验收'
+  const reached = over ? st : isFull ? '已验收' : '部分验收'
   const [label, colour] =
     paid > 0 && !isOpen
       ? (['已付款', 'green'] as const)
@@ -46,15 +46,17 @@ export function orderCard(order: Order & Figures) {
     text: [
       barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
       deliveryLine(order),
-      over ? tag(st, HUB_ORDER_STATES[st].tone) : whereabouts(order),
+      ...(over ? (label === st ? [] : [tag(st, HUB_ORDER_STATES[st].tone)]) : [whereabouts(order)]),
       barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`),
     ],
     open: () => show('vPoDetail', no),
     buttons: [
-      ifMay(BUYING, [
-        button('🚚 登记发货', () => shipmentForm(no), 'small'),
-        button('📥 录入验收', () => receiptForm(no), 'small'),
-      ]),
+      over
+        ? nothing
+        : ifMay(BUYING, [
+            button('🚚 登记发货', () => shipmentForm(no), 'small'),
+            button('📥 录入验收', () => receiptForm(no), 'small'),
+          ]),
       ifMay(
         REQUESTING,
         html`<span class=${isOpen ? 'pur-pays' : ''}

@@ -5,6 +5,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
 import { type Line, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type {
+  Figures,
   InboundNote,
   Order,
   OrderDetail,
@@ -44,7 +45,9 @@ export async function vPoDetail(no: string) {
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
   const { order, receipts, payments } = file
-  const { amount, payable, settled, isFull, transitAmt } = orderFigures(file)
+  const figures = orderFigures(file)
+  const { amount, payable, settled, isFull, transitAmt } = figures
+  const { over } = HUB_ORDER_STATES[order.st]
   const lines = orderLines(file)
   const summary = facts(
     ['采购日期', order.date],
@@ -58,7 +61,7 @@ export async function vPoDetail(no: string) {
       { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
       html`<div class="two">
         ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
-        ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, isFull))}
+        ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}
       </div>`,
       card('采购明细', stack(lines.map(orderedLine))),
       inTransit(lines, transitAmt),
@@ -80,7 +83,7 @@ export async function vPoDetail(no: string) {
               BUYING,
               button('不再到货', () => end(lines, no)),
             ),
-        receive,
+        over ? nothing : receive,
         ifMay(
           REQUESTING,
           button('💳 生成付款单', () => beginPayment(no), 'main'),
@@ -121,7 +124,8 @@ function contractFacts({ contract: { no, signDate, price, payTerm, terms } }: Or
 type Step = Parameters<typeof timeline>[0][number]
 
 /** The steps stand by their kind, not by their date. */
-function history({ order, receipts, notes, payments }: OrderDetail, isFull: boolean) {
+function history({ order, receipts, notes, payments }: OrderDetail, { isFull, payable }: Figures) {
+  const { over } = HUB_ORDER_STATES[order.st]
   const { createdAt, by, expectDate, shipments } = order
   const overdue = isFull ? 0 : daysBetween(expectDate, dayText())
   return timeline([
@@ -129,9 +133,7 @@ function history({ order, receipts, notes, payments }: OrderDetail, isFull: bool
     overdue > 0
       ? { title: '预计到货', text: tinted(`${expectDate} ⚠ 已逾期 ${overdue} 天`, 'red'), colour: 'red' }
       : { title: '预计到货', text: expectDate, colour: 'blue' },
-    ...(receipts.length || HUB_ORDER_STATES[order.st].over
-      ? receipts.map(receiptStep)
-      : [{ title: '待收货' }]),
+    ...(receipts.length || over ? receipts.map(receiptStep) : [{ title: '待收货' }]),
     ...shipments.map(shipmentStep),
     ...(order.ended ? [{ title: order.st, text: barred(order.ended.date, order.ended.by) }] : []),
     ...notes.map(({ no, date, wh, bin, lines }): Step => {
@@ -141,7 +143,7 @@ function history({ order, receipts, notes, payments }: OrderDetail, isFull: bool
         colour: 'green',
       }
     }),
-    ...(payments.length ? payments.map(paymentStep) : [{ title: '待付款' }]),
+    ...(payments.length || (over && !payable) ? payments.map(paymentStep) : [{ title: '待付款' }]),
   ])
 }
 
@@ -179,9 +181,10 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
 
 function orderedLine({ name, price, unit, qty, received, toReceive }: Line) {
   const accepted = `已验收 ${fmt(received)} ${unit}`
+  const isWhole = !exceeds(qty, received)
   return html`<div>
     ${pair(html`<b>${name}</b>`, `${yuan(price)}/${unit}`)}
-    ${pair(`订购 ${fmt(qty)} ${unit}`, toReceive ? tinted(accepted, 'amber') : tinted(`${accepted} ✓`, 'green'))}
+    ${pair(`订购 ${fmt(qty)} ${unit}`, isWhole ? tinted(`${accepted} ✓`, 'green') : toReceive ? tinted(accepted, 'amber') : accepted)}
   </div>`
 }
 

@@ -22,8 +22,8 @@ const NO_ACCOUNT: Who = { id: 0, name: '' }
 export function whomNodesMean(change: Acting, filing: Filing, members: Person[], owner: Who) {
   const { deptId } = filing
   const filer = { id: change.session.user, name: change.session.name }
-  /** The heads of the filer's department and of those above it. */
   const notFiler = (who: Who) => (who.id === filer.id ? NO_ACCOUNT : who)
+  /** The heads of the filer's department and of those above it. */
   const superiors = async () => (await headsUpFrom(change, deptId)).filter(({ id }) => id !== filer.id)
 
   return async (

@@ -361,6 +361,8 @@ test('while meetings are under way, people are renamed and get a namesake: every
     user_name: '王伟',
   })
   expect((await admin('POST /meet/book', booking(room))).msg).toBe('10:00-12:00 已被王伟预约')
+  const asked = (await manager('POST /meet/room/del', { id: room })).data as Question
+  expect(asked.question).toContain('改名前的预约（王伟）')
   // The agenda was opened under the old names, and is saved all the same.
   const was = { agenda_items: agendaByIds(opened.agenda_items) }
   const now = { agenda_items: [{ ...was.agenda_items[0], title: '二' }] }

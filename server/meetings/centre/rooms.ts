@@ -117,9 +117,11 @@ interface Coming {
 /** The room's bookings that aren't over, the next one first. */
 function comingTo({ sql, session }: Acting, room: number) {
   return sql<Coming>`
-    select user_id, user_name, title, day || ' ' || starts || '-' || ends as time from meet_bookings
-    where company = ${session.company} and room_id = ${room} and status <= ${BOOKING.confirmed}
-      and day || ' ' || ends > ${minuteText()} order by day, starts`
+    select b.user_id, coalesce(m.name, b.user_name) as user_name, b.title,
+      b.day || ' ' || b.starts || '-' || b.ends as time
+    from meet_bookings b left join members m on m.company = b.company and m.user_id = b.user_id and m.status = 1
+    where b.company = ${session.company} and b.room_id = ${room} and b.status <= ${BOOKING.confirmed}
+      and b.day || ' ' || b.ends > ${minuteText()} order by b.day, b.starts`
 }
 
 /** So many bookings are named. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { material } from '../../testing/materials'
+import { material, newStore } from '../../testing/materials'
 import { forgetMadeUpLines } from '../../warehouse/material-master'
 import { MATERIALS } from '../../warehouse/materials'
 import { stockAt } from '../../warehouse/stock'
@@ -146,8 +146,7 @@ test('a batch near its expiry is warned of, and leaves the stock when it is scra
 test('a scrapped batch leaves every warehouse to which it was moved', async () => {
   const { post, get } = await openCompany(app, 703)
   const { sku } = await post('/mat/save', material({ name: '果酱', unit: '瓶' }))
-  const blank = { mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }
-  const { id: toWh } = await post('/wms/warehouse/save', { ...blank, name: '成品二仓', type: '成品' })
+  const { id: toWh } = await post('/wms/warehouse/save', newStore('成品二仓', '成品'))
   await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
   await post('/inv/batch/in', { sku, qty: 60, exp_date: dayText(5) })
   await post('/inv/batch/in', { sku, qty: 40 })
