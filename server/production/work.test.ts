@@ -163,6 +163,21 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
+test('what a supervisor’s report takes off the line-side store is a cost of its work order, unless it was picked for it', async () => {
+  const { inside, get, dispatch, pick, ways } = await openPlant('货架', [{}])
+  await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
+  const no = await dispatch('货架', 100)
+  const cost = async () => (await get(`/prod/wo/cost?no=${no}`)).cost as number
+  await ways.工序报工(40, no, 1)
+  expect(await cost()).toBe(40 * 8)
+  // The store held no more than 10.
+  await ways.工序报工(20, no, 1)
+  expect(await cost()).toBe(50 * 8)
+  await pick(no, 40)
+  await ways.工序报工(40, no, 1)
+  expect(await cost()).toBe(90 * 8)
+})
+
 test('an operation that is reported on its work order pays whoever is responsible', async () => {
   const { dispatch, post, get, operation, wages } = await openPlant()
   const no = await dispatch('货架', 100, '装配')

@@ -4,6 +4,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
 import {
   type Consumed,
+  type ProcessLog,
   type ProcessLogsApi,
   type ProcessSummary,
   StepReport,
@@ -13,9 +14,11 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
-import { WORKORDERS } from '../orders/records'
+import { keepPick } from '../orders/progress'
+import { workOrderOf, WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
@@ -38,7 +41,14 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
+      const { log, consumed, ...work } = await bookWork(change, {
+        at: { routing, step },
+        wo,
+        by,
+        qty,
+        inputs,
+      })
+      await chargeOrder(change, work.wo, log, consumed)
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
@@ -54,6 +64,15 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       return orders.map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
     },
   },
+}
+
+/** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
+async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, consumed: Consumed[]) {
+  const picked = await pickedFor(change, wo)
+  const items = consumed
+    .filter(({ sku, name, taken }) => taken && !picked.has(sku || name))
+    .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
+  if (wo && items.length) await keepPick(change, await workOrderOf(change, wo), { items, by, report: no })
 }
 
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
