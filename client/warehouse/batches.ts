@@ -6,6 +6,7 @@ import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
 import { actions, button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
+import { seenOf } from '../kit/edits'
 import { fmt, kpi, kpis, tag } from '../kit/figures'
 import { field, form } from '../kit/form'
 import { callout, page, type View } from '../kit/page'
@@ -19,7 +20,7 @@ import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { MATERIALS } from './materials/records'
-import { seenOf } from '../kit/edits'
+import { placeOf, WAREHOUSES } from './stock/records'
 import './warehouse.css'
 
 export function vInvBatch() {
@@ -28,7 +29,7 @@ export function vInvBatch() {
   return service({
     frame: (content) =>
       page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
-    load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS)),
+    load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS, WAREHOUSES)),
     content: ([{ list, ...known }, alerts], { reload }) => [
       figures(list, alerts),
       ifMay(
@@ -86,7 +87,7 @@ function materialRow(batches: Batch[]) {
         html`<span class="wms-batch">
           <code>${batch.batch_no}</code>
           <span>${priced(batch)}</span>
-          <span>${batch.loc || batch.wh || '—'}</span>
+          <span>${placeOf(batch)}</span>
           ${batch.expired ? tag('已过期', 'red') : batch.expiring ? tag(`${batch.exp_days}天到期`, 'amber') : nothing}
         </span>`,
     ),

@@ -86,6 +86,8 @@ test('batches follow goods that go to another warehouse, in parts too, and stay 
   const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
   const book = (line: StockLine) =>
     app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel: '' }))
+  // An older shelf has goods without a batch, so it would have room for others.
+  await book({ sku, wh: 'WH-01', qty: 9 })
   await book({ sku, wh: 'WH-02', qty: 20, batch: { batch_no: 'L1' } })
   const lots = async () =>
     (await held(sku)).map(({ batch_no, qty, wh }) => `${batch_no} ${qty} ${wh === toWh ? '二仓' : wh}`)

@@ -103,13 +103,17 @@ interface Shelf {
   qty: number
 }
 
-/** After goods have changed their warehouse, the oldest batches that one can't hold any more lie where there is room. */
-export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[]) {
+/**
+ * After goods have changed their warehouse, the oldest batches that one can't hold any more lie in the warehouse `to`, or
+ * where there is room if nobody knows where the goods went.
+ */
+export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
   const held = await batchesOf(change, sku)
   const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
   for (const { wh, qty } of held) if (wh) room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
+  const open = shelves.filter(({ wh }) => !to || wh === to)
   for (const batch of held.slice()) {
-    for (const { wh, loc } of shelves) {
+    for (const { wh, loc } of open) {
       const qty = Math.min(batch.qty, -(room.get(batch.wh) ?? 0), room.get(wh)!)
       if (qty <= 0) continue
       room.set(batch.wh, round(room.get(batch.wh)! + qty, 6))
@@ -139,12 +143,19 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
   await setQty(batch, batch.qty - qty)
 }
 
-/** How much of a batch can leave when the stores hold `stored` of its material: never what the other batches hold. */
-export async function leftOfBatch(reading: InCompany, sku: string, batch: number, stored: number) {
+/**
+ * How much of a batch can leave a warehouse when the stores hold `stored` of its material: never what the other batches
+ * hold. A batch of which nobody told the place may lie in any.
+ */
+export async function leftOfBatch(
+  reading: InCompany,
+  { sku, wh, batch, stored }: { sku: string; wh: string; batch: number; stored: number },
+) {
   const held = await batchesOf(reading, sku)
-  const own = held.find(({ id }) => id === batch)?.qty ?? 0
-  const others = sum(held, ({ qty }) => qty) - own
-  return Math.min(own, Math.max(round(stored - others, 6), 0))
+  const own = held.find(({ id }) => id === batch)
+  if (!own || (own.wh && own.wh !== wh)) return 0
+  const others = sum(held, ({ qty }) => qty) - own.qty
+  return Math.min(own.qty, Math.max(round(stored - others, 6), 0))
 }
 
 type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>

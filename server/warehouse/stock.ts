@@ -191,7 +191,7 @@ async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Mov
   const known = before ?? { ...oldest, ...line.fresh, sku }
   let qty = await inStockUnit(change, line, known)
   if (typeof batch === 'number') {
-    const left = await leftOfBatch(change, sku, batch, await stored(change, rows))
+    const left = await leftOfBatch(change, { sku, wh, batch, stored: await stored(change, rows) })
     qty = -Math.min(-qty, await retold(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
@@ -241,14 +241,14 @@ export async function stored(reading: InCompany, rows: readonly StockRow[]) {
   return round(total, 6)
 }
 
-/** Lets the batches follow goods that have changed their warehouse. */
-export async function batchesFollow(change: InCompany, sku: string) {
+/** Lets the batches follow goods that have changed their warehouse: to the one that received them, where it is known. */
+export async function batchesFollow(change: InCompany, sku: string, to?: string) {
   const rows = await rowsOf(change, sku)
   const shelves = []
   for (const row of rows)
     if (row.wh !== LINE_STORE)
       shelves.push({ wh: row.wh, loc: row.loc, qty: await retold(change, row.qty, row, rows[0]) })
-  await moveBatches(change, sku, shelves)
+  await moveBatches(change, sku, shelves, to)
 }
 
 /** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */

@@ -80,7 +80,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
-      await batchesFollow(change, sku)
+      await batchesFollow(change, sku, toWh)
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',

@@ -20,6 +20,8 @@ export interface Quote {
   real: number
   st: Status
   by: string
+  /** Who submitted it. Older quotes have only the name. */
+  byId?: number
 }
 
 export const PrintJob = Type.Object({

@@ -21,6 +21,8 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
   const { ok, msg, data: shown } = await here(apiGet('/fin/stock/gap'))
   if (!ok) return toast(msg || '加载失败', false)
   const { worth, booked, gap, causes, rest } = shown
+  // A colleague has settled it meanwhile.
+  if (!gap && !causes.length) return reload()
   const chosen = form({
     rest: field.select(
       '其余部分记入',
@@ -42,7 +44,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
       ...causes.map(
         ({ what, code, subject, amount }) => [what, `${yuan(amount)} → ${code} ${subject}`] as const,
       ),
-      ...(rest ? [['手工及其他', yuan(rest)] as const] : []),
+      ...(rest ? [['其余部分', yuan(rest)] as const] : []),
     ),
     chosen.view('生成凭证', (values) => post(values, box.close)),
     notes('已经手工记过的部分不会重复', '凭证记在今天，可在「记账凭证」里修改'),

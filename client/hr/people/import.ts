@@ -1,6 +1,6 @@
 /** Many employees at once: in from a table, and out into one. */
 import { html, nothing } from 'lit-html'
-import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
+import { type ImportRow, parseImport, personKey } from '../../../api/hr/import-rules'
 import { contractState } from '../../../api/org/employee-rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
@@ -14,7 +14,9 @@ import { table } from '../../kit/table'
 import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
+import { myRecord } from '../../org/people/myself'
 import { reword } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
@@ -45,6 +47,9 @@ export async function vEmpImport() {
   function checkRows() {
     if (!pasted.draft.text) return say('请先粘贴或上传数据')
     parsed = parseImport(pasted.draft.text, EMPLOYEES, DEPTS)
+    const { name = '', ph = '' } = myRecord()
+    const own = may('owner') ? undefined : parsed.find((row) => personKey(row) === personKey({ name, ph }))
+    if (own?.salary) own.err ||= '自己的月薪请由主管理员调整'
     return draw()
   }
 

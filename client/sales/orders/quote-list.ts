@@ -44,10 +44,10 @@ export async function vQuoteList() {
   )
 }
 
-function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
+function quoteRow({ no, st, cus, prod, real, cost, by, byId, demo }: Stored<'quotes'>) {
   const decides = may(QUOTE_DECIDING)
   const readsAll = may({ role: 'manager', module: 'appr', edit: true })
-  const isMine = bareName(by) === myName()
+  const isMine = byId ? byId === myUser().id : bareName(by) === myName()
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const answers = decision(

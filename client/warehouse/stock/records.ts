@@ -1,10 +1,11 @@
 /** The stock and the warehouses as this page sees them, for every subsystem that shows goods. */
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
-import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
+import { holdsGoods, occupancy, UNPLACED } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
+import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
@@ -28,6 +29,10 @@ export function whOf(id: string): Warehouse {
     }
   )
 }
+
+/** "成品仓 · A-01", as far as it is known. */
+export const placeOf = ({ wh, loc }: Pick<StockRow, 'wh' | 'loc'>) =>
+  dotted(wh && whOf(wh).name, ![UNPLACED, '—'].includes(loc) && loc) || '—'
 
 export const rowsIn = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
 export const usedIn = (id: string) => sum(rowsIn(id), ({ qty }) => qty)

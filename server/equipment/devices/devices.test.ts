@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ServerNotice } from '../../../api/messaging/notices'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
@@ -67,7 +68,14 @@ test('a device stands still until its last repair is finished, and who is replac
   await assignTo(3)
   await assignTo(2)
   expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 维修任务已改派' })
+  const unread = async (token: string) =>
+    (await get('/notice/list', token)).list
+      .filter((notice: ServerNotice) => !notice.is_read && notice.content.startsWith(first))
+      .map(({ title }: ServerNotice) => title)
+  expect(await unread(app.staff)).toEqual(['🧑‍🔧 维修任务已改派'])
+  expect(await unread(app.manager)).toEqual(['🧑‍🔧 维修任务指派'])
   expect((await post('/device/repair/done', { id: first })).data).toEqual({ st: '维修中' })
+  expect(await unread(app.manager)).toEqual([])
   expect((await post('/device/repair/done', { id: second })).data).toEqual({ st: '运行' })
 })
 

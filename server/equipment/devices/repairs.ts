@@ -131,7 +131,7 @@ export const repairs: Endpoints<RepairsApi> = {
       await REPAIRS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
       const device = await DEVICES.get(change, repair.dev)
       if (device) await move(change, device, 'assign')
-      await settleNoticesOf(change, '报修', id)
+      await settleRepair(change, id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
       const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
       await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修', id)
@@ -162,7 +162,7 @@ export const repairs: Endpoints<RepairsApi> = {
         ...(!repair.assignee && { assignee, assigneeId }),
         st: '已修复',
       })
-      await settleNoticesOf(change, '报修', repair.id)
+      await settleRepair(change, repair.id)
       const known = await DEVICES.get(change, repair.dev)
       const isMended = !(await REPAIRS.open(change)).some(({ dev }) => dev === repair.dev)
       const device = known && isMended ? await move(change, known, 'repair') : known
@@ -197,6 +197,12 @@ async function openRepair(
   if (line?.st !== '运行') return { fid }
   await LINES.put(change, { ...line, st: '停机维护', util: 0 })
   return { fid, stoppedLine: line.id }
+}
+
+/** Who was to assign it, and who was to do it, are done with what they were told. */
+async function settleRepair(change: InCompany, id: string) {
+  await settleNoticesOf(change, '报修', id)
+  await settleNoticesOf(change, '维修', id)
 }
 
 /** A device may name its line in words, from before that line was set up. */

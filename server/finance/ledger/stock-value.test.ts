@@ -51,4 +51,9 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
   expect(await told()).toEqual([['6401', -40], 40])
   expect(await post('/fin/stock/settle', { rest: '6401' })).toEqual({})
   expect(await told()).toEqual([0])
+  // Goods that wait for their supplier's bill are owed.
+  await takeIn(3)
+  await post('/fin/stock/settle', { rest: '2202' })
+  const [newest] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
+  expect(newest).toMatchObject({ debit: 30, credit: 30 })
 })

@@ -44,7 +44,11 @@ export const stockValue: Endpoints<StockValueApi> = {
       const borne = [...causes, { code: other, amount: rest }]
       const lines = [...new Set(borne.map(({ code }) => code))].map((code) => {
         const own = borne.filter((each) => each.code === code)
-        return { code, debit: 0 - sum(own, ({ amount }) => toCents(amount)) }
+        const cents = sum(own, ({ amount }) => toCents(amount))
+        // A debt or profit that grows is credited. What lowers a cost is taken back where it was booked.
+        return cents > 0 && SUBJECTS.get(code)?.side === 'credit'
+          ? { code, credit: cents }
+          : { code, debit: 0 - cents }
       })
       const summary = `${thisMonth()} 库存成本调整`
       const goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end

@@ -55,11 +55,15 @@ export const quotes: Endpoints<QuotesApi> = {
   },
 }
 
-export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'> & Pick<Stamps, 'demo'>) {
+export async function submitQuote(
+  change: Acting,
+  quote: Omit<Quote, 'st' | 'by' | 'byId'> & Pick<Stamps, 'demo'>,
+) {
   const { no, cus, prod, real } = await QUOTES.put(change, {
     ...quote,
     st: '待审批',
     by: change.session.name,
+    byId: change.session.user,
   })
   // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
   const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }

@@ -121,7 +121,7 @@ async function transfer(device: Device) {
   if (line && line !== now && (await isLineMeant(line)))
     await act(
       apiPost('/device/transfer', { id, line }),
-      ({ from }) => `${name} 已调拨\n${lineName({ line: from })} → ${line}`,
+      ({ from }) => `${name} 已调拨\n${linesNamed(`${from} → ${line}`)}`,
     )
 }
 
@@ -173,6 +173,12 @@ function health(device: Device, repairs: Repair[]) {
   ]
 }
 
+/** A transfer is kept with the ids of its lines. */
+const linesNamed = (transfer: string) =>
+  transfer
+    .split(' → ')
+    .map((line) => lineName({ line }))
+    .join(' → ')
 const noted = (note: string) => note && `（${note}）`
 
 function history(repairs: Repair[], checks: PointCheck[], maintenance: Maintenance[], events: LifeEvent[]) {
@@ -190,7 +196,7 @@ function history(repairs: Repair[], checks: PointCheck[], maintenance: Maintenan
       entry('点检', at, result + noted(note), result === '合格' ? 'green' : 'amber'),
     ),
     ...maintenance.map(({ at, type, items }) => entry('保养', at, `${type} · ${items}`, 'blue')),
-    ...events.map(({ at, type, note }) => entry(type, at, note, 'pur')),
+    ...events.map(({ at, type, note }) => entry(type, at, type === '调拨' ? linesNamed(note) : note, 'pur')),
   ]
   return all.length ? timeline(all.sort((a, b) => b.at.localeCompare(a.at))) : empty('暂无履历')
 }

@@ -12,7 +12,7 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { missing, toHome } from '../pieces'
-import { categoryName, DEVICES, isLineMeant } from '../records'
+import { categoryName, DEVICES, isLineMeant, lineName } from '../records'
 
 export const vEquipNew = () => vEquipEdit('')
 
@@ -20,6 +20,7 @@ export async function vEquipEdit(id: string) {
   await ready([DEVICES, LINES])
   const device = DEVICES.by('id').get(id)
   if (id && !device) return missing('设备不存在')
+  const shownLine = device && lineName(device)
   const entry = form({
     name: field.text('设备名称', { value: device?.name, required: '请填写设备名称', max: 40 }),
     cat: field.select(
@@ -38,7 +39,7 @@ export async function vEquipEdit(id: string) {
     step: field.text('关联工序', { value: device?.step ?? worded('印刷'), max: 40 }),
     line: field.text('所在产线', {
       // A fault stops the device's line, so none is proposed.
-      value: device?.line,
+      value: shownLine,
       suggest: LINES.map((line) => [line.id, line.name] as const),
       max: 40,
     }),
@@ -52,11 +53,12 @@ export async function vEquipEdit(id: string) {
   } satisfies Record<keyof DeviceForm, unknown>)
   const body = () =>
     entry.body(device && { id }, ({ kw = 0, val = 0, cycle = 0, st, ...rest }) => {
+      const line = device && rest.line === shownLine ? device.line : rest.line
       // The form shows no status that it can't set, so leaving it means keeping it.
-      return { ...rest, kw, cycle, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
+      return { ...rest, kw, cycle, line, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
     })
   const view = entry.view(device ? '保存修改' : '确认新增', async ({ name, line }) => {
-    if (line !== device?.line && !(await isLineMeant(line))) return
+    if (line !== shownLine && !(await isLineMeant(line))) return
     await saved(apiPost('/bizdata/device/save', body()), {
       alert: true,
       done: (stored) => `${device ? '已保存' : `已新增设备 ${stored.id}`}\n${name}`,

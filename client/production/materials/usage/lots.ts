@@ -19,6 +19,7 @@ import { mayOpen } from '../../../shell/screen-rights'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
+import { placeOf, WAREHOUSES } from '../../../warehouse/stock/records'
 import { headed, masterPrice, money, nameCell, priced, toMaster } from '../pieces'
 
 const WAYS = [
@@ -30,7 +31,7 @@ const WAYS = [
 
 export async function vLotExpiry() {
   state.v = 'lots'
-  const [lots] = await ready([MATERIALS], inWords(apiGet('/lot/list')))
+  const [lots] = await ready([MATERIALS, WAREHOUSES], inWords(apiGet('/lot/list')))
   const count = (wanted: Lot['st']) => lots.filter(({ st }) => st === wanted).length
   const [near, expired] = [count('临期'), count('过期')]
   const unusual = lots
@@ -70,9 +71,9 @@ export async function vLotExpiry() {
             ['物料', nameCell, 'name'],
             ['数量', amount, 'n'],
             ['入库', (lot) => lot.in],
-            ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
+            ['保质期', ({ shelf }) => (shelf ? `${shelf} 月` : '—'), 'n'],
             ['剩余', remaining, 'n'],
-            ['库位', ({ loc }) => loc],
+            ['库位', placeOf],
             ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
             [
               '操作',
@@ -95,7 +96,7 @@ export async function vLotExpiry() {
 
 export async function vLotDeal(id: string) {
   state.v = 'lotdeal'
-  const [lots] = await ready([], inWords(apiGet('/lot/list')))
+  const [lots] = await ready([WAREHOUSES], inWords(apiGet('/lot/list')))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))
@@ -108,6 +109,7 @@ export async function vLotDeal(id: string) {
         '',
         facts(
           ['数量', amount(lot)],
+          ['库位', placeOf(lot)],
           ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
         ),
       ),

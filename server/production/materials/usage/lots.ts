@@ -34,10 +34,7 @@ export const lots: Endpoints<LotsApi> = {
       let taken = 0
       if (leaves) {
         const batch = isDemoCompany(change) ? undefined : Number(id)
-        // It may have gone to another warehouse since.
-        const rows = (await freeRowsOf(change, sku)).filter((row) =>
-          batch === undefined ? row.wh === wh : row.wh !== LINE_STORE,
-        )
+        const rows = (await freeRowsOf(change, sku)).filter((row) => row.wh !== LINE_STORE)
         const goods = takenFrom(rows, qty, wh).map((line) => ({ ...line, short: 'takeAll' as const, batch }))
         const { lines } = await bookStock(change, goods, {
           as: way === '退货' ? 'sentBack' : 'scrap',
