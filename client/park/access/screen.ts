@@ -100,7 +100,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
 
 function who(passage: Passage) {
   const { person_name, dept, card_no } = passage
-  return html`${person_name || '未知'} ${demoMark(passage)}<small class="park-sub">${dept || card_no}</small>`
+  return html`${person_name || '未知'} ${demoMark(passage)}<small class="under">${dept || card_no}</small>`
 }
 
 function result({ result, person_type, stopped }: Passage) {

@@ -11,7 +11,7 @@ import {
 } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { button, ways } from '../../kit/buttons'
+import { button, buttons, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -175,17 +175,14 @@ export async function vWhDetail(id: string) {
           ),
           olderDocuments(documents, query, draw),
         ]),
-        html`<div class="wms-tools">
-          ${button('🧱 堆位图', () => show('vWhStacks', id))} ${button('🔁 跨仓调拨', () => show('vWMove'))}
-          ${ifMay(
-            'wms.edit',
+        buttons(
+          button('🧱 堆位图', () => show('vWhStacks', id)),
+          button('🔁 跨仓调拨', () => show('vWMove')),
+          ifMay('wms.edit', [
             button('📥 入库', () => show('vWNewDoc', '入库')),
-          )}
-          ${ifMay(
-            'wms.edit',
             button('📤 出库', () => show('vWNewDoc', '出库')),
-          )}
-        </div>`,
+          ]),
+        ),
       ),
     )
   draw()

@@ -122,7 +122,7 @@ export function quickReport(
         },
         'n',
       ],
-      ['实领', picked.field],
+      ['实领', picked.field, 'entry'],
       ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
       ['来源', (input) => storeName(storeOf(input))],
     ])
