@@ -109,6 +109,7 @@ function preview(parsed: ImportRow[]) {
             '校验',
             ({ err, isFilled }) =>
               err ? tag(err, 'red') : isFilled ? tag('已有账号，补全档案', 'blue') : tag('可导入', 'green'),
+            'state',
           ],
         ]),
         actions(

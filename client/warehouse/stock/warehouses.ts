@@ -165,7 +165,7 @@ export async function vWhDetail(id: string) {
             documents.list,
             [
               ['单号', ({ no }) => no],
-              ['类型', ({ kind }) => documentKindTag(kind)],
+              ['类型', ({ kind }) => documentKindTag(kind), 'state'],
               ['物料', ({ mat }) => mat, 'name'],
               ['数量', movedAmount, 'sum'],
               ['经手', ({ by }) => by],
