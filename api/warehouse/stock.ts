@@ -49,7 +49,7 @@ export interface WarehousesApi {
 }
 
 /** An entry of the log of stock documents. */
-export interface StockDocument extends Pick<Stamps, 'demo'> {
+export interface StockDocument {
   id: number
   no: string
   kind: '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'

@@ -26,8 +26,8 @@ test('a company without documents has figures of nothing, and staff get none', a
 // What else the demonstration's people have asked for would only add to the sums.
 beforeAll(() =>
   app.database.change(
-    ({ sql }) =>
-      sql`delete from approval_documents where company = ${COMPANY} and substr(no, 1, 1) in ('L', 'O', 'T')`,
+    ({ sql }) => sql`delete from approval_documents
+      where company = ${COMPANY} and (by_id = 0 or substr(no, 1, 1) in ('L', 'O', 'T'))`,
   ),
 )
 
