@@ -17,7 +17,7 @@ const selectors = files
         .matchAll(/[^{};]+(?=\{)/g),
     ]
       .flatMap(([list]) => list.trim().split(/,\n/))
-      .filter((selector) => !/^(@|from|to|\d)/.test(selector))
+      .filter((selector) => !/^(@|(from|to)\b|\d)/.test(selector))
       .map((selector) => ({ file, owner: ownerOf(file), selector: selector.trim() })),
   )
 
