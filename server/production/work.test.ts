@@ -181,6 +181,9 @@ test('pieces that workers report for a chain’s work order count once, and its 
   expect(await today()).toBe(80)
   await post('/wo/finish', { wo_id, good_qty: 30, bad_qty: 0 })
   expect(await today()).toBe(100)
+  await post('/cost/wo/calc')
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ mat_cost: 100 * 8, labor_cost: 100 * 0.5 + 80 * 2 })
 })
 
 test('material that scan reports take is a cost of their work order, each time', async () => {

@@ -38,7 +38,7 @@ import {
   piecesOf,
   stepOfOrder,
 } from './orders/at-step'
-import { chainedAt, chainedOf } from './orders/chained'
+import { chainedAt, chainedOf, payOn } from './orders/chained'
 import { countReport, withWage } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
@@ -93,7 +93,8 @@ type Order = Stored<'workOrders'>
 export async function bookWork(change: Booker, work: Work): Promise<BookedWork> {
   const { by, dispatch, record, filedBy = change.session.user } = work
   const order = await orderOf(change, work)
-  const no = order?.no ?? (await chainedMeant(change, work))?.wo_no
+  const chained = order ? undefined : await chainedMeant(change, work)
+  const no = order?.no ?? chained?.wo_no
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -115,6 +116,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const taken = order
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
+  if (chained) await payOn(change, chained, name, pay.wage)
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   // Nobody's report may be about pieces that the last shifts have named.

@@ -2,6 +2,7 @@
  * The chain's work orders, as a step sees them. The chain counts their goods when these are stored, so a report at a step
  * moves none of them. It pays its worker, and leaves in the store what was issued for the order already.
  */
+import { round } from '../../../api/money'
 import { routingsOf } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
@@ -27,6 +28,13 @@ export const isMadeBy = ({ product_name }: ChainWorkOrder, { code }: Routing, ro
 export async function chainedOf(reading: InCompany, no = '') {
   if (!no || (await WORKORDERS.get(reading, no))) return undefined
   return (await CHAIN_WORK.newestAndOpen(reading, LATELY)).find(({ wo_no }) => wo_no === no)
+}
+
+/** Adds what a worker has earned at a step: it is a cost of the order. */
+export async function payOn(change: InCompany, work: ChainWorkOrder, step: string, wage: number) {
+  const { wages = {} } = work
+  if (wage)
+    await CHAIN_WORK.put(change, { ...work, wages: { ...wages, [step]: round((wages[step] ?? 0) + wage) } })
 }
 
 /** The number of the sales order that a work order of either kind serves. */
