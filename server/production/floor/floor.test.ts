@@ -317,6 +317,23 @@ describe('step dispatches', () => {
     ])
   })
 
+  test('a worker who has reported all pieces is reminded only to check out', async () => {
+    const step = await newStep()
+    const { no } = (await dispatch({ ...step, qty: 100, members: [WORKER] })).data
+    const own = async () => {
+      const { groups } = await get('/todo/board', app.staff)
+      return groups
+        .flatMap(({ type, items }: any) => (type === 'task' ? items : []))
+        .filter((each: any) => each.no === no)
+    }
+    expect(await own()).toMatchObject([{ left: 100 }])
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 100, hours: 0 })
+    expect(await own()).toMatchObject([{ left: 0 }])
+    await post('/floor/check-out', { code: step.code, worker: WORKER })
+    expect(await own()).toEqual([])
+  })
+
   test('pieces are paid once, whichever way they are reported and wherever their step has moved', async () => {
     const { rt } = await newStep()
     const { no } = (await dispatch({ rt, members: [WORKER] })).data
