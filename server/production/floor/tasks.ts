@@ -64,8 +64,11 @@ export const ownTasks: Waiting<'task'> = {
   sub: '有派给你的工序',
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
-  find: async (sql, session, most) =>
-    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code }) => {
+  async find(sql, session, most) {
+    // What is reported in full waits for a supervisor, not for the worker.
+    const undone = (await tasksOf({ sql, session })).filter(({ qty, done }) => !qty || done < qty)
+    return firstOf(undone, most, ({ no, step, qty, done, unit, code }) => {
       return { no, step, left: round(Math.max(0, qty - done), 6), unit, code }
-    }),
+    })
+  },
 }
