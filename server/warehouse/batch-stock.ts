@@ -90,10 +90,7 @@ export const batches: Endpoints<BatchesApi> = {
 }
 
 /** Whether somebody has entered the same here since the form was opened. An issue may have drawn on several batches. */
-async function sameMove(
-  change: Acting & { body: { sku: string; seen: { newest: number } } },
-  qty: number,
-) {
+async function sameMove(change: Acting & { body: { sku: string; seen: { newest: number } } }, qty: number) {
   const { sql, session, body } = change
   const { seen } = body
   const sku = await codeMeant(change, body.sku)

@@ -56,6 +56,12 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
   return after.cents - before.cents
 }
 
+/** Whether any of these goods has come in since the company keeps its stock here. */
+export async function hasMoved({ sql, session }: InCompany, sku: string) {
+  const [held] = await sql`select sku from stock_values where company = ${session.company} and sku = ${sku}`
+  return held !== undefined
+}
+
 /** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
 export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack'
 
