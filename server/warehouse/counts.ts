@@ -14,7 +14,7 @@ import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { freeAtLine } from './line-store'
 import { addDocument, type Booked, bookStock, stockAt } from './stock'
-import { hasMoved } from './values'
+import { everHeld } from './values'
 import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
@@ -101,21 +101,22 @@ export const counts: Endpoints<CountsApi> = {
         short: 'takeAll' as const,
       }))
       for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
-      // Goods that never moved lay there before the system was used: the opening balances hold them, and nobody found them.
-      const [takenOver, surplus] = [[], []] as [typeof corrections, typeof corrections]
-      for (const line of corrections.filter(({ qty }) => qty > 0))
-        ((await hasMoved(change, line.sku)) ? surplus : takenOver).push(line)
+      // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
+      const held = await everHeld(change)
+      const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
+      const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
       const lacking = corrections.filter(({ qty }) => qty < 0)
       const paper = {
+        as: 'count',
         no: count.no,
         by: count.by,
         rel: '盘点调整（已审批）',
         st: '已完成',
       } as const
       const booked = [
-        ...(await bookStock(change, takenOver, { ...paper, as: 'other', kind: '盘盈' })).lines,
-        ...(await bookStock(change, surplus, { ...paper, as: 'count', kind: '盘盈' })).lines,
-        ...(await bookStock(change, lacking, { ...paper, as: 'count', kind: '盘亏' })).lines,
+        ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
+        ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
+        ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
       ]
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))

@@ -56,12 +56,6 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
   return after.cents - before.cents
 }
 
-/** Whether any of these goods has come in since the company keeps its stock here. */
-export async function hasMoved({ sql, session }: InCompany, sku: string) {
-  const [held] = await sql`select sku from stock_values where company = ${session.company} and sku = ${sku}`
-  return held !== undefined
-}
-
 /** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
 export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack'
 
@@ -90,6 +84,12 @@ export async function reopenUnbooked({ sql, session: { company } }: InCompany, s
     select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}
     on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
   await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
+}
+
+/** The codes of which something has ever come in. */
+export async function everHeld({ sql, session }: InCompany) {
+  const rows = await sql<{ sku: string }>`select sku from stock_values where company = ${session.company}`
+  return new Set(rows.map(({ sku }) => sku))
 }
 
 /** What all goods in stock have cost. */

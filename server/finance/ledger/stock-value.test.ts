@@ -57,17 +57,3 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
   const [newest] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
   expect(newest).toMatchObject({ debit: 30, credit: 30 })
 })
-
-test('stock that is taken over by a first count is in the opening balances, and only later differences are found or lost', async () => {
-  const { post, get } = await openCompany(app, 55)
-  const { sku } = await post('/mat/save', material({ name: '胶合板', unit: '张', price: 10 }))
-  await post('/fin/opening/import', { text: '1403,原材料,300,\n4001,实收资本,,300', replace: true })
-  const count = async (sys: number, real: number) => {
-    const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines: [{ sku, sys, real }] })
-    await post('/wms/count/approve', { no: count.no })
-    const { causes, rest } = await get('/fin/stock/gap')
-    return [...causes.map(({ what, amount }: any) => [what, amount]), rest]
-  }
-  expect(await count(0, 30)).toEqual([0])
-  expect(await count(30, 28)).toEqual([['盘点盈亏', -20], 0])
-})

@@ -24,6 +24,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { orderServed } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
@@ -205,7 +206,7 @@ export async function pickWithReport(
   held: StepInput[],
 ) {
   const workOrder = await WORKORDERS.get(change, served)
-  const order = workOrder?.order
+  const order = await orderServed(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
@@ -223,7 +224,9 @@ export async function pickWithReport(
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    picks.push({ ...pick, asked })
+    // What an earlier step hands on lies in no store, unless a supervisor enters it there.
+    const isHandedOn = !row && input.kind === '半成品'
+    picks.push({ ...pick, asked: isHandedOn ? 0 : asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }

@@ -8,7 +8,7 @@ import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { workOrdersInWork } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { STEP_DISPATCHES } from './records'
+import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker, workerId } from './steps'
 
 export async function tasksOf(reading: Acting) {
@@ -65,10 +65,16 @@ export const ownTasks: Waiting<'task'> = {
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
   async find(sql, session, most) {
-    // What is reported in full waits for a supervisor, not for the worker.
-    const undone = (await tasksOf({ sql, session })).filter(({ qty, done }) => !qty || done < qty)
-    return firstOf(undone, most, ({ no, step, qty, done, unit, code }) => {
-      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code }
+    const duties = (await ON_DUTY.all({ sql, session })).filter(
+      ({ worker }) => worker === workerId(session.user),
+    )
+    const onDuty = new Set(duties.map(({ code }) => code))
+    // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
+    const left = (await tasksOf({ sql, session })).filter(
+      ({ qty, done, code = '' }) => done < qty || onDuty.has(code),
+    )
+    return firstOf(left, most, ({ no, prod, step, qty, done, unit, code }) => {
+      return { no, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
     })
   },
 }

@@ -29,6 +29,7 @@ import {
   shownBill,
   toldBill,
 } from './bills'
+import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -69,7 +70,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
           label: names.get(bill.party) ?? bill.customer,
         }
       })
-      return { list, sum: await receivableSums(reading) }
+      const advance = sum(await paid(reading), (payment) => payment.advance)
+      return { list, sum: await receivableSums(reading), advance }
     },
   },
 
