@@ -11,7 +11,6 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
 import { ifMay } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -27,7 +26,7 @@ const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
 export async function vRecon() {
   state.v = 'rec'
-  const [turnovers] = await ready([], inWords(apiGet('/sales/turnovers')))
+  const [turnovers] = await ready([], apiGet('/sales/turnovers'))
   const lines = turnovers.map((each): Line => ({
     ...each,
     ...reconciled(each.ordered, each.back, each.owed),
