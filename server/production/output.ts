@@ -35,7 +35,6 @@ export interface Made {
   machine: string
   /** The worker's id. Empty where a supervisor typed a name. */
   worker: string
-  demo: boolean
   reports: number
   good: number
   bad: number
@@ -72,11 +71,11 @@ export async function knownAt({ sql, session }: InCompany, day: string, step: st
 }
 
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
-  const { day, step, op, machine, worker, demo, good, bad, finished, hours = 0, kwh = 0 } = entry
+  const { day, step, op, machine, worker, good, bad, finished, hours = 0, kwh = 0 } = entry
   const { told = NOTHING, said = NOTHING } = entry
   await sql`insert into work_days
       (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh, told, said, bad_told, bad_said)
-    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, ${demo}, 1, ${good}, ${bad},
+    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, 0, 1, ${good}, ${bad},
       ${finished}, ${hours}, ${kwh}, ${told.good}, ${said.good}, ${told.bad}, ${said.bad})
     on conflict (company, day, step, op, machine, worker) do update set
       reports = work_days.reports + 1, good = work_days.good + excluded.good, bad = work_days.bad + excluded.bad,
@@ -87,19 +86,18 @@ export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
 
 /** The running hours and the electricity that were counted, for each operation and day. */
 export function countedHours({ sql, session }: InCompany, from: string) {
-  return sql<{ day: string; op: string; demo: number; hours: number; kwh: number }>`
-    select day, op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh from work_days
+  return sql<{ day: string; op: string; hours: number; kwh: number }>`
+    select day, op, sum(hours) as hours, sum(kwh) as kwh from work_days
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
 }
 
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
-export async function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
-  const rows = await sql<Omit<Made, 'demo'> & { demo: number }>`
-    select day, op, machine, worker, max(demo) as demo, cast(sum(reports) as bigint) as reports, sum(good) as good,
+export function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
+  return sql<Made>`
+    select day, op, machine, worker, cast(sum(reports) as bigint) as reports, sum(good) as good,
       sum(bad) as bad, sum(finished) as finished
     from work_days where company = ${session.company} and day >= ${from}
     group by day, op, machine, worker having sum(good + bad + finished) > 0 order by day, op, machine, worker`
-  return rows.map((row) => ({ ...row, demo: row.demo > 0 }))
 }
 
 /** The products that were finished since that day. A piece counts once, however many operations it went through. */

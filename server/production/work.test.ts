@@ -44,7 +44,7 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   const rt = await route(prod)
   /** Dispatches a work order, with an operation for each of these names. */
   async function dispatch(made: string, qty: number, ...ops: string[]) {
-    const order = { ...demoOrders()[1]!, id: `A-${made}`, prod: made, qty: `${qty} 件`, demo: undefined }
+    const order = { ...demoOrders()[1]!, id: `A-${made}`, prod: made, qty: `${qty} 件` }
     await inside((change) => ORDERS.put(change, order))
     const plan = { order: order.id, qty, unit: '件', machine: '', team: '', plan: '', due: '' }
     const { no } = await post('/prod/wo/save', plan)
@@ -314,7 +314,7 @@ test('pieces that the night has spoilt count once when the whole order is report
 
 test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {
   const { inside, post, get, rt, route, ways, wages } = await openPlant()
-  const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件', demo: undefined }
+  const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件' }
   await inside((change) => ORDERS.put(change, gauge))
   expect(await get('/prod/wo/draft?order=A-9')).toEqual({})
   // The order is made by the chosen routing, not by the one of its name.
@@ -465,7 +465,7 @@ test('one order goes through every way, while its routing changes: pieces, wages
   const { inside, post, get, rt, order, ways, station, sinceYesterday, wages } = plant
   await post('/hr/emp/enrol')
   await inside((change) =>
-    ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '货架', qty: '100 件', demo: undefined }),
+    ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '货架', qty: '100 件' }),
   )
   const plan = { order: 'A-1', rt, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
   const { no } = await post('/prod/wo/save', plan)

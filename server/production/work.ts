@@ -2,7 +2,7 @@
  * The one door for work done: whoever says that pieces were made calls `bookWork`, in its own transaction. It logs them
  * with their wage, and moves the work order, the dispatches, the picked material and the day's sums by them.
  */
-import type { Stamps, Stored } from '../../api/lists'
+import type { Stored } from '../../api/lists'
 import { exact, round, sum } from '../../api/money'
 import { isOpenFor, userOf } from '../../api/production/floor/crews'
 import { neededOf } from '../../api/production/floor/needs'
@@ -75,7 +75,6 @@ export interface Work {
   filedBy?: number
   /** The id of a worker's report that a manager has confirmed. */
   report?: number
-  demo?: Stamps['demo']
 }
 
 export interface BookedWork {
@@ -121,10 +120,9 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   // Where nobody reported on the last operation, the order ends with its plan.
   const ofPlan = Math.max(0, taken.finished - taken.moved) * each
   const finished = exact(Math.min(added.good, taken.finished * each) + ofPlan)
-  const demo = Boolean(work.demo ?? order?.demo ?? at?.routing.demo)
   const machine = work.machine ?? op?.machine ?? ''
   const { hours, kwh } = record ?? {}
-  const entry = { day, step, op: name || WHOLE_ORDER, machine, worker, demo, finished, told, hours, kwh }
+  const entry = { day, step, op: name || WHOLE_ORDER, machine, worker, finished, told, hours, kwh }
   await addToDay(change, { ...entry, ...added })
 
   const log = await keepLog(change, {
@@ -146,7 +144,6 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     worker: by?.id || undefined,
     filedBy,
     report: work.report,
-    demo: work.demo ?? (demo ? ['step'] : undefined),
   })
   const ofStep = by && dispatch?.of !== 'step' ? await countOnStepDispatches(change, log) : undefined
   const ofLine = by && dispatch?.of !== 'line' ? await countOnLineDispatch(change, log) : undefined
@@ -174,8 +171,7 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   const known = await knownAt(change, day, step)
   const added = beyond(known.said, known.told, said)
   const finished = isLast(at) ? added.good : 0
-  const demo = Boolean(at.routing.demo)
-  await addToDay(change, { day, step, op, machine: '', worker, demo, said, finished, ...added })
+  await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
 }
 
 /** Tells the day before of what its shifts have named and no report has told yet. Answers the rest. */
@@ -188,7 +184,7 @@ async function beyondLastNight(
   const rest = (of: keyof Told) => Math.min(told[of], Math.max(0, exact(known.said[of] - known.told[of])))
   const [good, bad] = [rest('good'), rest('bad')]
   if (!good && !bad) return told
-  const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '', demo: false }
+  const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
   await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad } })
   return { good: exact(told.good - good), bad: exact(told.bad - bad) }
 }

@@ -1,5 +1,4 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
-import type { Stamps } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { withIssued } from '../../../api/production/floor/issued'
 import {
@@ -28,7 +27,7 @@ import { logStepIssue } from '../materials/records'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
-import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
+import { floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
@@ -70,7 +69,6 @@ export const picks: Endpoints<PicksApi> = {
         at: timeText(),
         st: '待发料',
         items,
-        demo: copiedFrom(routing, 'step', 'items'),
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
@@ -202,7 +200,7 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
  */
 export async function pickWithReport(
   change: Acting,
-  { no, rt, wo, order: served = wo, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
+  { no, rt, wo, order: served = wo, step, by, date }: ProcessLog,
   inputs: StepInput[],
   held: StepInput[],
 ) {
@@ -232,7 +230,6 @@ export async function pickWithReport(
         step,
         by,
         semi: { ...pick, sku: row.sku },
-        demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
       })
     }
   }

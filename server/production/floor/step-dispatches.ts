@@ -26,7 +26,7 @@ import { pickedFor } from './picked'
 import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { tasksOf } from './tasks'
-import { copiedFrom, findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
+import { findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
 
 const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }
@@ -83,7 +83,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         plan,
         st: '待开工',
         by: bareName(change.session.name),
-        demo: copiedFrom(routing, 'stepName'),
       })
       await audit(
         change,
@@ -130,9 +129,9 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const found = await findStep(reading, reading.query.code ?? '')
       const orders: StepOrder[] = []
       for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
-        const { no, prod, demo } = order
+        const { no, prod } = order
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, picked, isByRouting: isKnown, demo: demo && ['prod'] })
+        orders.push({ no, prod, picked, isByRouting: isKnown })
       }
       return orders
     },

@@ -27,14 +27,12 @@ export async function tasksOf(reading: Acting) {
           done,
           unit,
           isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
-          demo: order.demo && ['prod', 'step', 'machine'],
         }
       }),
   )
   for (const order of await unfinishedOf(reading)) {
     const { no, stepName: step, line: machine, qty, reported: done, unit } = order
     const routing = await ROUTINGS.get(reading, order.rt)
-    const demo = order.demo && ['prod', 'step']
     tasks.push({
       no,
       prod: routing?.prod ?? order.rt,
@@ -45,7 +43,6 @@ export async function tasksOf(reading: Acting) {
       unit,
       isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
       code: stepCode(order.rt, { id: order.stepId }),
-      demo,
     })
   }
   return tasks
@@ -68,7 +65,7 @@ export const ownTasks: Waiting<'task'> = {
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
   find: async (sql, session, most) =>
-    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code, demo }) => {
-      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code, demo: demo && ['step'] }
+    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code }) => {
+      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code }
     }),
 }

@@ -39,7 +39,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
 
       const unconfirmed = new Map(waiting.map((pieces) => [pieces.wo_no, pieces]))
       const open = await unfinishedWorkOrders(reading)
-      const orders = open.flatMap(({ no, prod, qty, unit, due, ops, demo }) => {
+      const orders = open.flatMap(({ no, prod, qty, unit, due, ops }) => {
         const op = ops.find(({ name, st }) => name === word && OPERATION_STATES[st].open)
         if (!op) return []
         // Whichever screen reported them, the operation knows the others.
@@ -55,7 +55,6 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
           progress: Math.min(percentDone({ done: rep_good, qty }), 100),
           rep_good,
           rep_bad: exact((op.bad ?? 0) + bad),
-          demo: demo && ['product'],
         }
       })
       return { today, orders, recent: recent.map(reportOf) }

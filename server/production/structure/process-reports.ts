@@ -61,7 +61,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const orders = (await WORKORDERS.newestAndOpen(reading, 200)).toReversed()
-      return orders.map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
+      return orders.map(({ no, prod, st }) => ({ no, prod, st }))
     },
   },
 }
@@ -93,7 +93,6 @@ interface Total {
   seq: number
   step: string
   name: string
-  demo: number
   reports: number
   qty: number
   cents: number
@@ -102,7 +101,7 @@ interface Total {
 
 async function summary(reading: Acting): Promise<ProcessSummary> {
   const everybodys = await reading.sql<Total>`
-    select rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit from process_totals
+    select rt, step_id, person, seq, step, name, reports, qty, cents, unit from process_totals
     where company = ${reading.session.company} order by newest desc`
   const totals = everybodys.filter(({ person }) => seesWagesOf(reading.session, person))
   const today = await PROCESS_LOGS.shown(reading, { during: dayText() })
@@ -120,8 +119,7 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
       const { seq, step, unit } = told(rows[0]!)
-      const demo = rows.every((row) => row.demo) || undefined
-      return { seq, step, unit, demo, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
+      return { seq, step, unit, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
     people: [...groupBy(totals, ({ person }) => person).values()]

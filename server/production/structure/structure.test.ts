@@ -154,10 +154,6 @@ test('workshops and lines keep unique ids, and a step keeps its equipment', asyn
     unit: '万件/日',
     steps: [{ motor: { kw: 22 } }, { energy: { rate: 45 } }],
   })
-  expect([line.demo, line.demo]).toEqual([
-    expect.arrayContaining(['name']),
-    expect.not.arrayContaining(['steps']),
-  ])
   expect((await admin('/line/step/del', { id: 'L-01', step: 2 })).msg).toContain('可能已被删除')
   expect((await admin('/line/step/del', { id: 'L-02', step: 1 })).msg).toBe('至少保留一道工序')
 })

@@ -170,7 +170,6 @@ async function ranking(reading: Acting, type: Ranking) {
       k: names ? (names.get(key) ?? '') : key,
       good: total(own, 'good'),
       bad: total(own, 'bad'),
-      demo: !names && own.every(({ demo }) => demo) ? ['k'] : undefined,
     }))
     .filter(({ k }) => k && k !== '—')
     .sort((a, b) => b.good - a.good || a.k.localeCompare(b.k))
