@@ -163,6 +163,19 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
+test('semi-finished goods that a scan report takes are no material of the order: what they cost was reported before', async () => {
+  const semi = { sku: 'S-1', kind: '半成品', name: '层板', qty: 1, unit: '件', basis: 'batch' }
+  const { inside, post, get, dispatch, station, onDuty } = await openPlant('货架', [{ ins: [semi] }])
+  const shelf = [{ sku: 'S-1', wh: 'WH-05', qty: 90, fresh: { name: '层板', unit: '件', cat: '半成品' } }]
+  await inside((change) => stockShelf(change, shelf))
+  const no = await dispatch('货架', 100, '裁切')
+  await onDuty(1)
+  const inputs = [{ sku: 'S-1', name: '层板', unit: '件', qty: 40 }]
+  await post('/floor/quick-report', { ...station(1), qty: 40, hours: 0, inputs, wo: no }, 'staff')
+  expect(await inside((change) => stockAt(change, 'S-1', 'WH-05'))).toMatchObject({ qty: 50 })
+  expect(await get(`/prod/wo/cost?no=${no}`)).toMatchObject({ cost: 0, detail: [] })
+})
+
 test('what a supervisor’s report takes off the line-side store is a cost of its work order, unless it was picked for it', async () => {
   const { inside, get, dispatch, pick, ways } = await openPlant('货架', [{}])
   await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
@@ -289,6 +302,33 @@ test('what is reported after midnight belongs to the evening on which the shift 
   const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
   expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
 })
+
+test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(
+  'what the last day shift has named, and is entered by %s only days later, counts once',
+  async (way) => {
+    const { inside, post, dispatch, pick, station, sinceYesterday, onDuty, ways, today } = await openPlant()
+    const no = await dispatch('货架', 300, '裁切', '装配')
+    await pick(no)
+    await sinceYesterday(2)
+    const friday = dayText(-3)
+    await inside(async (change) => {
+      const [shift] = await openShifts(change, station(2).code)
+      await keepShift(change, { ...shift!, in: `${friday} 08:00:00`, out: `${friday} 17:00:00` })
+      await change.sql`update shifts set day = ${friday} where company = ${change.session.company}`
+    })
+    await post('/floor/end-report', { ...station(2), outQty: 95, bad: 0, inputs: [], energy: [] }, 'staff')
+    await ways[way](100, no)
+    expect([await inside((change) => finishedSince(change, friday)), await today()]).toEqual([
+      100,
+      way === '整单报工' ? 5 : 0,
+    ])
+
+    // Today's own pieces are others.
+    await onDuty(2)
+    await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
+    expect(await inside((change) => finishedSince(change, friday))).toBe(190)
+  },
+)
 
 test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
   const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()

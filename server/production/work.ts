@@ -20,14 +20,14 @@ import {
   stepUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import { DAY, dayText, instantOf } from '../../api/times'
+import { DAY, dayText } from '../../api/times'
 import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { pickedFor, useAtLine } from './floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from './floor/progress'
 import { ON_DUTY } from './floor/records'
-import { nightShiftOf } from './floor/shifts'
+import { hasWorkedOn, nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import {
   type AtStep,
@@ -40,7 +40,7 @@ import {
 } from './orders/at-step'
 import { countReport, withWage } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
-import { addToDay, knownAt, type Told, WHOLE_ORDER } from './output'
+import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
 import { payFor } from './wages'
@@ -99,7 +99,11 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const name = at?.step.name ?? called
   const { unit, qty, bad } = countedAt(at, work, order)
   const worker = by?.id ?? workerId(filedBy)
-  const day = work.day ?? (await dayOfShift(change, worker))
+  const each = piecesIn(unit)
+  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
+  const filed = work.day ?? (await dayOfShift(change, worker))
+  const pieces = (qty + bad) * each
+  const day = by ? await dayOfPieces(change, { day: filed, step, worker }, { filedBy, pieces }) : filed
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs =
@@ -110,11 +114,9 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
 
-  const each = piecesIn(unit)
-  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  // Nobody's report may be about pieces that the night's shifts have named.
-  const told = by ? entered : await beyondLastNight(change, { day, step, told: entered })
+  // Nobody's report may be about pieces that the last shifts have named.
+  const told = by ? entered : await beyondLastShift(change, { day, step, told: entered })
   const known = await knownAt(change, day, step)
   const added = beyond(known.told, known.said, told)
   // Where nobody reported on the last operation, the order ends with its plan.
@@ -174,18 +176,31 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
 }
 
-/** Tells the day before of what its shifts have named and no report has told yet. Answers the rest. */
-async function beyondLastNight(
+/**
+ * The day to which a worker's pieces belong. Where most of them were named at the end of the worker's last shift, and no
+ * report has told of them, they are those. Only what workers report themselves since they checked in is surely new.
+ */
+async function dayOfPieces(
+  reading: InCompany,
+  entry: Pick<DayEntry, 'day' | 'step' | 'worker'>,
+  { filedBy, pieces }: { filedBy: number; pieces: number },
+) {
+  const { day, worker } = entry
+  if (worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))) return day
+  const last = await lastNamed(reading, entry)
+  return last && (last.good + last.bad) * 2 > pieces ? last.day : day
+}
+
+/** Tells the last day at a step of what its shifts have named and no report has told yet. Answers the rest. */
+async function beyondLastShift(
   change: InCompany,
   { day, step, told }: { day: string; step: string; told: Told },
 ) {
-  const before = dayText(-1, instantOf(day))
-  const known = await knownAt(change, before, step)
-  const rest = (of: keyof Told) => Math.min(told[of], Math.max(0, exact(known.said[of] - known.told[of])))
-  const [good, bad] = [rest('good'), rest('bad')]
-  if (!good && !bad) return told
+  const last = await lastNamed(change, { day, step })
+  const [good, bad] = [Math.min(told.good, last?.good ?? 0), Math.min(told.bad, last?.bad ?? 0)]
+  if (!last || (!good && !bad)) return told
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
-  await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad } })
+  await addToDay(change, { ...nothing, day: last.day, step, op: WHOLE_ORDER, told: { good, bad } })
   return { good: exact(told.good - good), bad: exact(told.bad - bad) }
 }
 

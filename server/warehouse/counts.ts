@@ -152,11 +152,14 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
   const waiting = await STOCK_COUNTS.open(change)
-  for (const { sku, wh } of diffs) {
-    const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
-    const row = other && (await stockAt(change, sku, wh))
-    if (other) refuse(`「${row?.name ?? sku}」已在待审批的盘点单 ${other.no} 中，请先审批或驳回`)
-  }
+  for (const { no, by, diffs: found } of waiting)
+    for (const { sku, wh, real } of found) {
+      if (!diffs.some((each) => each.sku === sku && each.wh === wh)) continue
+      const { name = sku, unit = '' } = (await stockAt(change, sku, wh)) ?? {}
+      refuse(
+        `「${name}」${by} 已盘为 ${real} ${unit}，盘点单 ${no} 待主管审批。请与对方核对，这一项先清空，其余可以提交`,
+      )
+    }
 }
 
 const netOf = (booked: readonly Booked[]) => sum(booked, ({ moved }) => moved)

@@ -91,7 +91,7 @@ function typeCard(type: Type) {
 
 function deleteRule({ id, rules }: Type, at: number) {
   return saved(
-    apiPost('/hr/assess/rule/del', { type: id, at, rule: rules[at]! }),
+    apiPost('/hr/assess/rule/del', { type: id, rule: rules[at]! }),
     told(`已删除规则：${rules[at]!.name}`),
   )
 }
@@ -166,11 +166,7 @@ async function ruleForm(id: number, at?: number) {
         edit.view(
           old ? '保存修改' : '保存规则',
           (values) => {
-            const rule = {
-              ...values,
-              score: Math.trunc(values.score),
-              old: old && { type: id, at: at!, rule: old },
-            }
+            const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
             return saved(
               apiPost('/hr/assess/rule/save', rule),
               told(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),

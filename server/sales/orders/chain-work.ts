@@ -153,7 +153,7 @@ async function workOf(reading: InCompany, id: number) {
 }
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo } = work
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
   const unissued = !work.issued && work.mats.length > 0
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued, demo }
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
 }

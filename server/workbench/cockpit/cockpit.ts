@@ -61,7 +61,7 @@ export const cockpit: Endpoints<CockpitApi> = {
   },
 }
 
-const named = ({ name, demo }: Named): Named => ({ name, demo: demo && ['name'] })
+const named = ({ name }: Named): Named => ({ name })
 
 async function contracts(reading: Acting) {
   const all = await CONTRACTS.all(reading)
