@@ -1,7 +1,7 @@
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations and step dispatches; the latter have their step's code. */
-  task: { no: string; step: string; left: number; unit: string; code?: string }
+  task: { no: string; prod: string; step: string; left: number; unit: string; code?: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
   upkeep: { dev: string; type: string; next: string }

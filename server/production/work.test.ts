@@ -151,6 +151,41 @@ test('a scan counts on the only order, whoever is named for the operation, and t
   await expect(ways.扫码报工(5, undefined, 1)).rejects.toThrow('请选择关联工单')
 })
 
+test('pieces that workers report for a chain’s work order count once, and its material is offered as issued', async () => {
+  const { post, get, station, ways, today, wages } = await openPlant()
+  await post('/cost/bom/save', {
+    product_code: 'G1',
+    product_name: '货架',
+    mat_name: '',
+    sku: 'M-1',
+    qty: 1,
+    loss_pct: 0,
+  })
+  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  expect(await get(`/floor/step-orders?code=${station(1).code}`)).toEqual([
+    { no, prod: '货架', picked: ['M-1', '钢材'], isByRouting: true },
+  ])
+
+  await ways.扫码报工(100, no, 1)
+  await ways.工序报工(60, no)
+  await ways.扫码报工(20)
+  expect([await today(), await wages()]).toEqual([80, 100 * 0.5 + 80 * 2])
+  await post('/wo/finish', { wo_id, good_qty: 70, bad_qty: 0 })
+  expect(await today()).toBe(80)
+  await post('/wo/finish', { wo_id, good_qty: 30, bad_qty: 0 })
+  expect(await today()).toBe(100)
+  await post('/cost/wo/calc')
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ mat_cost: 100 * 8, labor_cost: 100 * 0.5 + 80 * 2 })
+})
+
 test('material that scan reports take is a cost of their work order, each time', async () => {
   const { post, get, dispatch, station, onDuty } = await openPlant('货架', [{}])
   const no = await dispatch('货架', 100, '裁切')

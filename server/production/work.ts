@@ -38,6 +38,7 @@ import {
   piecesOf,
   stepOfOrder,
 } from './orders/at-step'
+import { chainedAt, chainedOf, payOn } from './orders/chained'
 import { countReport, withWage } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
@@ -92,6 +93,8 @@ type Order = Stored<'workOrders'>
 export async function bookWork(change: Booker, work: Work): Promise<BookedWork> {
   const { by, dispatch, record, filedBy = change.session.user } = work
   const order = await orderOf(change, work)
+  const chained = order ? undefined : await chainedMeant(change, work)
+  const no = order?.no ?? chained?.wo_no
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -108,11 +111,12 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs =
     work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
-  const consumed = await useAtLine(change, order?.no ?? '', name, inputs)
+  const consumed = await useAtLine(change, no ?? '', name, inputs)
   const pay = by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID
   const taken = order
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
+  if (chained) await payOn(change, chained, name, pay.wage)
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   // Nobody's report may be about pieces that the last shifts have named.
@@ -129,8 +133,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
 
   const log = await keepLog(change, {
     rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
-    wo: dispatch?.no ?? record?.no ?? order?.no ?? '—',
-    order: dispatch && order?.no,
+    wo: dispatch?.no ?? record?.no ?? no ?? '—',
+    order: dispatch && no,
     stepId: at?.step.id ?? 0,
     seq: at?.step.seq ?? op?.seq ?? 1,
     step: name || WHOLE_ORDER,
@@ -149,7 +153,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   })
   const ofStep = by && dispatch?.of !== 'step' ? await countOnStepDispatches(change, log) : undefined
   const ofLine = by && dispatch?.of !== 'line' ? await countOnLineDispatch(change, log) : undefined
-  return { log, wo: order?.no ?? '', consumed, dispatch: ofStep ?? ofLine }
+  return { log, wo: no ?? '', consumed, dispatch: ofStep ?? ofLine }
 }
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
@@ -224,13 +228,16 @@ export async function reportedSince(
   worker: Worker,
 ) {
   const { wo } = change.body
-  const order = wo ? await workOrderOf(change, wo) : wo === undefined && (await onlyOrderAt(change, at))
+  const chained = await chainedOf(change, wo)
+  const given = wo && !chained ? await workOrderOf(change, wo) : undefined
+  const order = wo === undefined ? await onlyOrderAt(change, at) : given
+  const no = chained?.wo_no ?? order?.no
   const isPaid = order && (await isPaidAt(change, order, at))
-  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, no, qty, unit, by, ...log }) => {
+  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, qty, unit, by, ...log }) => {
     const isHere = rt === at.routing.code && stepId === at.step.id
-    if (!isHere || (order && (log.order ?? log.wo) !== order.no)) return undefined
+    if (!isHere || (no && (log.order ?? log.wo) !== no)) return undefined
     const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
-    const told = `${no}（${by} ${qty}${unit}）`
+    const told = `${log.no}（${by} ${qty}${unit}）`
     if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
     return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
   })
@@ -247,9 +254,17 @@ async function isPaidAt(reading: InCompany, order: Order, { routing, step }: AtS
 async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Work) {
   if (record) return undefined
   // An operation and a dispatch know their work order, in whatever state that is by now.
-  if (wo && (op || dispatch || typeof at !== 'object')) return workOrderOf(change, wo)
+  if (wo && (op || dispatch || typeof at !== 'object'))
+    return (await chainedOf(change, wo)) ? undefined : workOrderOf(change, wo)
   if (typeof at !== 'object') return undefined
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
+}
+
+/** The chain's work order for which the pieces are: the given one, and without a word the only one that fits. */
+async function chainedMeant(change: InCompany, { at, wo, record }: Work) {
+  if (record || wo !== undefined || typeof at !== 'object') return chainedOf(change, record ? '' : wo)
+  const [only, another] = await chainedAt(change, at.routing)
+  return another ? undefined : only
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */

@@ -84,7 +84,13 @@ function preview(parsed: ImportRow[]) {
     saved(apiPost('/hr/emp/import', { rows: good }), {
       alert: true,
       done: ({ count, filled }) =>
-        `导入完成\n成功 ${count} 人${filled ? `\n已为 ${filled} 位已有账号的员工补上工资和入职日期` : ''}`,
+        [
+          '导入完成',
+          (count || !filled) && `成功 ${count} 人`,
+          filled && `已为 ${filled} 位已有账号的员工补上工资和入职日期`,
+        ]
+          .filter(Boolean)
+          .join('\n'),
       next: () => (void loadDepts(), nav('hr')),
     })
   return [

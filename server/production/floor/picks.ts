@@ -24,6 +24,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { orderServed } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
@@ -205,7 +206,7 @@ export async function pickWithReport(
   held: StepInput[],
 ) {
   const workOrder = await WORKORDERS.get(change, served)
-  const order = workOrder?.order
+  const order = await orderServed(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
