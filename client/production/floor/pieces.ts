@@ -46,7 +46,7 @@ export function listed(
 }
 
 /** A text that wraps within its table cell. */
-export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
+export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
 
 /** What the stock holds, in red when that is less than is needed. */
 export function stockCell(held: ReturnType<typeof heldFor>) {
