@@ -141,7 +141,7 @@ test('the limit holds across orders that nobody has billed yet, and 0 lifts it',
   expect(await send('POST /sales/shipment/save', shipment)).toMatchObject({ left: 0 })
   const was = { credit: 10_000, ph: '139' }
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
-  expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, ph: '', contact: '王' })
+  expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, phone: '', contact: '王' })
   expect(await send('POST /so/save', order)).not.toHaveProperty('question')
 })
 
