@@ -146,9 +146,7 @@ async function remember(sql: Sql, table: Table, row: Row) {
 
 async function rowsOf(sql: Sql, table: Table) {
   const rows = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
-  return table === 'list_rows'
-    ? rows.filter(({ data }) => typeof data === 'string' && data.includes('"demo":'))
-    : rows
+  return rows.filter(({ data }) => data !== null)
 }
 
 const known = new Map<string, TemplateStringsArray>()

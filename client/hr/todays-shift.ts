@@ -1,12 +1,8 @@
 /** The user's shift of today, for the screens that show it beside other things. */
-import { html } from 'lit-html'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import type { Colour } from '../kit/colours'
-import { today } from '../kit/dates'
-import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
-import { show } from '../shell/routing'
 import { onReload } from '../shell/storage/lists'
 
 /** Undefined until the back end has told. */
@@ -15,7 +11,7 @@ onReload(() => (shift = undefined))
 
 export async function loadTodaysShift() {
   const reply = await settled(apiGet('/hr/shift/today'))
-  if (reply.ok) shift = reply.data && inIndustryWords<Shift & { demo?: true }>(reply.data)
+  if (reply.ok) shift = reply.data
 }
 
 const COLOURS: Record<string, Colour> = { 早班: 'blue', 中班: 'amber', 晚班: 'pur' }
@@ -23,16 +19,9 @@ export const shiftColour = (cls = '') => COLOURS[cls] ?? 'gray'
 
 export const myRosterToday = () => (shift ? `今日 ${shift.cls}` : '')
 
-export function shiftCard() {
-  const [cls, crew] = shift
-    ? [shift.cls, `班组：${shift.bz}`]
-    : shift === null
-      ? isWorkDay(dayText())
-        ? ['正常班', '未排班，按考勤组上班']
-        : ['无排班', '今天休息']
-      : ['—', '\u00a0']
-  return html`<button class="shift ${shiftColour(cls)}" @click=${() => show('vMyRoster')}>
-    <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
-    <small>查看我的排班 ›</small>
-  </button>`
+/** What it is called, and who works it. */
+export function shiftToday(): [cls: string, crew: string] {
+  if (shift) return [shift.cls, `班组：${shift.bz}`]
+  if (shift === undefined) return ['—', '\u00a0']
+  return isWorkDay(dayText()) ? ['正常班', '未排班，按考勤组上班'] : ['无排班', '今天休息']
 }

@@ -140,10 +140,10 @@ async function linkReports(change: Change, workerNamed: WorkerNamed, stepIdOf: S
     select id, wo_no, op_seq, op_name from prod_reports where company = ${session.company} and status = '待确认'`
   for (const { id, wo_no, op_seq, op_name } of waiting) {
     if (!op_seq && !op_name) continue
-    const { ops = [], demo } = (await WORKORDERS.get(change, wo_no)) ?? {}
+    const { ops = [] } = (await WORKORDERS.get(change, wo_no)) ?? {}
     const named = ops.filter(({ name }) => name === op_name)
     const isNumbered = ({ seq }: { seq: number }) => seq === op_seq
-    const op = named.find(isNumbered) ?? named[0] ?? (demo ? ops.find(isNumbered) : undefined)
+    const op = named.find(isNumbered) ?? named[0]
     // A report on an operation that is gone can only be refused, and so it stays.
     const opId = ops.length ? (op?.id ?? -1) : 0
     await sql`update prod_reports set op_id = ${opId} where company = ${session.company} and id = ${id}`

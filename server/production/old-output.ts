@@ -73,7 +73,6 @@ export const logOldReports: Upgrade = async (change) => {
       by: user_name,
       worker: workerId(user_id),
       filedBy: user_id,
-      demo: order?.demo && ['step'],
     })
   }
 }
@@ -134,13 +133,13 @@ type Entry = DayEntry & { isPaid?: boolean }
 const isPaid = (entry: Entry) => Boolean(entry.isPaid)
 
 async function countedBefore({ sql, session }: Change): Promise<Entry[]> {
-  type Row = Omit<DayEntry, 'step' | 'demo' | 'told' | 'said'> & { for_pay: number; demo: number }
+  type Row = Omit<DayEntry, 'step' | 'told' | 'said'> & { for_pay: number }
   const rows = await sql<Row>`
-    select day, op, machine, worker, for_pay, demo, good, bad, finished, hours, kwh from daily_output
+    select day, op, machine, worker, for_pay, good, bad, finished, hours, kwh from daily_output
     where company = ${session.company}`
-  return rows.map(({ for_pay, demo, ...row }) => {
+  return rows.map(({ for_pay, ...row }) => {
     const { good, bad } = row
-    return { ...row, step: '', demo: demo > 0, isPaid: for_pay > 0, told: { good, bad } }
+    return { ...row, step: '', isPaid: for_pay > 0, told: { good, bad } }
   })
 }
 
@@ -149,23 +148,23 @@ async function confirmedBefore(change: Change): Promise<Entry[]> {
   const rows = await change.sql<ReportColumns>`
     select * from prod_reports where company = ${change.session.company} and status = '已确认'`
   const entries: Entry[] = []
-  for (const { wo_no, wd: day, op_name, machine, user_id, demo, good_qty, bad_qty, finished } of rows) {
+  for (const { wo_no, wd: day, op_name, machine, user_id, good_qty, bad_qty, finished } of rows) {
     const each = piecesIn((await WORKORDERS.get(change, wo_no))?.unit)
     const told = { good: exact(good_qty * each), bad: exact(bad_qty * each) }
     const whose = { day, step: '', op: op_name || WHOLE_ORDER, machine, worker: workerId(user_id) }
-    entries.push({ ...whose, demo: demo > 0, ...told, finished: exact(finished * each), told })
+    entries.push({ ...whose, ...told, finished: exact(finished * each), told })
   }
   return entries
 }
 
 function shiftEntry(shift: Shift, routings: Map<string, Routing>): Entry {
-  const { in: begun, code, step: op, worker, demo, outQty = 0, bad = 0 } = shift
+  const { in: begun, code, step: op, worker, outQty = 0, bad = 0 } = shift
   const at = stepOfCode(code, (rt) => routings.get(rt))
   const each = piecesIn(at && stepUnit(at.routing, at.step))
   const said = { good: exact(outQty * each), bad: exact(bad * each) }
   const finished = at && isLastStep(at.routing, at.step) ? said.good : 0
   const whose = { day: begun.slice(0, 10), step: at?.code ?? code, op, machine: '', worker }
-  return { ...whose, demo: Boolean(demo), ...said, finished, said }
+  return { ...whose, ...said, finished, said }
 }
 
 /** Pieces that were logged for pay and named again at the end of a shift count once. */

@@ -3,8 +3,8 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once.
  */
-import { sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { exact, sum } from '../../api/money'
+import { dayText, instantOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
 export const outputTables = [
@@ -35,7 +35,6 @@ export interface Made {
   machine: string
   /** The worker's id. Empty where a supervisor typed a name. */
   worker: string
-  demo: boolean
   reports: number
   good: number
   bad: number
@@ -71,12 +70,33 @@ export async function knownAt({ sql, session }: InCompany, day: string, step: st
   return { told: { good: told, bad: bad_told }, said: { good: said, bad: bad_said } }
 }
 
+/**
+ * The last day, within a week, on which the shifts at a step have named pieces, and how many of these no report has told:
+ * those of one worker, or of all.
+ */
+export async function lastNamed(
+  reading: InCompany,
+  { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
+) {
+  const { sql, session } = reading
+  const [last] = await sql<{ day: string; good: number; bad: number }>`
+    select day, sum(said) - sum(told) as good, sum(bad_said) - sum(bad_told) as bad from work_days
+    where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day < ${day} and step = ${step}
+      and ${worker} in ('', worker)
+    group by day having sum(said) > 0 order by day desc limit 1`
+  if (!last) return undefined
+  // A leader may have told the pieces of a whole crew.
+  const { told, said } = await knownAt(reading, last.day, step)
+  const rest = (of: keyof Told) => Math.max(0, exact(Math.min(last[of], said[of] - told[of])))
+  return { day: last.day, good: rest('good'), bad: rest('bad') }
+}
+
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
-  const { day, step, op, machine, worker, demo, good, bad, finished, hours = 0, kwh = 0 } = entry
+  const { day, step, op, machine, worker, good, bad, finished, hours = 0, kwh = 0 } = entry
   const { told = NOTHING, said = NOTHING } = entry
   await sql`insert into work_days
       (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh, told, said, bad_told, bad_said)
-    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, ${demo}, 1, ${good}, ${bad},
+    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, 0, 1, ${good}, ${bad},
       ${finished}, ${hours}, ${kwh}, ${told.good}, ${said.good}, ${told.bad}, ${said.bad})
     on conflict (company, day, step, op, machine, worker) do update set
       reports = work_days.reports + 1, good = work_days.good + excluded.good, bad = work_days.bad + excluded.bad,
@@ -87,19 +107,18 @@ export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
 
 /** The running hours and the electricity that were counted, for each operation and day. */
 export function countedHours({ sql, session }: InCompany, from: string) {
-  return sql<{ day: string; op: string; demo: number; hours: number; kwh: number }>`
-    select day, op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh from work_days
+  return sql<{ day: string; op: string; hours: number; kwh: number }>`
+    select day, op, sum(hours) as hours, sum(kwh) as kwh from work_days
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
 }
 
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
-export async function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
-  const rows = await sql<Omit<Made, 'demo'> & { demo: number }>`
-    select day, op, machine, worker, max(demo) as demo, cast(sum(reports) as bigint) as reports, sum(good) as good,
+export function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
+  return sql<Made>`
+    select day, op, machine, worker, cast(sum(reports) as bigint) as reports, sum(good) as good,
       sum(bad) as bad, sum(finished) as finished
     from work_days where company = ${session.company} and day >= ${from}
     group by day, op, machine, worker having sum(good + bad + finished) > 0 order by day, op, machine, worker`
-  return rows.map((row) => ({ ...row, demo: row.demo > 0 }))
 }
 
 /** The products that were finished since that day. A piece counts once, however many operations it went through. */

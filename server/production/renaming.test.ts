@@ -24,7 +24,7 @@ async function openPlant(company: number) {
       await stockShelf(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit } }])
       await stockShelf(change, [{ sku, wh: 'WH-05', qty: atLine }])
     }
-    await ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '机箱', qty: '100 件', demo: undefined })
+    await ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '机箱', qty: '100 件' })
   })
 
   const { id: dept } = (await post('/dept/save', { id: 0, name: '冲压班' })).at(-1)

@@ -20,7 +20,7 @@ export default async function setup(project: TestProject) {
 }
 
 /** A test that stops the server starts one for itself. `onLog` hears what it writes into its log. */
-export async function startPostgres(onLog = (_: string) => {}) {
+export async function startPostgres(onLog: (text: string) => void = () => {}) {
   // The library makes the folder, because PostgreSQL's own user has to own it.
   const folder = join(tmpdir(), `factory-postgres-${randomUUID()}`)
   const port = await freePort()

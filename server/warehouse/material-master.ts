@@ -77,13 +77,14 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
-/** By it, paper that is kept in sheets can be bought by the ton. */
+/** By it, paper that is kept in sheets can be bought by the ton. 0 means that nobody knows it any more. */
 async function keepWeight(
   change: InCompany,
   { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
-  kg = 0,
+  kg?: number,
 ) {
   if (kg) await WEIGHTS.put(change, { sku, name, kg, desc: `${kg} kg/${unit}` })
+  else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
 /**
@@ -97,9 +98,7 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
   for (const row of rows) {
     const hasNone = row.wh === LINE_STORE && !row.min
     const min = row.min === before.min && !hasNone ? now.min : row.min
-    // A typed name is never put into an industry's words.
-    const isDemo = Boolean(row.demo) && now.name === before.name
-    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
+    await sql`update stock set name = ${now.name}, min = ${min},
         version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
   }

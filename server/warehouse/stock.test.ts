@@ -58,8 +58,8 @@ test('a count that goods have left meanwhile is counted again, and no row waits 
   await book('出库', 'F-01', 'WH-02', 30)
   expect((await submit(qty, qty - 30)).msg).toContain(`${name} ${qty} → ${qty - 30} ${unit}`)
   const { count } = (await submit(qty - 30, qty - 32)).data
-  expect((await submit(qty - 30, qty - 31)).msg).toBe(
-    `「${name}」已在待审批的盘点单 ${count.no} 中，请先审批或驳回`,
+  expect((await submit(qty - 30, qty - 31)).msg).toContain(
+    `「${name}」${count.by} 已盘为 ${qty - 32} ${unit}，盘点单 ${count.no} 待主管审批`,
   )
   // The rest leaves before the approval, which then books what it can.
   await book('出库', 'F-01', 'WH-02', qty - 31)
@@ -244,6 +244,8 @@ test('paper that is kept in sheets comes in by the ton once the master says what
   })
   await post('/mat/edit', { sku, kg: 0.049, was: {}, now: {} }, owner)
   expect((await arrive(1.3)).lines[0]!.row!.qty).toBe(26_531)
+  await post('/mat/edit', { sku, kg: 0, was: {}, now: {} }, owner)
+  await expect(arrive(1.3)).rejects.toMatchObject({ msg: expect.stringContaining('无法按「吨」登记') })
 })
 
 test('a warehouse counts the documents of its goods, and those that name it', async () => {

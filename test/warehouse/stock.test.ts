@@ -35,9 +35,25 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await tap(keeper, '返回仓储管理')
   await tap(keeper, '多仓库管理')
   await tap(keeper, '库存盘点')
+  // What is typed outlasts the page, and a submission that gets no answer. Goods that leave meanwhile are noticed.
+  await keeper.getByLabel('实盘数量').fill('48')
+  await keeper.reload()
+  const { list } = await manager.send('GET /stock/list')
+  const taken = { kind: '出库', sku: list[0]!.sku, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '' } as const
+  await manager.send('POST /wms/doc/book', { ...taken, seen: { newest: Number.MAX_SAFE_INTEGER } })
+  await tap(keeper, 'WMS 仓储')
+  await tap(keeper, '多仓库管理')
+  await tap(keeper, '库存盘点')
+  await keeper.getByText('已录入 1 项').waitFor()
+  await keeper.context().setOffline(true)
+  await tap(keeper, '提交盘点单')
+  await agree(keeper, '牛皮纸 <120g> -2')
+  await agree(keeper, '网络错误')
+  await keeper.context().setOffline(false)
+  await agree(keeper, '50 → 49 卷')
   await keeper.getByLabel('实盘数量').fill('47')
   await tap(keeper, '提交盘点单')
-  await agree(keeper, '牛皮纸 <120g> -3')
+  await agree(keeper, '牛皮纸 <120g> -2')
   await agree(keeper, '已通知沈海棠审批')
 
   const [desk, floor] = [await owner.open('go=wms', { size: 'desktop' }), await worker.open('go=wms')]

@@ -60,7 +60,7 @@ export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
 }
 
 /** A record as pickers offer it. Of a customer that the caller may not open, there are only names and tag. */
-export interface Listed extends Pick<Stamps, 'demo'> {
+export interface Listed {
   id: string
   name: string
   /** What a picker calls it, where another record has the same name. */
@@ -89,10 +89,10 @@ export const NewParty = Type.Object({
 
 export const CustomerFile = Type.Object({
   ...OfBoth,
-  n: Name,
-  ph: Phone,
+  name: Name,
+  phone: Phone,
   type: Text('客户类型', 40),
-  lv: Text('等级', 20),
+  level: Text('等级', 20),
   term: Text('账期', 40),
   st: Text('状态', 20),
   credit: Figure('信用额度'),

@@ -13,7 +13,6 @@ import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { BRAND, state } from '../../shell/state'
-import { shownName } from '../../org/departments/departments'
 import '../enterprise.css'
 
 export function vEditProfile() {
@@ -60,14 +59,14 @@ export function vEditProfile() {
         { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
         card(
           '',
-          html`<button class="face large" title="更换头像" @click=${pickAvatar}>
+          html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
               ${face(chosen ?? kept, name)}<i>📷</i>
             </button>
             <p class="note">点击头像更换</p>`,
         ),
         card('', html`<div class="form">${profile.fields()}</div>`),
         card('', [
-          facts(['手机号', phone], ['部门', shownName(dept ?? '')], ['职位', shownName(pos ?? '')]),
+          facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
           html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
         ]),
         button('保存', save, 'main'),

@@ -5,7 +5,7 @@ import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { actionBar, actions, button, decision } from '../../kit/buttons'
+import { actionBar, actions, button, buttons, decision } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
@@ -19,9 +19,8 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, stateTag } from '../pieces'
+import { stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
-import { shownName } from '../../org/departments/departments'
 
 export async function vFieldPunch() {
   state.v = 'fieldpunch'
@@ -188,11 +187,11 @@ export async function vFieldConfirm(no: string) {
       {
         back: backTo('返回审批中心', 'vApprovalCenter'),
         title: '🛵 外勤打卡确认',
-        sub: `${no} · ${name} · ${shownName(dept)}`,
+        sub: `${no} · ${name} · ${dept}`,
       },
       card('', [
         facts(
-          ['提交人', `${name}（${shownName(dept)}）`],
+          ['提交人', `${name}（${dept}）`],
           ['打卡时间', `${shortDay(date)} ${hm}`],
           ['打卡类型', kind],
           ['外勤类型', type],

@@ -4,8 +4,7 @@ import type { DataOf } from '../../../api/contract'
 import { yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
-import { button } from '../../kit/buttons'
-import { shownName } from '../../org/departments/departments'
+import { button, buttons } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, facts, note, page, stack } from '../../kit/page'
@@ -21,7 +20,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { ASSESSMENTS, validRecords } from '../assessment/records'
-import { buttons, contractTag, myScope, signed } from '../pieces'
+import { contractTag, myScope, signed } from '../pieces'
 import { DEMO_REWARDS, DEMO_TRAINING, demoDetails } from './demo-dossier'
 import { BACK_TO_CONTACTS, colleaguePage } from './colleague'
 import { saveEmployees } from './import'
@@ -59,8 +58,8 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           facts(
             ['工号', no],
             ['姓名', name],
-            ['部门', shownName(dept)],
-            ['岗位', shownName(pos)],
+            ['部门', dept],
+            ['岗位', pos],
             ['入职日期', join],
             ...(left ? [['离职日期', left] as const] : []),
             ['手机号', ph],

@@ -1,7 +1,6 @@
 /** What several of the shop floor's screens draw alike. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import type { Stamps } from '../../../api/lists'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
@@ -20,7 +19,6 @@ import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inTrade } from '../../shell/industry-words'
-import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
 import type { heldFor } from '../goods'
 import './floor.css'
@@ -48,7 +46,7 @@ export function listed(
 }
 
 /** A text that wraps within its table cell. */
-export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
+export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
 
 /** What the stock holds, in red when that is less than is needed. */
 export function stockCell(held: ReturnType<typeof heldFor>) {
@@ -67,17 +65,8 @@ export function decisionButtons(pass: string, decide: (action: Decision['action'
   return decision(['驳回', () => decide('reject')], [pass, () => decide('pass')], 'small')
 }
 
-/** Puts the demonstration texts of a reply's `list` into the device's industry words. */
-export async function inOwnWords<Data extends { list: Pick<Stamps, 'demo'>[] }>(
-  request: Promise<Reply<Data>>,
-) {
-  const reply = await request
-  if (reply.ok) reply.data.list.forEach(inIndustryWords)
-  return reply
-}
-
 interface Page {
-  list: ({ id: number } & Pick<Stamps, 'demo'>)[]
+  list: { id: number }[]
   more: boolean
 }
 
@@ -89,7 +78,7 @@ export function older<Shown extends Page>(
 ) {
   if (!shown.more) return nothing
   return button('查看更早的记录', async () => {
-    const reply = await here(inOwnWords(load(shown.list.at(-1)!.id)))
+    const reply = await here(load(shown.list.at(-1)!.id))
     if (!reply.ok) return toast(reply.msg || '加载失败', false)
     shown.list.push(...reply.data.list)
     shown.more = reply.data.more

@@ -11,7 +11,6 @@ import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, newest, show } from '../../shell/routing'
@@ -82,7 +81,7 @@ export async function vWInOut() {
           filter.fields(),
           table(documents.list, [
             ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => documentKindTag(kind)],
+            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
             ['物料', ({ mat }) => mat, 'name'],
             ['仓库', ({ wh }) => wh && whOf(wh).name],
             ['数量', movedAmount, 'sum'],
@@ -238,7 +237,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
 async function isArrival(sku: string) {
   const { data = [] } = await here(apiGet(`/pur/awaited?sku=${encodeURIComponent(sku)}`))
   if (!data.length) return false
-  const orders = data.slice(0, 5).map(inIndustryWords)
+  const orders = data.slice(0, 5)
   const missing = orders.map(
     ({ no, qty, unit, mat }) => `采购单 ${no} 还有 ${fmt(qty)} ${unit} ${mat} 没有到货`,
   )
@@ -266,7 +265,7 @@ function withVendor(rel: string, id: string) {
 function book(booking: NewBooking) {
   return saved(apiPost('/wms/doc/book', booking), {
     alert: true,
-    done: (after) => bookedText(booking, inIndustryWords(after)),
+    done: (after) => bookedText(booking, after),
     next: () => show('vWInOut'),
   })
 }

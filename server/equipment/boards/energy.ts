@@ -165,7 +165,7 @@ export async function boardOf(
       output,
     },
     by_op: [...groupBy(run, ({ op }) => op)]
-      .map(([op, rows]) => ({ op, ...totalOf(rows), demo: rows[0]!.demo ? ['op'] : undefined }))
+      .map(([op, rows]) => ({ op, ...totalOf(rows) }))
       .filter(({ kwh }) => kwh)
       .sort((a, b) => b.kwh - a.kwh),
     trend: byDay(all.used.filter(({ date }) => date >= from)).map(({ d, ofDay }) => {
@@ -174,7 +174,7 @@ export async function boardOf(
     manual: all.metered
       .slice(-20)
       .toReversed()
-      .map(({ date, area, kwh, cost, demo }) => ({ date, area, kwh, cost, demo })),
+      .map(({ date, area, kwh, cost }) => ({ date, area, kwh, cost })),
   }
 }
 

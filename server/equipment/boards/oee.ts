@@ -51,7 +51,6 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
       machine: [...new Set(ofOp.map(({ machine }) => machine))]
         .filter((name) => name && name !== '—')
         .join('、'),
-      demo: ofOp.some(({ demo }) => demo) ? ['op_name', 'machine'] : undefined,
       ...figuresOf(ofOp),
     })),
     trend: byDay(counted.filter(({ output }) => output)).map(({ d, ofDay }) => {
@@ -61,13 +60,7 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
     manual: entered
       .slice(-20)
       .toReversed()
-      .map(({ machine, plan_min, down_min, output, demo }) => ({
-        machine,
-        plan_min,
-        down_min,
-        output,
-        demo,
-      })),
+      .map(({ machine, plan_min, down_min, output }) => ({ machine, plan_min, down_min, output })),
   }
 }
 
@@ -127,17 +120,9 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
   })
 }
 
-function workOfMachine({
-  date,
-  machine,
-  plan_min,
-  down_min,
-  output,
-  good,
-  demo,
-}: MachineDay & { demo?: unknown }): Work {
+function workOfMachine({ date, machine, plan_min, down_min, output, good }: MachineDay): Work {
   const [planned, run] = [plan_min / 60, (plan_min - down_min) / 60]
-  return { ...NO_WORK, date, op: machine, demo: Boolean(demo), output, good, planned, run }
+  return { ...NO_WORK, date, op: machine, output, good, planned, run }
 }
 
 function demoMachineDays(): MachineDay[] {

@@ -19,7 +19,6 @@ export interface Work {
   date: string
   op: string
   machine: string
-  demo: boolean
   output: number
   good: number
   planned: number
@@ -32,15 +31,15 @@ export interface Work {
 export const NO_WORK = { machine: '', output: 0, good: 0, planned: 0, run: 0, timed: 0, ideal: 0 }
 
 export async function reportedWork(reading: InCompany, from: string): Promise<Work[]> {
-  const pieces = (await madeSince(reading, from)).map(({ day: date, op, machine, demo, good, bad }) => {
-    return { ...NO_WORK, date, op, machine, demo, output: good + bad, good }
+  const pieces = (await madeSince(reading, from)).map(({ day: date, op, machine, good, bad }) => {
+    return { ...NO_WORK, date, op, machine, output: good + bad, good }
   })
   const shifts = await hoursOfShifts(reading, from)
   const mannedAt = new Map(shifts.map((shift) => [shift.date + shift.op, shift.manned]))
-  const others = (await countedHours(reading, from)).map(({ day: date, op, demo, hours: run }) => {
+  const others = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
     const manned = mannedAt.get(date + op)
     const planned = manned === undefined ? plannedFor(run) : plannedFor(manned + run) - plannedFor(manned)
-    return { ...NO_WORK, date, op, demo: demo > 0, run, planned }
+    return { ...NO_WORK, date, op, run, planned }
   })
   return [...pieces, ...shifts, ...others]
 }
@@ -49,12 +48,12 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
 async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & { manned: number })[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
-    const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo } = shift
+    const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0 } = shift
     const { step } = stepOfCode(code, (rt) => routings.get(rt)) ?? {}
     const perHour = step?.speed || (step?.stdH ? 10_000 / step.stdH : 0)
     const ideal = perHour && hours ? (good + bad) / perHour : 0
     const start = instantOf(begun) / HOUR
-    return { date: begun.slice(0, 10), code, op, demo: Boolean(demo), start, hours, ideal }
+    return { date: begun.slice(0, 10), code, op, start, hours, ideal }
   })
   const stops = groupBy(await since(DOWNTIME, reading, from), (stop) => {
     // A line's step is labelled "2.裁切".
@@ -68,14 +67,13 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
   })
 
   return [...groupBy(shifts, ({ date, op }) => date + op)].map(([key, ofDay]) => {
-    const { date, op, demo } = ofDay[0]!
+    const { date, op } = ofDay[0]!
     const manned = mannedHours(ofDay)
     const run = Math.max(0, manned - sum(stops.get(key) ?? [], ({ min }) => min / 60))
     return {
       ...NO_WORK,
       date,
       op,
-      demo,
       manned,
       planned: plannedFor(manned),
       run,

@@ -1,6 +1,6 @@
 /** The demonstration company's devices and their history, oldest first. A date is written as days from today. */
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import type { Lists, Stamps } from '../../../api/lists'
+import type { Lists } from '../../../api/lists'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 
@@ -17,7 +17,7 @@ const DEVICES = [
   ['#01 烘干机', '烘干机', '自制', 'HG-30', 'L-02', '运行', 30, -16, 13500, 15, '2019', '烘干', 90, 95_000],
 ] as const
 
-export const devices = (): (Lists['devices'] & Pick<Stamps, 'demo'>)[] =>
+export const devices = (): Lists['devices'][] =>
   DEVICES.map(([name, cat, brand, model, line, st, cycle, last, runH, kw, y, step, util, val], at) => ({
     id: `EQ-0${at + 1}`,
     name,
@@ -35,8 +35,6 @@ export const devices = (): (Lists['devices'] & Pick<Stamps, 'demo'>)[] =>
     val,
     last: dayText(last),
     next: dayText(last + cycle),
-    // The category is compared with the fixed ones, so it stays as it is stored.
-    demo: ['name', 'brand', 'model', 'step'],
   }))
 
 export const checks = (): Lists['deviceChecks'][] =>

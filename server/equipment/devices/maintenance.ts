@@ -40,7 +40,7 @@ export const maintenance: Endpoints<MaintenanceApi> = {
       const plan = (await MAINTENANCE_PLANS.get(change, change.body.id)) ?? refuse('保养计划不存在')
       if (!mayPerform(plan, change.session)) refuse('只有设备管理人员或本计划负责人可以登记保养', 403)
       if (plan.rev !== change.body.rev) refuse('这项保养刚被其他人登记完成')
-      const { id, dev, type, owner, items, demo } = plan
+      const { id, dev, type, owner, items } = plan
       const next = dayText(plan.cycle)
       await MAINTENANCE_PLANS.put(change, { ...plan, last: dayText(), next })
       await MAINTENANCE_LOG.put(change, {
@@ -50,7 +50,6 @@ export const maintenance: Endpoints<MaintenanceApi> = {
         by: owner,
         at: dayText(),
         items,
-        demo,
       })
       const name = (await DEVICES.get(change, dev))?.name ?? dev
       await audit(change, '设备保养', `${id} ${name} ${type}`)

@@ -231,7 +231,6 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     qty,
     price,
     at: dayText(),
-    demo: spare.demo,
   })
   await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }], {
     as: 'repair',

@@ -2,7 +2,6 @@
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { PatrolForm, PatrolLine, PatrolPoint, Rectification } from '../../../api/equipment/patrols'
 import { plannedTasks } from '../../../api/equipment/patrols/rules'
-import type { Stamps } from '../../../api/lists'
 import type { Owner } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { monthly } from '../../base/numbers'
@@ -16,13 +15,12 @@ const FORMS = {
 }
 
 /** Only printers keep ink: a bakery's patrol asks whether its materials are stored as they should be. */
-export function firstForms({ industry }: Pick<Owner, 'industry'>): (PatrolForm & Pick<Stamps, 'demo'>)[] {
+export function firstForms({ industry }: Pick<Owner, 'industry'>): PatrolForm[] {
   const worded = (item: string) => (industry === 'print' ? item : item.replace('油墨', '物料'))
   return Object.entries(FORMS).map(([name, items], at) => ({
     id: at + 1,
     name,
     items: items.map(worded),
-    demo: ['items'],
   }))
 }
 
@@ -65,7 +63,6 @@ function doneOn(day: string) {
         n,
         r: at && item === 1 ? ('异常' as const) : ('正常' as const),
       })),
-      demo: true as const,
     }))
 }
 
@@ -73,7 +70,7 @@ export const demoTasks = () => doneOn(dayText())
 
 export function demoLog(): PatrolLine[] {
   return [...doneOn(dayText(-1)), ...demoTasks()].map(({ day, time, point, owner, items }, at) => {
-    return { id: at + 1, time: `${day} ${time}:00`, point, owner, by: owner, items, photos: [], demo: true }
+    return { id: at + 1, time: `${day} ${time}:00`, point, owner, by: owner, items, photos: [] }
   })
 }
 

@@ -77,10 +77,7 @@ export const findings: Endpoints<FindingsApi> = {
 }
 
 /** Raises one order for each abnormal item of a submitted task, and tells the task's owner. */
-export async function raiseRectifications(
-  change: InCompany,
-  { point, owner, ownerId, items, demo }: PatrolTask,
-) {
+export async function raiseRectifications(change: InCompany, { point, owner, ownerId, items }: PatrolTask) {
   const raised: string[] = []
   const told: string[] = []
   // What an earlier submission of the day has raised already is still being put right.
@@ -98,11 +95,9 @@ export async function raiseRectifications(
       at: dayText(),
       due: dayText(DAYS_TO_RECTIFY),
       st: '待整改',
-      demo: demo === true || (demo && ['item']),
     })
     raised.push(no)
-    // The system's own check items are worded for printing; each device puts them its way on the screen.
-    told.push(demo ? no : `${no} ${item}`)
+    told.push(`${no} ${item}`)
   }
   if (!raised.length) return
   const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))
@@ -121,7 +116,7 @@ export const waitingRectifications: Waiting<'rectify'> = {
     const open = await RECTIFICATIONS.shown({ sql, session }, { of: '未完成' })
     const items = open
       .slice(0, most)
-      .map(({ no, point, item, owner, due, demo }) => ({ no, point, item, owner, due, demo }))
+      .map(({ no, point, item, owner, due }) => ({ no, point, item, owner, due }))
     return { count: open.length, items }
   },
 }

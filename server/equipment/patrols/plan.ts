@@ -12,7 +12,6 @@ import {
 } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { Editing, Saving } from '../../../api/schemas'
-import type { Stamps } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -125,11 +124,11 @@ async function membersAmong(change: InCompany, chosen: number[], none: string) {
 }
 
 /** A point whose form type has been deleted keeps what it had. */
-async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoint & Stamps) {
+async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoint) {
   const form = await PATROL_FORMS.get(change, typeId)
-  if (form) return { typeId, type: form.name, checks: form.items, demo: form.demo && ['checks'] }
+  if (form) return { typeId, type: form.name, checks: form.items }
   if (before?.typeId !== typeId) refuse('请选择巡检单类型')
-  return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
+  return { typeId, type: before.type, checks: before.checks }
 }
 
 /** Somebody without an account has none, nor those that nobody is named for. */

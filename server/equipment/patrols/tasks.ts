@@ -89,11 +89,11 @@ export const tasks: Endpoints<TasksApi> = {
     body: OfTask,
     async run(change) {
       const task = await taskToDo(change, change.body.id)
-      const { point, owner, items, photos, loc, demo } = task
+      const { point, owner, items, photos, loc } = task
       const { ok, bad } = tally(items)
       const logged = task.logged ?? (await PATROL_LOG.newKey(change, Number))
       const stamps = { id: logged, time: timeText(), by: change.session.name }
-      await PATROL_LOG.put(change, { ...stamps, point, owner, items, photos, loc, demo })
+      await PATROL_LOG.put(change, { ...stamps, point, owner, items, photos, loc })
       await raiseRectifications(change, task)
       await audit(change, '提交巡检', `${point} 正常${ok} 异常${bad}`)
       return PATROL_TASKS.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成', logged })
@@ -151,9 +151,7 @@ export const patrolsToDo: Waiting<'patrol'> = {
   right: 'member',
   reminded: true,
   find: async (sql, session, most) =>
-    firstOf(await dueFor({ sql, session }), most, ({ id, point, time, demo }) => {
-      return { id, point, time, demo: demo && ['point'] }
-    }),
+    firstOf(await dueFor({ sql, session }), most, ({ id, point, time }) => ({ id, point, time })),
 }
 
 export const duePatrols: Teller<Reminder> = {

@@ -1,5 +1,10 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
-import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
+import {
+  type InspectionOrder,
+  NewSampling,
+  type QualityBoard,
+  type QualityBoardApi,
+} from '../../../api/equipment/quality'
 import { piecesIn } from '../../../api/warehouse/units'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
@@ -10,7 +15,6 @@ import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { madeSince } from '../../production/output'
-import { type OrderColumns, orderOf } from './door'
 
 export const samplingTables = [
   `create table samplings (
@@ -31,7 +35,7 @@ export const board: Endpoints<QualityBoardApi> = {
       const days = limitOf(query.days, 366, 30)
       const since = dayText(1 - days)
       const found = await findings(reading, since)
-      const orders = await sql<OrderColumns>`select * from inspection_orders
+      const orders = await sql<InspectionOrder>`select * from inspection_orders
         where company = ${session.company} and hat >= ${since} order by hat desc, id desc limit ${LISTED}`
       const manual = await sql<QualityBoard['manual'][number]>`
         select day as date, batch, product, checked, defects from samplings
@@ -136,9 +140,8 @@ function trendOf(found: Finding[]) {
   })
 }
 
-function recentOf(row: OrderColumns): QualityBoard['recent'][number] {
-  const { mat_name, sku, hat, batch_no, defect_type, inspector, ok_qty, qty, ng_qty, result, demo } =
-    orderOf(row)
-  const goods = { mat: mat_name, sku, batch: batch_no, qty, demo: demo && ['mat'] }
+function recentOf(row: InspectionOrder): QualityBoard['recent'][number] {
+  const { mat_name, sku, hat, batch_no, defect_type, inspector, ok_qty, qty, ng_qty, result } = row
+  const goods = { mat: mat_name, sku, batch: batch_no, qty }
   return { ...goods, d: shortDay(hat), defect: defect_type, by: inspector, ok: ok_qty, ng: ng_qty, result }
 }

@@ -21,7 +21,7 @@ export async function demoInspectionOrders({ sql }: Change) {
     const batch_no = `B${day.replaceAll('-', '')}`
     await raiseInspection(
       { sql, session: { company: DEMO_COMPANY } },
-      { source_type, source_no: '', mat_name, unit, qty, batch_no, demo: true },
+      { source_type, source_no: '', mat_name, unit, qty, batch_no },
       ng_qty === undefined
         ? undefined
         : { ok_qty: qty - ng_qty, ng_qty, defect_type, inspector: DEMO_PEOPLE[1]!.name },

@@ -19,7 +19,7 @@ export const inspectionTables = [
 ]
 
 type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'qty'> &
-  Partial<Pick<InspectionOrder, 'sku' | 'unit' | 'batch_no' | 'demo'>>
+  Partial<Pick<InspectionOrder, 'sku' | 'unit' | 'batch_no'>>
 
 type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
   Partial<Pick<InspectionOrder, 'defect_type' | 'note'>>
@@ -29,7 +29,7 @@ type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
  * receipt, bring what was `found`: their order is complete at once, and nobody is told of it.
  */
 export async function raiseInspection(change: InCompany, goods: Goods, found?: Found, at = timeText()) {
-  const { source_type, source_no, mat_name, qty, sku = '', unit = '件', batch_no = '', demo } = goods
+  const { source_type, source_no, mat_name, qty, sku = '', unit = '件', batch_no = '' } = goods
   const { ok_qty = 0, ng_qty = 0, inspector = '', defect_type = '', note = '' } = found ?? {}
   const id = newId()
   const qc_no = monthly('QC')(await nextCount(change, 'inspectionOrders'))
@@ -37,7 +37,7 @@ export async function raiseInspection(change: InCompany, goods: Goods, found?: F
       source_no, idt, batch_no, qty, ok_qty, ng_qty, defect_type, inspector, hat, note, demo)
     values (${change.session.company}, ${id}, ${qc_no}, ${mat_name}, ${sku}, ${unit},
       ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
-      ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, ${Boolean(demo)})`
+      ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0)`
   return { id, qc_no }
 }
 
@@ -53,9 +53,7 @@ export async function tellVerdict(change: Acting, order: InspectionOrder) {
   for (const release of listeners) await release(change, order)
 }
 
-export type OrderColumns = Omit<InspectionOrder, 'demo'> & { demo: number }
-
-export function orderOf(row: OrderColumns): InspectionOrder {
+export function orderOf(row: InspectionOrder): InspectionOrder {
   const { id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no } = row
   const { qty, ok_qty, ng_qty, defect_type, inspector, hat, note } = row
   return {
@@ -76,6 +74,5 @@ export function orderOf(row: OrderColumns): InspectionOrder {
     inspector,
     hat,
     note,
-    demo: row.demo ? ['mat_name'] : undefined,
   }
 }

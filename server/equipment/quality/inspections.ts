@@ -15,10 +15,10 @@ import { activeMembers, ownerOf } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { type Amounts, inPieces, inspectedEver, totalOf } from './board'
-import { type OrderColumns, orderOf, raiseInspection, tellVerdict } from './door'
+import { orderOf, raiseInspection, tellVerdict } from './door'
 
-onReceived((change, { no, demo }, { sku, mat, qty, unit }) =>
-  raiseInspection(change, { source_type: 'finish', source_no: no, mat_name: mat, sku, unit, qty, demo }),
+onReceived((change, { no }, { sku, mat, qty, unit }) =>
+  raiseInspection(change, { source_type: 'finish', source_no: no, mat_name: mat, sku, unit, qty }),
 )
 
 export const inspections: Endpoints<InspectionsApi> = {
@@ -27,9 +27,9 @@ export const inspections: Endpoints<InspectionsApi> = {
     async run({ sql, session: { company }, query }) {
       const most = limitOf(query.limit, 20_000, 200)
       const rows = await (query.result
-        ? sql<OrderColumns>`select * from inspection_orders
+        ? sql<InspectionOrder>`select * from inspection_orders
             where company = ${company} and result = ${query.result} order by id desc limit ${most + 1}`
-        : sql<OrderColumns>`select * from inspection_orders
+        : sql<InspectionOrder>`select * from inspection_orders
             where company = ${company} order by id desc limit ${most + 1}`)
       return { list: rows.slice(0, most).map(orderOf), more: rows.length > most }
     },
@@ -59,14 +59,12 @@ export const inspections: Endpoints<InspectionsApi> = {
   'GET /qc/rejected': {
     right: 'member',
     async run({ sql, session: { company } }) {
-      const rows = await sql<OrderColumns>`select * from inspection_orders
+      const rows = await sql<InspectionOrder>`select * from inspection_orders
         where company = ${company} and ng_qty > 0 and source_type = 'finish' and hat >= ${dayText(-90)}
         order by id desc`
-      return rows
-        .map(orderOf)
-        .map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit, demo }) => {
-          return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit, demo }
-        })
+      return rows.map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }) => {
+        return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }
+      })
     },
   },
 
@@ -75,7 +73,7 @@ export const inspections: Endpoints<InspectionsApi> = {
     body: Findings,
     async run(change) {
       const { sql, session, body } = change
-      const [waiting] = await sql<OrderColumns>`
+      const [waiting] = await sql<InspectionOrder>`
         select * from inspection_orders where company = ${session.company} and id = ${body.id}`
       if (!waiting) refuse('检验单不存在')
       if (!INSPECTION_STATES[waiting.result].waiting)
@@ -85,7 +83,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         refuse(`合格数量与不合格数量之和应等于送检数量 ${waiting.qty}`)
 
       const result = verdictOf(ok, ng)
-      const [judged] = await sql<OrderColumns>`update inspection_orders
+      const [judged] = await sql<InspectionOrder>`update inspection_orders
         set result = ${result}, ok_qty = ${ok}, ng_qty = ${ng}, defect_type = ${body.defect_type},
           note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
         where company = ${session.company} and id = ${body.id} returning *`
@@ -122,7 +120,7 @@ export const waitingInspections: Waiting<'qc'> = {
   sub: '有检验单待检',
   right: { module: 'qc', edit: true },
   async find(sql, { company }, most) {
-    const rows = await sql<OrderColumns & { count: number }>`
+    const rows = await sql<InspectionOrder & { count: number }>`
       select mat_name, qc_no, batch_no, qty, unit, count(*) over () as count
       from inspection_orders where company = ${company} and result = '待检' order by id limit ${most}`
     const items = rows.map(({ mat_name, qc_no, batch_no, qty, unit }) => {

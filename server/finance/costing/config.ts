@@ -84,7 +84,7 @@ export async function configOf(reading: InCompany): Promise<CostConfig> {
   const energy_price = await kwhPriceOf(reading)
   const stored = await CONFIG.get(reading, ONLY)
   if (stored) {
-    const { id: _id, rev: _rev, demo: _demo, ...config } = stored
+    const { id: _id, rev: _rev, ...config } = stored
     return { ...config, energy_price }
   }
   const industry = await industryOf(reading)

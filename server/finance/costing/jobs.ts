@@ -32,7 +32,6 @@ export interface NamedJob extends Job {
   worked: (readonly [month: string, pieces: number])[]
   /** What production names for its material and operations. */
   direct?: number
-  demo?: string[]
 }
 
 type Work = Omit<NamedJob, 'steps' | 'reports'>
@@ -107,7 +106,6 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       }),
       paid: paidFor(order),
       direct: sum([operationsCost(order), ...items.map((item) => costOfItem(item, priceOf(item)))]),
-      demo: order.demo && ['product_name'],
     }
   })
 }
@@ -142,6 +140,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
       return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []
     }),
     booked: [],
+    paid: Object.entries(work.wages ?? {}).map(([name, amount]) => ({ name, amount })),
   }))
 }
 

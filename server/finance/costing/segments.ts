@@ -16,14 +16,11 @@ export const segments: Endpoints<SegmentsApi> = {
   'GET /prod/op/list': {
     right: SEGMENTS,
     async run(reading) {
-      const { wo_no, product_name, qty, unit, demo, steps, reports } = await jobOf(
-        reading,
-        reading.query.wo_no,
-      )
+      const { wo_no, product_name, qty, unit, steps, reports } = await jobOf(reading, reading.query.wo_no)
       const { seesPrices } = reading.session
       const shown = seesPrices ? steps : steps.map((step) => ({ ...step, wage: 0 }))
       const segs = segmentsOf(shown, reports)
-      const wo = { wo_no, product: product_name, qty, unit, demo: demo && ['product'] }
+      const wo = { wo_no, product: product_name, qty, unit }
       return { wo, segs, step_count: steps.length, checkpoint_count: segs.length }
     },
   },
@@ -96,7 +93,7 @@ export const segments: Endpoints<SegmentsApi> = {
       await SEGMENT_RUNS.put(change, { wo_no, steps, reports })
       const kwh = round(kW * run_hours)
       const record = { no: wo_no, finished: 0, hours: run_hours, kwh }
-      const made = { qty: good_qty, bad: bad_qty, unit: job.unit, demo: job.demo && ['step'] }
+      const made = { qty: good_qty, bad: bad_qty, unit: job.unit }
       await bookWork(change, { at: seg_name, record, ...made })
       await audit(change, '段末报工', `${wo_no} 段${seg_no} ${seg_name} 合格 ${good_qty} 不良 ${bad_qty}`)
 

@@ -100,11 +100,11 @@ async function reckon(reading: InCompany) {
     const costed = jobs.map(({ cost }) => cost)
     const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
     const costs = jobs.map((job, at): Lists['workCosts'] => {
-      const { wo_no, product_code, product_name, direct, demo, cost } = job
+      const { wo_no, product_code, product_name, direct, cost } = job
       const oh_cost = shares[at]!
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
-      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct, demo }
+      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct }
     })
     if (config.cost_method === 'variety') {
       for (const own of groupBy(costs, ({ product_code }) => product_code).values()) {

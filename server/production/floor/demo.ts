@@ -24,7 +24,6 @@ export function demoPickRequests(): Omit<PickRequest, 'id' | 'no'>[] {
       const { sku, name, unit } = input
       return { sku, name, qty: Math.round(input.qty * share), unit, wh: storeOf(input) }
     }),
-    demo: true as const,
   })
   return [
     { ...request(0, '08:10', 1), st: '已发料', issuedAt: `${dayText(-1)} 08:25:00` },

@@ -18,7 +18,7 @@ import { pickedFor } from './picked'
 import { pickWithReport } from './picks'
 import { dutyKey, ON_DUTY } from './records'
 import { energyReported, keepShift, openShifts, type shifts } from './shifts'
-import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
+import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'GET /floor/workers': {
@@ -64,7 +64,6 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         st: '在岗',
         in: timeText(ts),
         consume: [],
-        demo: copiedFrom(routing, 'step', 'consume'),
       })
       const taken = before + Number(mode === '专职')
       await audit(change, '上工打卡', `${code} ${name} ${mode} 在岗 ${taken}/${limit} 设备${dev.slice(-4)}`)
@@ -121,7 +120,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
-      return { ...report, in: shift?.in, demo: copiedFrom(routing, 'consume') }
+      return { ...report, in: shift?.in }
     },
   },
 
@@ -160,7 +159,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
-      return { log, picks, dispatch, demo: copiedFrom(routing, 'picks') }
+      return { log, picks, dispatch }
     },
   },
 }

@@ -112,11 +112,9 @@ async function goodsOf(
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
-  // Whoever approves the record reads the name, so it is that of the code. A device may show a demonstration one in other words.
+  // Whoever approves the record reads the name, so it is that of the code.
   const known = sku ? await stockRowOf(change, sku) : undefined
-  const goods = known
-    ? { sku: known.sku, name: known.demo ? typed : known.name }
-    : (await goodsNamed(change))(typed)
+  const goods = known ?? (await goodsNamed(change))(typed)
   // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
   const row = await rowServing(change, goods, warehouse.id)
   if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)

@@ -1,5 +1,4 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
-import type { Stamps } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { withIssued } from '../../../api/production/floor/issued'
 import {
@@ -25,10 +24,11 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { orderServed } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
-import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
+import { floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
@@ -70,7 +70,6 @@ export const picks: Endpoints<PicksApi> = {
         at: timeText(),
         st: '待发料',
         items,
-        demo: copiedFrom(routing, 'step', 'items'),
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
@@ -202,12 +201,12 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
  */
 export async function pickWithReport(
   change: Acting,
-  { no, rt, wo, order: served = wo, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
+  { no, rt, wo, order: served = wo, step, by, date }: ProcessLog,
   inputs: StepInput[],
   held: StepInput[],
 ) {
   const workOrder = await WORKORDERS.get(change, served)
-  const order = workOrder?.order
+  const order = await orderServed(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
@@ -225,26 +224,24 @@ export async function pickWithReport(
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    picks.push({ ...pick, asked })
+    // What an earlier step hands on lies in no store, unless a supervisor enters it there.
+    const isHandedOn = !row && input.kind === '半成品'
+    picks.push({ ...pick, asked: isHandedOn ? 0 : asked })
     if (row && pick.qty && input.kind === '半成品') {
-      await logStepIssue(change, {
-        report: no,
-        step,
-        by,
-        semi: { ...pick, sku: row.sku },
-        demo: demo && ['semi', 'fg', 'items', 'pickSemi'],
-      })
+      await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }
   }
   const items = picks
     .filter(({ qty }) => qty)
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const others = (await asStocked(change, held)).map(({ input, row, asked }) => ({
-    ...(row ?? input),
-    qty: asked,
-  }))
-  const used = [...items, ...others].map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
+  const others = (await asStocked(change, held)).map(({ input, row, asked }) => {
+    return { input, ...(row ?? input), qty: asked }
+  })
+  // What an earlier step has made is no material: the cost of its pieces was reported there.
+  const used = [...picks.map((pick, at) => ({ input: wanted[at]!.input, ...pick })), ...others]
+    .filter(({ input, qty }) => qty && input.kind !== '半成品')
+    .map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
   if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
 }

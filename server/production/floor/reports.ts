@@ -1,6 +1,6 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { PLANNING } from '../../../api/production/duties'
-import { type Stamps, TOP_ROWS } from '../../../api/lists'
+import { TOP_ROWS } from '../../../api/lists'
 import {
   Confirmation,
   NewReport,
@@ -44,8 +44,7 @@ export const reportTables = [
   `alter table prod_reports add column newest bigint not null default 9007199254740991`,
 ]
 
-export type ReportColumns = Omit<Report, 'demo'> &
-  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number>
+export type ReportColumns = Report & Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number>
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
@@ -65,7 +64,7 @@ export const reports: Endpoints<ReportsApi> = {
           good_qty, bad_qty, remark, wd, hm, status, demo, newest)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${day},
-          ${timeText().slice(11, 16)}, '待确认', ${Boolean(order.demo)}, ${await newestReport(change)})`
+          ${timeText().slice(11, 16)}, '待确认', 0, ${await newestReport(change)})`
       return null
     },
   },
@@ -79,7 +78,7 @@ export const reports: Endpoints<ReportsApi> = {
         reading.query.top || !seesAll
           ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
           : await WORKORDERS.all(reading)
-      const orders = wanted.toReversed().map(({ no, prod, unit, ops, demo }) => ({
+      const orders = wanted.toReversed().map(({ no, prod, unit, ops }) => ({
         no,
         prod,
         unit,
@@ -92,7 +91,6 @@ export const reports: Endpoints<ReportsApi> = {
           isMine: isOpenFor(op, me) || undefined,
           isDone: !OPERATION_STATES[op.st].open || undefined,
         })),
-        demo,
       }))
       if (!seesAll) return { orders: orders.flatMap(withOwnAlone), more: false }
       return { orders, more: orders.length < (await WORKORDERS.count(reading)) }
@@ -192,14 +190,14 @@ function withOwnAlone(order: Reportable) {
 
 /** The operation that a report means. A work order without operations is reported on as a whole. */
 function operationOf(
-  { ops, demo }: WorkOrder & Pick<Stamps, 'demo'>,
+  { ops }: WorkOrder,
   { op_id: id, op_seq: seq, op_name: name, machine = '' }: NewReport,
   me: { id: number; name: string },
 ) {
   if (id) return ops.find((op) => op.id === id) ?? refuse('该工序已被删除')
   if (!ops.length || (!seq && !name)) return { id: 0, seq: 0, name, machine }
-  // The assistant, and a board of one operation, have only a word. A device shows a demonstration order in its industry's words, so there only the number can be trusted.
-  const named = ops.filter((op) => name && !(demo && seq) && op.name.includes(name))
+  // The assistant, and a board of one operation, have only a word.
+  const named = ops.filter((op) => name && op.name.includes(name))
   const isNumbered = (op: Operation) => op.seq === seq
   // The name decides where the operations have been numbered anew since the page was drawn.
   const own = named.find((op) => isOpenFor(op, me)) ?? named[0]
@@ -212,10 +210,10 @@ export function reportOf({
   user_id: _user,
   op_id: _op,
   finished: _finished,
-  demo,
+  demo: _demo,
   ...report
 }: ReportColumns): Report {
-  return { ...report, demo: demo ? ['op_name', 'machine'] : undefined }
+  return report
 }
 
 export const waitingReports: Waiting<'report'> = {

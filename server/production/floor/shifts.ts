@@ -38,12 +38,12 @@ export const shiftTables = [
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   await countShift({ sql, session }, shift.id, -1)
-  const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy, demo } = shift
+  const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
       (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, run_hours, kwh, kwh_cost, air, cost, data)
     values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
-      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
+      ${Boolean(energy)}, 0, ${outQty}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
       ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
     on conflict (company, id) do update set
       is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
@@ -86,6 +86,13 @@ export async function nightShiftOf({ sql, session }: InCompany, worker: string) 
     .map(({ in: begun }) => instantOf(begun))
 }
 
+/** Whether the worker has begun a shift on that day. */
+export async function hasWorkedOn({ sql, session }: InCompany, day: string, worker: string) {
+  const [some] = await sql`
+    select id from shifts where company = ${session.company} and day = ${day} and worker = ${worker} limit 1`
+  return some !== undefined
+}
+
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */
 export async function energyReported({ sql, session }: InCompany, code: string, since: string) {
   const rows = await sql<{ data: string }>`
@@ -110,8 +117,8 @@ export async function shiftsOver({ sql, session }: InCompany, from: string) {
 
 /** The hours and the electricity of the shifts since that day that are over, for each operation and day. */
 export function electricityOfShifts({ sql, session }: InCompany, from: string) {
-  return sql<{ day: string; op: string; demo: number; hours: number; kwh: number; cost: number }>`
-    select day, step as op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh, sum(kwh_cost) as cost
+  return sql<{ day: string; op: string; hours: number; kwh: number; cost: number }>`
+    select day, step as op, sum(hours) as hours, sum(kwh) as kwh, sum(kwh_cost) as cost
     from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day, step`
 }
 
@@ -159,12 +166,12 @@ export const shifts: Endpoints<
   'GET /floor/energy': {
     right: { module: 'mes' },
     async run({ sql, session }) {
-      const bySteps = await sql<Summed>`
-        select step as name, max(demo) as demo, cast(sum(powered) as bigint) as shifts, sum(run_hours) as hours,
+      const bySteps = await sql<EnergySum>`
+        select step as name, cast(sum(powered) as bigint) as shifts, sum(run_hours) as hours,
           sum(kwh) as kwh, sum(air) as air, sum(cost) as cost
         from shift_sums where company = ${session.company} and powered > 0 group by step order by max(newest) desc`
-      const byWorkers = await sql<Summed>`
-        select max(name) as name, 0 as demo, cast(sum(powered) as bigint) as shifts, sum(hours) as hours,
+      const byWorkers = await sql<EnergySum>`
+        select max(name) as name, cast(sum(powered) as bigint) as shifts, sum(hours) as hours,
           sum(kwh) as kwh, sum(air) as air, sum(cost) as cost
         from shift_sums where company = ${session.company} and powered > 0 group by worker order by max(newest) desc`
       return { bySteps: dearestFirst(bySteps), byWorkers: dearestFirst(byWorkers) }
@@ -172,13 +179,10 @@ export const shifts: Endpoints<
   },
 }
 
-type Summed = Omit<EnergySum, 'demo'> & { demo: number }
-
-function dearestFirst(groups: Summed[]): EnergySum[] {
+function dearestFirst(groups: EnergySum[]): EnergySum[] {
   return groups
-    .map(({ name, demo, shifts, hours, kwh, air, cost }) => ({
+    .map(({ name, shifts, hours, kwh, air, cost }) => ({
       name,
-      demo: demo ? ['name'] : undefined,
       shifts,
       hours: round(hours),
       kwh: round(kwh, 1),

@@ -18,6 +18,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { orderDispatchedTo, ordersAt } from '../orders/at-step'
+import { chainedAt } from '../orders/chained'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
@@ -26,7 +27,7 @@ import { pickedFor } from './picked'
 import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { tasksOf } from './tasks'
-import { copiedFrom, findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
+import { findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
 
 const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }
@@ -83,7 +84,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         plan,
         st: '待开工',
         by: bareName(change.session.name),
-        demo: copiedFrom(routing, 'stepName'),
       })
       await audit(
         change,
@@ -130,10 +130,12 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const found = await findStep(reading, reading.query.code ?? '')
       const orders: StepOrder[] = []
       for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
-        const { no, prod, demo } = order
+        const { no, prod } = order
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, picked, isByRouting: isKnown, demo: demo && ['prod'] })
+        orders.push({ no, prod, picked, isByRouting: isKnown })
       }
+      for (const { wo_no: no, product_name: prod } of found ? await chainedAt(reading, found.routing) : [])
+        orders.push({ no, prod, picked: [...(await pickedFor(reading, no))], isByRouting: true })
       return orders
     },
   },

@@ -1,6 +1,5 @@
 /** Finds the step and the worker that a request names. */
 import { isWorking } from '../../../api/org/employee-rules'
-import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import { toldApart } from '../../../api/namesakes'
 import { parseStepCode, stepOfCode } from '../../../api/production/floor/step-codes'
@@ -42,11 +41,6 @@ export async function stepWithInputs(reading: InCompany, form: { code: string; i
       return { ...left.splice(at, 1)[0]!, qty }
     })
   return { ...found, inputs }
-}
-
-/** Marks the fields that a record copies from demonstration steps, so that devices show both in the same words. */
-export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
-  return demo === true || demo?.includes('steps') ? fields : undefined
 }
 
 export const workerId = (user: number) => `u${user}`

@@ -8,7 +8,7 @@ import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { workOrdersInWork } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { STEP_DISPATCHES } from './records'
+import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker, workerId } from './steps'
 
 export async function tasksOf(reading: Acting) {
@@ -27,14 +27,12 @@ export async function tasksOf(reading: Acting) {
           done,
           unit,
           isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
-          demo: order.demo && ['prod', 'step', 'machine'],
         }
       }),
   )
   for (const order of await unfinishedOf(reading)) {
     const { no, stepName: step, line: machine, qty, reported: done, unit } = order
     const routing = await ROUTINGS.get(reading, order.rt)
-    const demo = order.demo && ['prod', 'step']
     tasks.push({
       no,
       prod: routing?.prod ?? order.rt,
@@ -45,7 +43,6 @@ export async function tasksOf(reading: Acting) {
       unit,
       isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
       code: stepCode(order.rt, { id: order.stepId }),
-      demo,
     })
   }
   return tasks
@@ -67,8 +64,15 @@ export const ownTasks: Waiting<'task'> = {
   sub: '有派给你的工序',
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
-  find: async (sql, session, most) =>
-    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code, demo }) => {
-      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code, demo: demo && ['step'] }
-    }),
+  async find(sql, session, most) {
+    const tasks = await tasksOf({ sql, session })
+    // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
+    const unended = (await ON_DUTY.all({ sql, session }))
+      .filter(({ worker }) => worker === workerId(session.user))
+      .map(({ code }) => tasks.findLast((task) => task.code === code))
+    const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))
+    return firstOf(left, most, ({ no, prod, step, qty, done, unit, code }) => {
+      return { no, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
+    })
+  },
 }

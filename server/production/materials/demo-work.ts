@@ -11,7 +11,7 @@ import { logAssembly, logOutput } from './records'
 export async function workForTheDemo({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
   const { name: by, id: filedBy } = DEMO_PEOPLE[2]!
-  const stamps = { by, filedBy, demo: true as const }
+  const stamps = { by, filedBy }
 
   const outputs = [
     { ...demoGoods('S-001'), qty: 1200, wo: 'WO-2201', note: '印刷工序产出' },
@@ -23,7 +23,7 @@ export async function workForTheDemo({ sql }: Change) {
   const goods = { semi: { ...demoGoods('S-002'), qty: 500 }, fg: { ...demoGoods('F-002'), qty: 500 } }
   await logAssembly(
     change,
-    { ...goods, no: monthly('ASM')(1), wo: 'WO-2202', toWh: GOODS_STORE, by, st: '已入库', demo: true },
+    { ...goods, no: monthly('ASM')(1), wo: 'WO-2202', toWh: GOODS_STORE, by, st: '已入库' },
     Date.now() - DAY,
   )
 

@@ -3,7 +3,6 @@ import { round } from '../../../api/money'
 import { outflowsOf } from '../../../api/production/materials/assembly/rules'
 import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
-import type { Stamps } from '../../../api/lists'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -52,16 +51,14 @@ export async function totalOf({ sql, session }: InCompany, name: Total) {
   return round(row?.total ?? 0, 4)
 }
 
-type Demo = Pick<Stamps, 'demo'>
-
-export async function logOutput(change: InCompany, output: SemiOutput & Demo) {
+export async function logOutput(change: InCompany, output: SemiOutput) {
   await addToTotals(change, { semiIn: output.qty, movements: 1 })
   return SEMI_OUTPUTS.put(change, output)
 }
 
 export async function logAssembly(
   change: InCompany,
-  entry: Omit<Assembly, 'id' | 'date' | 'at'> & Demo,
+  entry: Omit<Assembly, 'id' | 'date' | 'at'>,
   now = Date.now(),
 ) {
   for (const { qty } of outflowsOf(entry)) await addToTotals(change, { semiOut: qty, movements: 1 })
@@ -72,7 +69,7 @@ export async function logAssembly(
 /** Logs that a reported step took a semi-finished good from the line-side store. The caller books the stock. */
 export function logStepIssue(
   change: InCompany,
-  { report, step, by, semi, demo }: { report: string; step: string; by: string; semi: Goods } & Demo,
+  { report, step, by, semi }: { report: string; step: string; by: string; semi: Goods },
 ) {
   const { sku, name, qty, unit } = semi
   return logAssembly(change, {
@@ -86,6 +83,5 @@ export function logStepIssue(
     items: [{ sku, name, qty, unit, from: LINE_STORE }],
     pickSemi: [{ name, qty, unit }],
     pickAux: [],
-    demo,
   })
 }

@@ -35,9 +35,9 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 const worked = WORKORDERS.telling((workOrder) => {
-  const { no, prod, order, unit, demo } = workOrder
+  const { no, prod, order, unit } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
-  return { no, prod, order, qty, unit, demo, operations }
+  return { no, prod, order, qty, unit, operations }
 })
 const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
   const { qty = 0, unit } = quantityOf(text)
@@ -48,7 +48,7 @@ const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
 const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
-  return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
+  return overruns.length ? overruns : undefined
 })
 
 export const costs: Endpoints<CostsApi> = {
@@ -56,11 +56,10 @@ export const costs: Endpoints<CostsApi> = {
     right: priced,
     async run(reading) {
       const workOrder = await workOrderOf(reading, reading.query.no)
-      const { no, demo } = workOrder
-      const picks = await PICKS.all(reading, { of: no })
+      const picks = await PICKS.all(reading, { of: workOrder.no })
       const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
       const full = await fullCostOf(reading, workOrder, cost)
-      return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })), full }
+      return { cost, detail, full }
     },
   },
 
@@ -121,7 +120,7 @@ const margins = reckonedFrom(
     const { costs, unpriced } = await pickedCosts(reading)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
-      const { no, prod, order, operations, demo } = workOrder
+      const { no, prod, order, operations } = workOrder
       const paid = orders.get(order)
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       return {
@@ -132,7 +131,6 @@ const margins = reckonedFrom(
         material,
         operations,
         full: costed && !isOutdated(costed, material + operations) ? costed.total_cost : undefined,
-        demo: demo && ['prod'],
       }
     })
     const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])

@@ -19,7 +19,7 @@ import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, W
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.telling(({ no, prod, demo }) => ({ no, prod, demo }))
+const names = WORKORDERS.telling(({ no, prod }) => ({ no, prod }))
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -69,8 +69,8 @@ export const overviews: Endpoints<OverviewsApi> = {
       const batches = await batchesOf(reading, workOrder.no)
       const recipe = (await recipeFor(reading, workOrder))?.code
       if (!order) return { batches, recipe }
-      const { id, prod, cus, del, st, demo } = order
-      return { order: { id, prod, cus, del, st, demo }, batches, recipe }
+      const { id, prod, cus, del, st } = order
+      return { order: { id, prod, cus, del, st }, batches, recipe }
     },
   },
 
@@ -93,12 +93,12 @@ export const overviews: Endpoints<OverviewsApi> = {
 /** What was picked for a work order, newest first, each item with the newest incoming inspection of its material. */
 async function batchesOf(reading: InCompany, no: string) {
   const batches: Batch[] = []
-  for (const { items, at, demo } of (await PICKS.all(reading, { of: no })).toReversed()) {
+  for (const { items, at } of (await PICKS.all(reading, { of: no })).toReversed()) {
     for (const item of items) {
       const { name, qty, unit } = item
       const found = await lastInspection(reading, item)
       const rate = found && strictPercent(found.good, found.total)
-      batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
+      batches.push({ name, qty, unit, at, vendor: found?.vendor, rate })
     }
   }
   return batches

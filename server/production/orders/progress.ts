@@ -1,5 +1,4 @@
 /** How the rest of production moves a work order on, within an action of its own. */
-import type { Stamps } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
 import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -36,11 +35,11 @@ export async function bookPick(
 /** Records material of a work order under the next number. */
 export async function keepPick(
   change: Acting,
-  { no: wo, demo }: Pick<WorkOrder, 'no'> & Pick<Stamps, 'demo'>,
+  { no: wo }: Pick<WorkOrder, 'no'>,
   pick: Pick<MaterialPick, 'items' | 'by' | 'report'>,
 ) {
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
-  return PICKS.put(change, { no, wo, ...pick, at: timeText(), st: '已领料', demo: demo && ['items'] })
+  return PICKS.put(change, { no, wo, ...pick, at: timeText(), st: '已领料' })
 }
 
 async function isWanted(reading: InCompany, workOrder: WorkOrder) {
@@ -49,7 +48,7 @@ async function isWanted(reading: InCompany, workOrder: WorkOrder) {
 }
 
 /** Stores a work order that has moved on. Once it is finished, all that was laid at the line for it has been used up. */
-export async function keepMoved(change: Booker, workOrder: WorkOrder & Pick<Stamps, 'demo'>) {
+export async function keepMoved(change: Booker, workOrder: WorkOrder) {
   if (!WORK_ORDER_STATES[workOrder.st].open) await useUp(change, workOrder.no)
   return WORKORDERS.put(change, workOrder)
 }

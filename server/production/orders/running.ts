@@ -22,7 +22,7 @@ export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
   const lines = await LINES.all(reading)
   const lineIds = new Map((await dispatched(reading)).map(({ wo, lineId }) => [wo, lineId]))
   const lineOf = (no: string) => lines.find(({ id, wo }) => wo === no || id === lineIds.get(no))?.name ?? ''
-  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, due, st, demo }) => ({
+  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, due, st }) => ({
     wo_no: no,
     product_name: prod,
     customer_name: cus,
@@ -31,6 +31,5 @@ export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
     qty,
     done_qty: done,
     status: WORK_ORDER_STATES[st].begun ? WO.making : WO.waiting,
-    demo: demo && ['product_name'],
   }))
 }

@@ -87,7 +87,6 @@ export const steps: Endpoints<StepsApi> = {
         ops: routing ? await operationsOf(change, routing, qty) : [],
         at: timeText(),
         price: unitPrice(order, unit),
-        demo: order.demo,
       })
       const { no, prod, due } = workOrder
       await orderDispatched(change, order, unit)
@@ -169,7 +168,7 @@ export const steps: Endpoints<StepsApi> = {
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
-      const fresh = { name: mat, unit, cat: '成品', ...line, demo: workOrder.demo }
+      const fresh = { name: mat, unit, cat: '成品', ...line }
       await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0 }], {
         as: 'other',
         no: receipt.no,
@@ -193,7 +192,7 @@ export const steps: Endpoints<StepsApi> = {
         '仓储',
         receipt.no,
       )
-      return { ...receipt, demo: workOrder.demo && ['mat'] }
+      return receipt
     },
   },
 

@@ -268,7 +268,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
   await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '岚峪' } }
     const known = (await MATERIALS.get(reading, 'P-001'))!
-    await MATERIALS.put(change, { ...known, demo: undefined })
+    await MATERIALS.put(change, known)
     await stockShelf(
       change,
       [known.name, '废纸'].map((name, count) => ({

@@ -19,6 +19,6 @@ export async function reportForTheDemo({ sql }: Change) {
   for (const [at, report] of reports.entries()) {
     const record = { no: 'WO-2201', finished: 0 }
     const step = { routing, step: routing.steps[at]! }
-    await bookWork(change, { at: step, ...report, record, day: dayText(at - 3), demo: true })
+    await bookWork(change, { at: step, ...report, record, day: dayText(at - 3) })
   }
 }

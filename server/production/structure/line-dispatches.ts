@@ -13,7 +13,6 @@ import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
 import { NOBODY, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
-import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { PROCESS_LOGS } from './process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from './records'
@@ -50,7 +49,6 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         step: routing.steps.find(({ id }) => chosen.has(id))!,
       })
       const { prod, unit } = routing
-      const demo = [...(routing.demo ? ['prod', 'steps'] : []), ...(isDemoText(line, 'name') ? ['line'] : [])]
       const dispatch = await LINE_DISPATCHES.put(change, {
         no: await LINE_DISPATCHES.newKey(change, monthly('DP')),
         lineId,
@@ -67,10 +65,9 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         wo,
         by: by || '—',
         note: note || '—',
-        demo: demo.length ? demo : undefined,
       })
       const cur = { prod, qty, done: 0, dp: dispatch.no }
-      await LINES.put(change, routing.demo ? { ...line, cur } : retyped(line, { cur }))
+      await LINES.put(change, { ...line, cur })
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
       const told = `${line.name} ${prod} ${figureText(qty)}${unit}（${steps.length} 道工序）`
       await tellLeader(change, line, '🏭 新派工单', told, '派工', lineId)

@@ -14,7 +14,6 @@ import {
   StepSpeeds,
   WorkshopFields,
 } from '../../../api/production/structure/lines'
-import type { Stamps } from '../../../api/lists'
 import { isEdit } from '../../../api/edits'
 import { Editing, Saving } from '../../../api/schemas'
 import { declared, edited } from '../../base/edits'
@@ -25,7 +24,6 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
-import { retyped } from './demo-marks'
 import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
 import { LINE_DISPATCHES, LINES, WORKSHOPS } from './records'
@@ -117,7 +115,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       const name = checkedName(change.body.name, '工序名')
       const id = line.lastStep + 1
       const step = { id, name, does: await doneAt(change, name), speed: 0, unit: SPEED_UNIT }
-      await LINES.put(change, retyped(line, { steps: [...line.steps, step], lastStep: id }))
+      await LINES.put(change, { ...line, steps: [...line.steps, step], lastStep: id })
       return { id }
     },
   },
@@ -140,11 +138,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
     body: Editing(ByPlace.properties, StepSpeeds),
     async run(change) {
       const line = await lineOf(change, change.body.id)
-      const shown = {
-        steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })),
-        demo: line.demo,
-      }
-      const { steps: rows } = edited<StepSpeeds & Partial<Stamps>>(StepSpeeds, shown, change.body)
+      const shown = { steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })) }
+      const { steps: rows } = edited<StepSpeeds>(StepSpeeds, shown, change.body)
       const known = new Map(line.steps.map((step) => [step.id, step]))
       const steps: LineStep[] = []
       for (const { id, speed, unit, ...row } of rows) {
@@ -162,7 +157,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       }
       if (!steps.length) refuse('至少保留一道工序')
       const capacity = lineCapacity({ steps })
-      await LINES.put(change, retyped(line, { steps, cap: round(capacity / 10_000, 4), unit: '万件/日' }))
+      await LINES.put(change, { ...line, steps, cap: round(capacity / 10_000, 4), unit: '万件/日' })
       const speeds = steps.map(({ name, speed }) => `${name} ${speed}`)
       await audit(change, '工序速度配置', `${line.name} ${speeds.join(' / ')}`)
       return { steps: steps.length, capacity }

@@ -41,7 +41,7 @@ export const processTables = [
 ]
 
 /** Puts a report into the log under the next number. */
-export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'> & Partial<Stamps>) {
+export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) {
   const no = await PROCESS_LOGS.newKey(change, monthly('PR'))
   const log = await PROCESS_LOGS.put(change, { no, ...entry })
   await addToTotals(change, log)
@@ -51,10 +51,10 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'> &
 export async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
   const { sql, session } = change
   await addToMonth(change, log)
-  const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev, demo } = log
+  const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev } = log
   await sql`insert into process_totals
       (company, rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit, newest)
-    values (${session.company}, ${rt}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, ${Boolean(demo)}, 1, ${qty},
+    values (${session.company}, ${rt}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, 0, 1, ${qty},
       ${toCents(wage)}, ${unit}, ${rev})
     on conflict (company, rt, step_id, person) do update set
       seq = excluded.seq, step = excluded.step, name = excluded.name, demo = excluded.demo,

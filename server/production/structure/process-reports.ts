@@ -18,7 +18,7 @@ import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
 import { keepPick } from '../orders/progress'
-import { workOrderOf, WORKORDERS } from '../orders/records'
+import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
@@ -61,7 +61,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const orders = (await WORKORDERS.newestAndOpen(reading, 200)).toReversed()
-      return orders.map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
+      return orders.map(({ no, prod, st }) => ({ no, prod, st }))
     },
   },
 }
@@ -72,7 +72,8 @@ async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, c
   const items = consumed
     .filter(({ sku, name, taken }) => taken && !picked.has(sku || name))
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  if (wo && items.length) await keepPick(change, await workOrderOf(change, wo), { items, by, report: no })
+  const workOrder = items.length && (await WORKORDERS.get(change, wo))
+  if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
@@ -93,7 +94,6 @@ interface Total {
   seq: number
   step: string
   name: string
-  demo: number
   reports: number
   qty: number
   cents: number
@@ -102,7 +102,7 @@ interface Total {
 
 async function summary(reading: Acting): Promise<ProcessSummary> {
   const everybodys = await reading.sql<Total>`
-    select rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit from process_totals
+    select rt, step_id, person, seq, step, name, reports, qty, cents, unit from process_totals
     where company = ${reading.session.company} order by newest desc`
   const totals = everybodys.filter(({ person }) => seesWagesOf(reading.session, person))
   const today = await PROCESS_LOGS.shown(reading, { during: dayText() })
@@ -120,8 +120,7 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
       const { seq, step, unit } = told(rows[0]!)
-      const demo = rows.every((row) => row.demo) || undefined
-      return { seq, step, unit, demo, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
+      return { seq, step, unit, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
     people: [...groupBy(totals, ({ person }) => person).values()]

@@ -111,7 +111,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
       const { qc_no } = await raiseInspection(
         change,
-        { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
+        { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total },
         { ok_qty: good, ng_qty: bad, defect_type: bad > 0 ? why : '', inspector: change.session.name },
       )
       const got = round(line.got + total, 6)

@@ -1,5 +1,4 @@
 /** A customer's record as the CRM has it, in its own field names, and back again. */
-import type { Stamps } from '../../../api/lists'
 import { round } from '../../../api/money'
 import type { CrmCustomer, CrmRow, CustomerFields } from '../../../api/sales/customers/crm'
 import { amountOf } from '../../../api/sales/customers/crm-rules'
@@ -18,14 +17,14 @@ export const isOver = (customer: Customer) => customer.credit > 0 && cusDue(cust
 export const needsFollow = ({ nextFollow }: Customer, today: string) =>
   nextFollow !== '' && nextFollow <= today
 
-export function crmCustomer(customer: Customer & Stamps): CrmCustomer {
+export function crmCustomer(customer: Customer): CrmCustomer {
   return {
     id: customer.rid,
-    name: customer.n,
-    short_name: customer.short,
+    name: customer.name,
+    short_name: customer.short_name,
     contact: customer.contact,
-    phone: customer.ph,
-    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.lv.includes(level)) ?? '',
+    phone: customer.phone,
+    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.level.includes(level)) ?? '',
     industry: customer.industry,
     source: customer.source,
     owner: customer.owner,
@@ -35,18 +34,13 @@ export function crmCustomer(customer: Customer & Stamps): CrmCustomer {
     credit_limit: customer.credit,
     credit_days: daysOfTerm(customer.term),
     next_follow: customer.nextFollow,
-    taxno: customer.tax,
+    taxno: customer.taxno,
     addr: customer.addr,
-    remark: customer.note,
-    demo: customer.demo,
+    remark: customer.remark,
   }
 }
 
-export function crmRow(
-  customer: Customer & Stamps,
-  opps: Opportunity[],
-  today: string,
-): Omit<CrmRow, 'label'> {
+export function crmRow(customer: Customer, opps: Opportunity[], today: string): Omit<CrmRow, 'label'> {
   const used = cusDue(customer)
   return Object.assign(crmCustomer(customer), {
     need_follow: needsFollow(customer, today),
@@ -70,32 +64,29 @@ export type TypedCustomer = Omit<CrmCustomer, 'status' | 'credit_limit' | 'credi
  * The record after a CRM save. The CRM shows level, status and terms more coarsely than the archive keeps them
  * ("已终止" as paused, "货到付款" as 0 days), so each stays as it is unless the user chose another.
  */
-export function recordOf(before: Customer & Stamps, was: CrmCustomer, now: TypedCustomer) {
+export function recordOf(before: Customer, was: CrmCustomer, now: TypedCustomer) {
   const days = typedFigure(now.credit_days, '账期', 30)
   if (!Number.isInteger(days)) refuse('账期请填整数')
   const isActive = Boolean(Number(now.status))
   const changes = {
-    name: { n: checkedName(now.name, '客户名称') },
-    short_name: { short: now.short_name },
+    name: { name: checkedName(now.name, '客户名称') },
+    short_name: { short_name: now.short_name },
     contact: { contact: now.contact },
-    phone: { ph: now.phone },
+    phone: { phone: now.phone },
     industry: { industry: now.industry },
     source: { source: now.source },
     cus_type: { type: now.cus_type },
     credit_limit: { credit: typedFigure(now.credit_limit, '信用额度') },
     next_follow: { nextFollow: checkedDay(now.next_follow, '下次跟进日') },
-    taxno: { tax: now.taxno },
+    taxno: { taxno: now.taxno },
     addr: { addr: now.addr },
-    remark: { note: now.remark },
-    level: { lv: now.level === was.level ? before.lv : `${now.level} 级` },
+    remark: { remark: now.remark },
+    level: { level: now.level === was.level ? before.level : `${now.level} 级` },
     credit_days: { term: days === was.credit_days ? before.term : termOfDays(days) },
     status: { st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停' },
     // `editedTeam` knows who these are.
     owner: {},
     collabs: {},
   } satisfies Record<keyof CustomerFields, Partial<Customer>>
-  const after: Customer & Stamps = Object.assign({ ...before }, ...Object.values(changes))
-  if (!before.demo) return after
-  const texts = before.demo === true ? Object.keys(before) : before.demo
-  return { ...after, demo: texts.filter((name) => Reflect.get(before, name) === Reflect.get(after, name)) }
+  return Object.assign({ ...before }, ...Object.values(changes)) as Customer
 }

@@ -46,7 +46,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const overLimit = await overCredit(change, customer, amount, body.order)
       if (overLimit && !confirmed) return { question: `${overLimit}\n\n是否继续（记为超额发货）？` }
 
-      const [cus, wh] = [customer.n, warehouse.name]
+      const [cus, wh] = [customer.name, warehouse.name]
       const { no } = await addShipment(change, {
         party,
         cus,

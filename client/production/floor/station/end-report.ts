@@ -10,7 +10,6 @@ import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
@@ -78,7 +77,7 @@ function drawReport(
         async next(ended) {
           formSaved()
           await show('vStepScan', code)
-          void say(receipt(station, name, inIndustryWords(ended)))
+          void say(receipt(station, name, ended))
         },
       })
     })
@@ -96,7 +95,7 @@ function drawReport(
     table(rows, [
       ['项目', ({ item }) => item],
       ['设备参数', ({ spec }) => wrapping(spec)],
-      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
+      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`, 'entry'],
       ['单价', ({ price }) => price && `¥${price}`, 'n'],
       ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
     ])

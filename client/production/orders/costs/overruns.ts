@@ -3,7 +3,6 @@ import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -31,7 +30,7 @@ export async function vHourWarn() {
       card(
         '异常明细',
         table(
-          rows.map(inIndustryWords),
+          rows,
           [
             ['工单', ({ no }) => no],
             ['工序', ({ name }) => name, 'name'],
@@ -41,7 +40,11 @@ export async function vHourWarn() {
             ['超出', ({ over }) => `+${over} h`, 'n'],
             ['偏差', ({ percent }) => `+${percent}%`, 'n'],
             ['额外成本', ({ extra }) => money(extra), 'sum'],
-            ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],
+            [
+              '级别',
+              ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue'),
+              'state',
+            ],
           ],
           { none: '✅ 所有工序工时均在标准范围内' },
         ),

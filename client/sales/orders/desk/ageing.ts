@@ -6,7 +6,6 @@ import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis, tinted } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -23,7 +22,7 @@ const BANDS = [
 
 export async function vAging() {
   state.v = 'cus'
-  const [accounts] = await ready([], inWords(apiGet('/sales/accounts')))
+  const [accounts] = await ready([], apiGet('/sales/accounts'))
   const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
   const due = sum(accounts, (each) => each.due)
   c(
@@ -44,7 +43,7 @@ export async function vAging() {
         table(
           accounts.toSorted((a, b) => b.due - a.due),
           [
-            ['客户', ({ n, label = marketOf(n), term }) => over(label, term)],
+            ['客户', ({ name, label = marketOf(name), term }) => over(label, term)],
             ['应收', (each) => roundedYuan(each.due), 'sum'],
             ...BANDS.map(
               ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,

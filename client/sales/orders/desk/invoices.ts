@@ -13,7 +13,7 @@ import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
-import { inWords, newestIn, windowOf } from '../../../shell/mirrors'
+import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -32,7 +32,7 @@ export async function vInvoices() {
     [],
     windowOf('salesInvoices', { newest: invoicesReach.newest }),
     apiGet('/sales/invoice-totals'),
-    inWords(apiGet('/sales/invoice-titles')),
+    apiGet('/sales/invoice-titles'),
   )
   c(
     page(
@@ -74,9 +74,9 @@ export async function vInvoices() {
         table(
           titles,
           [
-            ['客户', ({ n }) => firstWord(n)],
-            ['发票抬头', ({ n }) => n],
-            ['税号', ({ tax }) => tax || '—'],
+            ['客户', ({ name }) => firstWord(name)],
+            ['发票抬头', ({ name }) => name],
+            ['税号', ({ taxno }) => taxno || '—'],
             ['开户行账号', () => '—'],
           ],
           { none: '暂无客户' },

@@ -11,7 +11,6 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
 import { ifMay } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -20,14 +19,14 @@ import { firstWord, toHub } from '../pieces'
 
 type Line = Turnover & ReturnType<typeof reconciled>
 
-const nameOf = ({ n, label }: Turnover) => label ?? firstWord(n)
+const nameOf = ({ name, label }: Turnover) => label ?? firstWord(name)
 
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
 export async function vRecon() {
   state.v = 'rec'
-  const [turnovers] = await ready([], inWords(apiGet('/sales/turnovers')))
+  const [turnovers] = await ready([], apiGet('/sales/turnovers'))
   const lines = turnovers.map((each): Line => ({
     ...each,
     ...reconciled(each.ordered, each.back, each.owed),

@@ -91,7 +91,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { body, session } = change
       if (body.qty <= 0) refuse('请填写产出数量')
       const held = body.sku ? await stockAt(change, body.sku, LINE_STORE) : await semiNamed(change, body)
-      const { sku, name, unit, demo } = held ?? refuse('请选择有效半成品')
+      const { sku, name, unit } = held ?? refuse('请选择有效半成品')
       const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
       const typedUnit = body.sku ? unit : body.unit.trim()
       const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
@@ -112,7 +112,6 @@ export const lineSide: Endpoints<LineSideApi> = {
         by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
         filedBy: session.user,
         note: body.note.trim() || '生产产出',
-        demo: demo && ['name'],
       })
       await audit(change, '半成品产出', `${name} +${qty} ${unit}`)
       return { output, stock: lines[0]!.row!.qty }
@@ -137,7 +136,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       refuseShort('线边仓半成品不足', semis)
       refuseShort('原料仓辅料不足', others)
 
-      const { sku, name, demo } = good
+      const { sku, name } = good
       const there = await stockAt(change, sku, wh)
       const { unit } = there ?? stock.find((row) => row.sku === sku) ?? good
       const made = await newAssembly(change, wh)
@@ -149,7 +148,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           qty,
           unit,
           loc: there?.loc ?? 'C-01',
-          fresh: { name, cat: '成品', unit, demo, ...madeUpLine(change, 100) },
+          fresh: { name, cat: '成品', unit, ...madeUpLine(change, 100) },
           paid: 'parts' as const,
         },
       ]
@@ -164,7 +163,6 @@ export const lineSide: Endpoints<LineSideApi> = {
         energy: routing && hourlyFigures(routing),
         pickSemi: semis.map(amount),
         pickAux: others.map(amount),
-        demo,
       })
       const used = needs.map(({ name, need, unit }) => `${name} ${need}${unit}`).join('、')
       await audit(change, '成品组装', `${name} ${qty} ${unit}，用料 ${used}`)
@@ -185,14 +183,13 @@ export const lineSide: Endpoints<LineSideApi> = {
       const rows = (await stockRows(change)).filter((row) => row.sku === sku)
       if (!rows.some(isFinishedGood)) refuse('请选择成品')
       const { id: wh, name: store } = await goodsStore(change, change.body.wh)
-      const { name, demo } = rows[0]!
+      const { name } = rows[0]!
       const { unit } = rows.find((row) => row.wh === wh) ?? rows[0]!
 
       const assembly = await logAssembly(change, {
         ...(await newAssembly(change, wh)),
         semi: { sku: semi.sku, name: semi.name, qty: used, unit: semi.unit },
         fg: { sku, name, qty: made, unit },
-        demo: demo && semi.demo,
       })
       await bookStock(
         change,

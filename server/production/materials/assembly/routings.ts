@@ -1,5 +1,4 @@
 /** The editor's save of an assembly routing, and the reports of assembly work. */
-import type { Stamps } from '../../../../api/lists'
 import {
   type AssemblyReport,
   type AssemblyRoutingsApi,
@@ -61,7 +60,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const steps = isKept ? before!.steps : entry.steps.map((step, at) => stepOf(step, at, goods))
       if (entry.speed <= 0) refuse('请填写组装速度')
       const register = await finishedGoods(change)
-      const { sku: prod, name, demo } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
+      const { sku: prod, name } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
       const { code } = await ASSEMBLY_ROUTINGS.put(change, {
         code: before?.code ?? (await ASSEMBLY_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
         prod,
@@ -69,7 +68,6 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         base: entry.base || 100,
         speed: entry.speed,
         steps,
-        demo: demo && ['name'],
       })
       await audit(change, '组装工艺配置', `${name} ${steps.length}道工序`)
       return { code }
@@ -126,7 +124,6 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         filedBy: change.session.user,
         st: '已审核',
         at: timeText(),
-        demo: routing.demo && ['name'],
       })
       await audit(change, '组装报工', `${routing.name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
       return { no, wage }
@@ -134,8 +131,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   },
 }
 
-export const logReport = (change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) =>
-  ASSEMBLY_REPORTS.put(change, report)
+export const logReport = (change: InCompany, report: AssemblyReport) => ASSEMBLY_REPORTS.put(change, report)
 
 const unitsOfGoods = async (reading: InCompany) =>
   new Map((await finishedGoods(reading)).map(({ sku, unit }) => [sku, unit]))

@@ -48,7 +48,6 @@ export const costs: Endpoints<CostsApi> = {
       const prices = await purchasePrices(reading)
       return (await finishedGoods(reading)).map((good) => ({
         ...goodsCost(good, routingOf(routings, good.sku), register, prices),
-        demo: good.demo,
       }))
     },
   },

@@ -3,7 +3,6 @@
  * own besides.
  */
 import { groupBy } from '../../../../api/groups'
-import type { Stamps } from '../../../../api/lists'
 import { round, sum } from '../../../../api/money'
 import type { FinishedGood } from '../../../../api/production/materials/assembly/routings'
 import { recipeNamed, withLoss } from '../../../../api/production/materials/recipes/rules'
@@ -25,9 +24,9 @@ export async function allRecipes(reading: InCompany): Promise<Recipe[]> {
   const bills = [...(await billsOf(reading))].map(([code, lines]): Recipe => {
     const { name, unit } = goods(code, lines.at(-1)!.product_name)
     const items = lines.map((line) => itemOf(line, goods))
-    return { code, prod: name, unit, base: 1, items, demo: isDemo(reading) }
+    return { code, prod: name, unit, base: 1, items }
   })
-  return [...ofDemo(reading, demoRecipes), ...bills]
+  return [...(isDemoCompany(reading) ? demoRecipes() : []), ...bills]
 }
 
 /** The goods that can be assembled. */
@@ -40,9 +39,8 @@ export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]>
       const { sku, name, unit, ...item } = itemOf(line, goods)
       return { sku, name, per: round(withLoss(item), 6), unit }
     }),
-    demo: isDemo(reading),
   }))
-  return [...ofDemo(reading, demoRegister), ...bills]
+  return [...(isDemoCompany(reading) ? demoRegister() : []), ...bills]
 }
 
 /** All that the products of the work order's sales order take. Its base is the whole order, as production counts it. */
@@ -52,7 +50,7 @@ export async function recipeFor(
 ): Promise<Recipe | undefined> {
   const sold = await ORDERS.get(reading, no)
   const order = sold && (await chainOrderOf(reading, sold))
-  if (!order) return recipeNamed(ofDemo(reading, demoRecipes), prod)
+  if (!order) return recipeNamed(isDemoCompany(reading) ? demoRecipes() : [], prod)
   const bills = await billsOf(reading)
   const known = order.items.filter(({ product_code }) => bills.has(product_code))
   if (!known.length) return undefined
@@ -67,7 +65,7 @@ export async function recipeFor(
   }))
   const codes = new Set(known.map(({ product_code }) => product_code))
   const base = sum(order.items, (line) => line.qty / perPiece(order, line))
-  return { code: [...codes].join('、'), prod, unit, base, items, demo: isDemo(reading) }
+  return { code: [...codes].join('、'), prod, unit, base, items }
 }
 
 type Goods = Awaited<ReturnType<typeof goodsOf>>
@@ -84,11 +82,4 @@ async function goodsOf(reading: InCompany) {
     const known = materials.get(sku) ?? stock.get(sku)
     return { name: known?.name ?? (name || sku), unit: known?.unit || '件' }
   }
-}
-
-/** Names of the demonstration's goods are in what it makes of them, whoever has written the bill. */
-const isDemo = (reading: InCompany) => isDemoCompany(reading) || undefined
-
-function ofDemo<Row>(reading: InCompany, rows: () => Row[]): (Row & Pick<Stamps, 'demo'>)[] {
-  return isDemo(reading) ? rows().map((row) => ({ ...row, demo: true })) : []
 }

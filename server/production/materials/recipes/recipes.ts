@@ -49,10 +49,10 @@ export const recipes: Endpoints<RecipesApi> = {
     async run(reading) {
       const found = await WORKORDERS.get(reading, reading.query.no ?? '')
       if (!found) return null
-      const { no, prod, qty, unit, demo } = found
+      const { no, prod, qty, unit } = found
       const recipe = await recipeFor(reading, found)
       return {
-        workOrder: { no, prod, qty, unit, demo: demo && ['prod'] },
+        workOrder: { no, prod, qty, unit },
         recipe,
         needs: recipe ? await needsOf(reading, recipe, found) : [],
       }
@@ -75,8 +75,8 @@ export const recipes: Endpoints<RecipesApi> = {
       const lines: StockLine[] = []
       for (const { sku, need, unit } of needs) {
         const raw = (await stockAt(change, sku, RAW_STORE))!
-        const { name, cat, demo } = raw
-        const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0, demo }
+        const { name, cat } = raw
+        const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0 }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
         lines.push(
           { sku, wh: RAW_STORE, qty: -need, unit },
@@ -111,7 +111,7 @@ async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<Wor
     })
   }
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
-  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc, demo: recipe.demo }))
+  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc }))
 }
 
 /** What these amounts of an item are together, in the item's unit. */

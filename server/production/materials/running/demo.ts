@@ -23,7 +23,7 @@ export function demoDowntime(): Downtime[] {
   return [{ id: 1, ...step, ...time, by: DEMO_PEOPLE[2]!.name, reason: '设备故障', note: '封口机加热管损坏' }]
 }
 
-export function demoAudits(): (UsageAudit & { demo: string[] })[] {
+export function demoAudits(): UsageAudit[] {
   const printing = { line: '一号胶印线', step: '1.印刷', runH: 4, qty: 48_000 }
   const stamping = { line: '二号烫金线', step: '1.烫金', runH: 1, qty: 9000 }
   const checks = [
@@ -37,7 +37,6 @@ export function demoAudits(): (UsageAudit & { demo: string[] })[] {
       id: at + 1,
       date: dayText(at - 3),
       by: DEMO_PEOPLE[1]!.name,
-      demo: ['line', 'step', 'name'],
     }
   })
 }

@@ -61,13 +61,12 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
       doneBy(step, (code) => routings.get(code))
     const outKind = lineStepOutKind(step, found?.step)
     if (!found) return { outKind, outName: '', uses: [] }
-    const { demo, base } = found.routing
+    const { base } = found.routing
     const uses = found.step.ins.map((input) => ({
       ...supplyOf(input),
       ...inputRates(input, base, step.speed),
-      demo: (demo ?? rowOf(input)?.demo) && ['name'],
     }))
-    return { outKind, outName: found.step.outName, uses, demo: demo && ['outName'] }
+    return { outKind, outName: found.step.outName, uses }
   }
 
   // The demonstration's lines take what the first product with such a step takes.

@@ -101,7 +101,6 @@ export const running: Endpoints<RunningApi> = {
         min: downMinutes(from, to),
         by: change.session.name,
         note,
-        demo: line.demo && ['line', 'step'],
       })
       if (min) await setState(change, line.id, step, '异常')
       await audit(change, '停机登记', `${line.name} ${reason} ${min}分钟`)

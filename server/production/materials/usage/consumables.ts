@@ -71,15 +71,15 @@ export const consumables: Endpoints<ConsumablesApi> = {
         '缺料采购申请',
         lacking.map(({ name, gap, unit }) => `${name} ${gap} ${unit}`).join('、'),
       )
-      return lacking.map(({ name, gap, unit, demo }) => ({ name, qty: gap, unit, demo }))
+      return lacking.map(({ name, gap, unit }) => ({ name, qty: gap, unit }))
     },
   },
 }
 
 async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow) {
-  const { sku, name, cat, demo } = source
+  const { sku, name, cat } = source
   const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-05'
-  const fresh = { name, unit: source.unit, cat: cat || '耗材', min: 0, demo }
+  const fresh = { name, unit: source.unit, cat: cat || '耗材', min: 0 }
   const lines = [
     { sku, wh: RAW_STORE, qty: -suggest, unit },
     { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },
@@ -98,6 +98,5 @@ async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }
     })),
     at: timeText(),
     by: change.session.name,
-    demo: moved.some(({ source }) => source.demo) ? ['items'] : undefined,
   })
 }

@@ -50,10 +50,9 @@ export const usage: Endpoints<UsageApi> = {
     async run(change) {
       const { mat, kg, unit } = change.body
       if (kg <= 0) refuse('请填写每单位重量')
-      const { name, demo } =
-        (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
+      const { name } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await WEIGHTS.put(change, { sku: mat, name, kg, desc, demo })
+      await WEIGHTS.put(change, { sku: mat, name, kg, desc })
       await audit(change, '物料规格维护', `${name} ${desc}`)
       return { desc }
     },
@@ -81,7 +80,6 @@ export const usage: Endpoints<UsageApi> = {
         stdQty: round(use.perH * runH, 4),
         actQty,
         by: change.session.name,
-        demo: fed.line.demo && ['line', 'step'],
       })
       await audit(change, '用料核对', `${use.line} ${use.name} 标准${check.stdQty} 实称${actQty}`)
       return check
@@ -95,10 +93,9 @@ const WEIGHED = ['纸张', '油墨', '耗材']
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {
   const all = new Map<string, Weighed>()
-  for (const { sku, name, kg, desc, demo } of await WEIGHTS.all(reading))
-    all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
-  for (const { sku, name, cat, demo } of await stockRows(reading)) {
-    if (WEIGHED.includes(cat) && !all.has(sku)) all.set(sku, { mat: sku, name, demo: demo && ['name'] })
+  for (const { sku, name, kg, desc } of await WEIGHTS.all(reading)) all.set(sku, { mat: sku, name, kg, desc })
+  for (const { sku, name, cat } of await stockRows(reading)) {
+    if (WEIGHED.includes(cat) && !all.has(sku)) all.set(sku, { mat: sku, name })
   }
   return [...all.values()]
 }
