@@ -35,8 +35,13 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
     ],
   })
   expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
-  const { list } = (await app.call('GET /inv/moves', { token })).data!
-  expect(list.map(({ qty }) => qty)).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
+  const moves = async (kw = '') => {
+    const { list } = (await app.call(`GET /inv/moves?kw=${encodeURIComponent(kw)}`, { token })).data!
+    return list.map(({ qty }) => qty)
+  }
+  expect(await moves()).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
+  // A batch that is used up is still found.
+  expect(await moves('z')).toEqual([-0.1, 0.1])
 })
 
 test('issues at the same time never take more than is there', async () => {

@@ -179,6 +179,15 @@ async function takeFrom(change: Booker, held: readonly Held[], wanted: number, r
   return used
 }
 
+/** The batches that a material left the stores from for a work order, oldest first. */
+export async function batchesUsed({ sql, session }: InCompany, wo: string, sku = '') {
+  const used = await sql<{ batch_no: string }>`
+    select batch_no, min(id) as first from batch_moves where company = ${session.company} and sku = ${sku} and qty < 0
+      and replace(' ' || rel || ' ', ${` ${wo} `}, '') <> ' ' || rel || ' '
+    group by batch_no order by first`
+  return used.map(({ batch_no }) => batch_no)
+}
+
 /** What all batches of each code hold together. */
 export async function batchTotals({ sql, session }: InCompany) {
   const totals = await sql<{ sku: string; qty: number }>`
@@ -243,7 +252,7 @@ async function batchNumber(change: InCompany) {
 
 function logMove(
   { sql, session }: Booker,
-  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'by' | 'at'>>,
+  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'by' | 'at'>>,
 ) {
   return sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, handler, at)
     values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${session.name}, ${timeText()})`
