@@ -12,6 +12,7 @@ import { roleOfMember } from './shell/state'
 import { initTheme } from './shell/frame/theme'
 import './kit/look.css'
 import './kit/kit.css'
+import './kit/styles/records.css'
 import './admin.css'
 
 type Part = readonly [screen: ScreenName, icon: string, title: string, text: string]

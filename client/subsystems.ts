@@ -1,4 +1,6 @@
 /** The one list of what the client is made of. It loads behind the sign-in card. */
+// Their own sheets refine this one, so it comes before them.
+import './kit/styles/records.css'
 import { joined } from '../api/joined'
 import * as approvalDocuments from './approval/documents/screens'
 import * as approvalForms from './approval/forms/screens'

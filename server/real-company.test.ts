@@ -1,8 +1,11 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../api/demo'
 import { sources } from './base/lists'
+import { devices as demoDevices } from './equipment/devices/demo'
+import { demoOrders } from './sales/orders/orders'
 import { endpoints } from './subsystems'
 import { openTestApp } from './testing/app'
+import { demoMaterials } from './warehouse/demo'
 
 const app = await openTestApp()
 afterAll(() => app.close())
@@ -13,9 +16,10 @@ const DEMO_NAMES = [
   ...DEMO_CUSTOMERS,
   ...DEMO_SUPPLIERS,
   ...DEMO_PEOPLE.flatMap(({ name, phone }) => [name, phone]),
+  ...demoMaterials().map(({ name }) => name),
+  ...demoOrders().map(({ prod }) => prod),
+  ...demoDevices().map(({ name }) => name),
 ]
-/** A demonstration row carries this mark, whatever it is called. */
-const DEMO_MARK = /"demo":(true|[1-9])/
 
 /** Every read that needs no record's key, and every list that a device can mirror. */
 const READS = [
@@ -30,8 +34,8 @@ async function demoTraces(token: string) {
     const reply = await app.call(key, { token })
     expect(reply.status, key).not.toBeOneOf([401, 500])
     const text = JSON.stringify(reply)
-    const found = [...DEMO_NAMES.filter((name) => text.includes(name)), ...(DEMO_MARK.exec(text) ?? [])]
-    if (found.length) traces.push(`${key}: ${found[0]}`)
+    const found = DEMO_NAMES.find((name) => text.includes(name))
+    if (found) traces.push(`${key}: ${found}`)
   }
   return traces
 }

@@ -91,12 +91,8 @@ export const TypeSaving = Saving<{ id: typeof TypeId }, typeof TypeFields, typeo
 )
 export const TypeGone = Type.Object({ id: TypeId })
 
-/** A rule of a type, with its place and its texts as the user saw them. */
-export const RuleOf = Type.Object({
-  type: TypeId,
-  at: Type.Integer({ minimum: 0, maximum: 1000, title: '规则' }),
-  rule: Rule,
-})
+/** A rule of a type, as the user saw it. */
+export const RuleOf = Type.Object({ type: TypeId, rule: Rule })
 /** `old` is the rule that this one takes the place of. */
 export const RuleEdit = Type.Object({ type: TypeId, ...rule, old: Type.Optional(RuleOf) })
 

@@ -39,7 +39,6 @@ export interface Announcement {
   files: Attached[]
   st: 'published' | 'scheduled' | 'draft'
   when?: string
-  demo?: true
 }
 
 /** An announcement in the list, which has only the beginning of its body. */

@@ -28,7 +28,6 @@ export interface PostContent {
   /** A demonstration post names its picture or video without having it. */
   media?: { type: 'image' | 'video'; name: string; url?: string }
   files: Attached[]
-  demo?: true
 }
 
 export interface Post extends PostContent {

@@ -13,7 +13,6 @@ export interface WorkLog {
   date: string
   /** The texts by the keys of the template's fields. */
   values: Record<string, string>
-  demo?: true
 }
 
 export const LogFieldKey = Type.Object({ key: Text('字段', 30) })

@@ -1,9 +1,8 @@
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../lists'
 import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 
 /** What is left of one receipt. In all these replies, prices and amounts reach only who may see prices. */
-export interface Batch extends Pick<Stamps, 'demo'> {
+export interface Batch {
   sku: string
   mat_name: string
   batch_no: string
@@ -21,7 +20,7 @@ export interface Batch extends Pick<Stamps, 'demo'> {
 }
 
 export interface BatchAlerts {
-  low_stock: ({ name: string; qty: number; safe_qty: number; unit: string } & Pick<Stamps, 'demo'>)[]
+  low_stock: { name: string; qty: number; safe_qty: number; unit: string }[]
   expiring: Batch[]
 }
 

@@ -1,6 +1,4 @@
-import type { Stamps } from '../lists'
-
-export interface LedgerLine extends Pick<Stamps, 'demo'> {
+export interface LedgerLine {
   name: string
   sku: string
   /** The warehouse's name. */

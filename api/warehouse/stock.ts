@@ -1,5 +1,4 @@
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../lists'
 import { Adding, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 
 declare module '../lists' {
@@ -10,7 +9,7 @@ declare module '../lists' {
 }
 
 /** What one warehouse holds of one material or product. */
-export interface StockRow extends Pick<Stamps, 'demo'> {
+export interface StockRow {
   sku: string
   name: string
   cat: string
@@ -49,7 +48,7 @@ export interface WarehousesApi {
 }
 
 /** An entry of the log of stock documents. */
-export interface StockDocument extends Pick<Stamps, 'demo'> {
+export interface StockDocument {
   id: number
   no: string
   kind: '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'

@@ -1,7 +1,6 @@
-import type { Stamps } from '../lists'
 import type { StockRow } from '../warehouse/stock'
 
-export interface Named extends Pick<Stamps, 'demo'> {
+export interface Named {
   name: string
 }
 

@@ -1,5 +1,3 @@
-import type { Stamps } from '../lists'
-
 type ReportKey = 'order' | 'emp' | 'att' | 'field' | 'ann' | 'insp' | 'expense'
 
 export interface ReportKind {
@@ -12,7 +10,7 @@ export interface ReportKind {
   count: number
 }
 
-export interface ReportRow extends Pick<Stamps, 'demo'> {
+export interface ReportRow {
   cells: (string | number)[]
 }
 

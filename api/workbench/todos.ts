@@ -1,13 +1,11 @@
-import type { Stamps } from '../lists'
-
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations and step dispatches; the latter have their step's code. */
-  task: Pick<Stamps, 'demo'> & { no: string; step: string; left: number; unit: string; code?: string }
+  task: { no: string; prod: string; step: string; left: number; unit: string; code?: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
   upkeep: { dev: string; type: string; next: string }
-  patrol: Pick<Stamps, 'demo'> & { id: string; point: string; time: string }
+  patrol: { id: string; point: string; time: string }
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
   stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
   /** Status 0: not yet started. */
@@ -17,7 +15,7 @@ export interface TodoItems {
   /** What the cameras' patrol has found. */
   camera: { name: string }
   /** Findings of patrols that haven't been put right. */
-  rectify: Pick<Stamps, 'demo'> & { no: string; point: string; item: string; owner: string; due: string }
+  rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */

@@ -19,7 +19,7 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const
 
-export const small = (text: View) => html`<small class="dev-small">${text}</small>`
+export const small = (text: View) => html`<small class="under">${text}</small>`
 
 /** `wide` leaves room for two figures behind each bar. */
 export const bars = (list: View[], wide = false) =>

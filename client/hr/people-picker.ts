@@ -1,14 +1,13 @@
 /** Choosing employees from the address book. It holds up with thousands of them. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
-import { actionBar, button } from '../kit/buttons'
+import { actionBar, button, buttons } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
-import { buttons } from './pieces'
 import { placeOf, shownName } from '../org/departments/departments'
 
 /** So many of the chosen are named in a form; the rest are counted. */

@@ -54,9 +54,7 @@ export const distinct = <T>(values: readonly T[]) => [...new Set(values)]
 export const signed = (value: number) => (value > 0 ? `+${value}` : String(value))
 
 /** A text with a smaller one beneath it, for a table's cell. */
-export const over = (text: View, small: View) => html`${text}<small class="hr-small">${small}</small>`
-
-export const buttons = (...each: View[]) => html`<div class="buttons">${each}</div>`
+export const over = (text: View, small: View) => html`${text}<small class="under">${small}</small>`
 
 export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`

@@ -1,12 +1,9 @@
 /** The user's shift of today, for the screens that show it beside other things. */
-import { html } from 'lit-html'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import type { Colour } from '../kit/colours'
-import { today } from '../kit/dates'
 import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
-import { show } from '../shell/routing'
 import { onReload } from '../shell/storage/lists'
 
 /** Undefined until the back end has told. */
@@ -23,16 +20,9 @@ export const shiftColour = (cls = '') => COLOURS[cls] ?? 'gray'
 
 export const myRosterToday = () => (shift ? `今日 ${shift.cls}` : '')
 
-export function shiftCard() {
-  const [cls, crew] = shift
-    ? [shift.cls, `班组：${shift.bz}`]
-    : shift === null
-      ? isWorkDay(dayText())
-        ? ['正常班', '未排班，按考勤组上班']
-        : ['无排班', '今天休息']
-      : ['—', '\u00a0']
-  return html`<button class="shift ${shiftColour(cls)}" @click=${() => show('vMyRoster')}>
-    <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
-    <small>查看我的排班 ›</small>
-  </button>`
+/** What it is called, and who works it. */
+export function shiftToday(): [cls: string, crew: string] {
+  if (shift) return [shift.cls, `班组：${shift.bz}`]
+  if (shift === undefined) return ['—', '\u00a0']
+  return isWorkDay(dayText()) ? ['正常班', '未排班，按考勤组上班'] : ['无排班', '今天休息']
 }

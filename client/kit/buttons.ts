@@ -66,6 +66,11 @@ export function decision(no: Answer, yes: Answer, look: '' | 'small' | 'link' = 
     : [button(...no, 'danger'), button(...yes, 'main')]
 }
 
+/** Buttons of any number, which wrap. On a phone, the large ones of a page stand in two even columns. */
+export function buttons(...each: View[]): TemplateResult {
+  return html`<div class="buttons">${each}</div>`
+}
+
 /** Buttons side by side, sharing the width. */
 export function actions(...buttons: View[]): TemplateResult {
   return html`<div class="actions">${buttons}</div>`

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { figureText } from '../../api/numbers'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
-import './styles/charts.css'
+import './styles/records.css'
 
 /** A number as `figureText` has it; a text comes back unchanged. */
 export const fmt = (value: number | string) => (typeof value === 'number' ? figureText(value) : value)

@@ -4,7 +4,7 @@ import { type Colour, hue, hueStyle } from './colours'
 import { upTo99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
 import { card, empty, note, type View } from './page'
-import './styles/timeline.css'
+import './styles/records.css'
 
 interface Row {
   /** The record's key, where it doesn't stand in the row's texts: by it, a notice finds its row. */

@@ -152,7 +152,7 @@ function draw() {
               ['仓库', ({ place }) => place],
               ['数量', ({ qty }) => qty, 'n'],
               ['状态', ({ short }) => (short ? tag('偏低', 'red') : tag('充足', 'green'))],
-              ['', ({ sku }) => link('出库', () => toast(`出库 ${sku}`))],
+              ['操作', ({ sku }) => link('出库', () => toast(`出库 ${sku}`))],
             ],
             {
               open: ({ sku }) => toast(`打开 ${sku}`),

@@ -6,11 +6,17 @@ import { tapped } from './rows'
 
 /**
  * A heading, the cell of a record, and what the cell is to it: `n` sets figures to the right. On a phone, a record of a
- * wide table stands as a row: its `name` first, `sum` and `state` beside it, and the links, `acts`, at its end. Without a
- * word, the first column is the name, and tags and links are found by themselves.
+ * wide table stands as a row: its `name` first, `sum` and `state` beside it, and at its end what is filled in, `entry`, or
+ * tapped, `acts`. Without a word, the first column is the name, and all others stand below it with their headings.
  */
 type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, is?: Is]
-type Is = 'n' | 'name' | 'sum' | 'state' | 'acts'
+type Is = 'n' | 'name' | 'sum' | 'state' | 'entry' | 'acts'
+
+/** These headings say it themselves. */
+const BY_HEADING = new Map<View, Is>([
+  ['状态', 'state'],
+  ['操作', 'acts'],
+])
 
 interface Options<Record> {
   /** What stands there when there are no records. */
@@ -39,7 +45,9 @@ export function table<Record>(
     0,
     columns.findIndex(([, , is]) => is === 'name'),
   )
-  const looks = columns.map(([, , is = '']) => (is === 'sum' ? 'n sum' : is === 'name' ? '' : is))
+  const looks = columns.map(([heading, , is = BY_HEADING.get(heading) ?? '']) =>
+    is === 'sum' ? 'n sum' : is === 'name' ? '' : is,
+  )
   const heads = columns.map(([heading]) => (stacks && typeof heading === 'string' ? heading : nothing))
   const cell = (view: View, column: number, isName: boolean, opens = false) =>
     html`<td

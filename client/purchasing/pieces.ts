@@ -9,11 +9,11 @@ type Hue = Exclude<Colour, `#${string}`>
 
 /** A small line under a cell's text. */
 export const below = (text: View, colour: Hue = 'gray') =>
-  html`<small class="pur-small ${colour}">${text}</small>`
+  html`<small class="under toned ${colour}">${text}</small>`
 
 /** A cell's text that may wrap. The best offer's highlights its line of the table. */
 export function named(text: View, isBest = false) {
-  return html`<span class="pur-name ${isBest ? 'pur-best' : ''}">${text}</span>`
+  return html`<span class="wraps ${isBest ? 'pur-best' : ''}">${text}</span>`
 }
 
 /** One line with a text at each end. */
@@ -21,7 +21,6 @@ export const pair = (left: View, right: View) =>
   html`<span class="pur-pair"><span>${left}</span><span>${right}</span></span>`
 
 export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
-export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
 export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')

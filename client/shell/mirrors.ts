@@ -142,19 +142,18 @@ export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
 }
 
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
-export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
-  if (row.demo === true) return reword(row)
+export function inIndustryWords<Row extends object>(row: Row): Row {
+  const { demo } = row as Pick<Stamps, 'demo'>
+  if (demo === true) return reword(row)
   const fields = row as Record<string, unknown>
-  for (const field of row.demo ?? []) fields[field] = reword(fields[field])
+  for (const field of demo ?? []) fields[field] = reword(fields[field])
   return row
 }
 
-type Worded = Pick<Stamps, 'demo'>
-
 /** As `inIndustryWords`, for the row or the rows of a reply. */
-export async function inWords<Data extends Worded | Worded[]>(request: Promise<Reply<Data>>) {
+export async function inWords<Data extends object>(request: Promise<Reply<Data>>) {
   const reply = await request
-  if (reply.ok) for (const row of [reply.data].flat() as Worded[]) inIndustryWords(row)
+  if (reply.ok) for (const row of [reply.data].flat() as object[]) inIndustryWords(row)
   return reply
 }
 

@@ -63,6 +63,7 @@ export const INNER_VIEWS = {
   tuyaguide: 'vTuyaGuide',
   meet: 'vMeet',
   ann: 'vAnnList',
+  invite: 'vInvitePage',
   dev: 'vDevices',
   maint: 'vMaintPlans',
 } satisfies Record<string, ScreenName>

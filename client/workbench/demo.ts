@@ -57,12 +57,6 @@ export function demoTodos(): View {
         text: worded('印刷车间 A 区 · 计划 09:00'),
         open: () => show('vInspect'),
       }),
-      row({
-        icon: '📝',
-        title: '请假审批中',
-        mark: tag('1 单', 'amber'),
-        text: '查看进度：一级审核中',
-      }),
     ]),
     '演示数据',
   )

@@ -1,5 +1,6 @@
 /** The first screen of an employee on the shop floor. */
-import { loadTodaysShift, shiftCard } from '../hr/todays-shift'
+import { html } from 'lit-html'
+import { loadTodaysShift, shiftColour, shiftToday } from '../hr/todays-shift'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
@@ -70,6 +71,14 @@ function draw(counts: Counts) {
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )
+}
+
+function shiftCard() {
+  const [cls, crew] = shiftToday()
+  return html`<button class="shift ${shiftColour(cls)}" @click=${() => show('vMyRoster')}>
+    <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
+    <small>查看我的排班 ›</small>
+  </button>`
 }
 
 /** The community belongs to the chats, which a company's role may close. */

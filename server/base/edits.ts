@@ -2,7 +2,6 @@
 import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { type Edit, isSame } from '../../api/edits'
-import type { Stamps } from '../../api/lists'
 import { figureText } from '../../api/numbers'
 import { Refusal, refuse } from './refusal'
 
@@ -19,7 +18,6 @@ export function edited<Row extends object>(
   { was, now }: Edit<NoInfer<Row>>,
   readings: Readings<Row> = {},
 ): Row {
-  const { demo } = row as Partial<Stamps>
   const names = Object.keys(fields.properties).filter((name) => name in was || name in now) as (keyof Row &
     string)[]
   const stands: Partial<Row> = {}
@@ -27,21 +25,17 @@ export function edited<Row extends object>(
     const [before, after] = [was, now].map((values) => Reflect.get(values, name))
     // A form may show a usual value where nothing has been entered. A 0, a "no" and an emptied list were entered.
     const isUnsaid = !(String(row[name] ?? '').trim() || Array.isArray(row[name]))
-    // Nobody has changed a demonstration text yet, and a device may have shown it in other words.
-    const isFree = isUnsaid || isDemo(demo, name)
-    if (!isFree && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
+    if (!isUnsaid && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
   }
   refuseMoved(fields, stands, readings)
 
-  const next = { ...row, ...declared(Type.Partial(fields), now) }
+  const next: Row = { ...row, ...declared(Type.Partial(fields), now) }
   for (const name of names) {
     if (name in now) continue
     if (fields.required?.includes(name)) refuse(`请填写${fields.properties[name]!.title ?? name}`)
     Reflect.deleteProperty(next, name)
   }
-  if (!demo) return next
-  const untouched = Object.keys(row).filter((name) => isDemo(demo, name) && !names.includes(name as never))
-  return { ...next, demo: untouched }
+  return next
 }
 
 /** Names the first of the fields that somebody else has changed, with its new value. */
@@ -69,9 +63,6 @@ export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, 
   const told = why ?? `「${fields.properties[name]!.title}」刚${change}`
   throw new Refusal(`${told}，请核对后再提交`, 200, Object.fromEntries(moved))
 }
-
-const isDemo = (demo: Stamps['demo'], name: string) =>
-  demo === true ? name !== 'demo' && name !== 'rev' : (demo?.includes(name) ?? false)
 
 const readable = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, 40) : undefined

@@ -381,10 +381,7 @@ export function list<Name extends ListName, Sight = undefined>(
       return records!.count
     },
     async begin(change, owner) {
-      const demo = isDemoCompany(change) && options.demo?.()
-      const rows = demo
-        ? demo.map((row) => ({ demo: true, ...(row as object) }) as Row)
-        : options.initial?.(owner)
+      const rows = (isDemoCompany(change) && options.demo?.()) || options.initial?.(owner)
       for (const row of rows ?? []) await self.put(change, row)
     },
   })

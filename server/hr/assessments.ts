@@ -15,7 +15,6 @@ import {
 import { isEdit, isSame } from '../../api/edits'
 import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
-import type { Stamps } from '../../api/lists'
 import { ByNumber } from '../../api/schemas'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
@@ -120,7 +119,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
         meta: { dept, deptId: await departmentNamed(change, dept), cycle, base: base || 100, note },
         order: name === old?.name ? old.order : last,
         rules: old?.rules ?? (isEdit(body) ? [] : body.rules.map(checkedRule)),
-        demo: (given as Partial<Stamps>).demo,
       })
       return null
     },
@@ -187,14 +185,10 @@ onDepartmentsJoined((change, gone, into) =>
   ),
 )
 
-/**
- * Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. A device may
- * have shown a demonstration rule in other words, so that one is known by its place alone.
- */
-async function findRule(change: InCompany, { type: id, at: place, rule }: Static<typeof RuleOf>) {
+/** Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. */
+async function findRule(change: InCompany, { type: id, rule }: Static<typeof RuleOf>) {
   const type = (await TEMPLATES.get(change, id)) ?? refuse('该考核类型已被删除')
-  const isDemo = type.demo === true || type.demo?.includes('rules')
-  const at = isDemo ? place : type.rules.findIndex((each) => isSame(each, rule))
+  const at = type.rules.findIndex((each) => isSame(each, rule))
   if (!type.rules[at]) refuse('该规则刚被其他人修改或删除，请重新打开后再操作')
   return { at, without: { ...type, rules: type.rules.toSpliced(at, 1) } }
 }

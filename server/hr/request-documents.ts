@@ -16,7 +16,6 @@ import {
   type Status,
 } from '../../api/approval/documents/record'
 import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
-import type { Stamps } from '../../api/lists'
 import {
   type Leave,
   type LeaveEnd,
@@ -80,21 +79,11 @@ export function fileOvertime(change: Acting, work: Overtime, deptId?: number, at
   return fileDocument(change, { source: 'ot', no, template: 'overtime', type: '加班', deptId, vals }, at)
 }
 
-export function fileTransfer(
-  change: Acting,
-  transfer: Transfer & Partial<Pick<Stamps, 'demo'>>,
-  employee: Who,
-  at?: string,
-) {
+export function fileTransfer(change: Acting, transfer: Transfer, employee: Who, at?: string) {
   const { no, name, from, to, date, reason } = transfer
-  const demo = transfer.demo && ['vals']
   const vals = { 调岗员工: name, 原部门岗位: from, 调入部门岗位: to, 生效日期: date, 调岗原因: reason }
   const means = { 调岗员工: employee }
-  return fileDocument(
-    change,
-    { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means, demo },
-    at,
-  )
+  return fileDocument(change, { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means }, at)
 }
 
 const textIn = ({ vals }: ApprovalDocument, label: string) =>

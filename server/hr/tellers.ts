@@ -10,8 +10,7 @@ export const ownLeaves: Teller<Reminder> = {
   async tell(sql, session) {
     const own = await ownRecord({ sql, session })
     const leaves = own ? await LEAVES.all({ sql, session }, { of: own.no, newest: 50 }) : []
-    // The demonstration's workbench has a row of its own for the leave that it begins with.
-    const waiting = leaves.filter(({ st, demo }) => stateOf(st).waits && !demo)
+    const waiting = leaves.filter(({ st }) => stateOf(st).waits)
     if (!waiting.length) return undefined
     return {
       icon: '📝',

@@ -44,7 +44,7 @@ export async function demoAnnouncements({ sql }: Change) {
     const id = before + 1
     const author = { by: boss.name, byId: boss.id, at: `${dayText(id - 4)} 09:30:00` }
     const texts = { type, title: filled(title), body: filled(body) }
-    await store({ sql, session }, { id, ...own, ...author, ...texts, files: [], st: 'published', demo: true })
+    await store({ sql, session }, { id, ...own, ...author, ...texts, files: [], st: 'published' })
     for (const [place, reader] of everybody.slice(0, readers).entries()) {
       await sql`insert into announcement_reads (company, announcement, user_id, name, place)
         values (${DEMO_COMPANY}, ${id}, ${reader.id}, ${reader.name}, ${place})`
@@ -73,7 +73,7 @@ export async function demoPosts({ sql }: Change) {
   for (const [before, [author, text, likes, comment, media]] of rows.entries()) {
     const id = before + 1
     const at = `${dayText(before ? -1 : -2)} 1${id}:20:00`
-    const content: PostContent = { name: author.name, at, text, media, files: [], demo: true }
+    const content: PostContent = { name: author.name, at, text, media, files: [] }
     await sql`insert into posts (company, id, user_id, sec, dept, top, data)
       values (${DEMO_COMPANY}, ${id}, ${author.id}, '', ${author.dept}, 0, ${JSON.stringify(content)})`
     for (const fan of everybody.slice(-likes))
@@ -108,7 +108,7 @@ export async function demoWorkLogs({ sql }: Change) {
     [boss, { done: '拜访两家客户，确认明年框架订单', plan: '审核下月预算', issue: '无', hours: '8' }],
   ]
   for (const [before, [{ id, name, dept }, values]] of rows.entries()) {
-    const log = { id: before + 1, name, dept, date: dayText(-1), values, demo: true } as const
+    const log = { id: before + 1, name, dept, date: dayText(-1), values }
     await keepLog({ sql, session }, id, await departmentId(sql, DEMO_COMPANY, dept), log)
   }
 }

@@ -3,8 +3,8 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once.
  */
-import { sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { exact, sum } from '../../api/money'
+import { dayText, instantOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
 export const outputTables = [
@@ -68,6 +68,27 @@ export async function knownAt({ sql, session }: InCompany, day: string, step: st
     from work_days where company = ${session.company} and day = ${day} and step = ${step}`
   const { told, said, bad_told, bad_said } = known!
   return { told: { good: told, bad: bad_told }, said: { good: said, bad: bad_said } }
+}
+
+/**
+ * The last day, within a week, on which the shifts at a step have named pieces, and how many of these no report has told:
+ * those of one worker, or of all.
+ */
+export async function lastNamed(
+  reading: InCompany,
+  { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
+) {
+  const { sql, session } = reading
+  const [last] = await sql<{ day: string; good: number; bad: number }>`
+    select day, sum(said) - sum(told) as good, sum(bad_said) - sum(bad_told) as bad from work_days
+    where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day < ${day} and step = ${step}
+      and ${worker} in ('', worker)
+    group by day having sum(said) > 0 order by day desc limit 1`
+  if (!last) return undefined
+  // A leader may have told the pieces of a whole crew.
+  const { told, said } = await knownAt(reading, last.day, step)
+  const rest = (of: keyof Told) => Math.max(0, exact(Math.min(last[of], said[of] - told[of])))
+  return { day: last.day, good: rest('good'), bad: rest('bad') }
 }
 
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {

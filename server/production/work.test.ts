@@ -151,6 +151,41 @@ test('a scan counts on the only order, whoever is named for the operation, and t
   await expect(ways.扫码报工(5, undefined, 1)).rejects.toThrow('请选择关联工单')
 })
 
+test('pieces that workers report for a chain’s work order count once, and its material is offered as issued', async () => {
+  const { post, get, station, ways, today, wages } = await openPlant()
+  await post('/cost/bom/save', {
+    product_code: 'G1',
+    product_name: '货架',
+    mat_name: '',
+    sku: 'M-1',
+    qty: 1,
+    loss_pct: 0,
+  })
+  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  expect(await get(`/floor/step-orders?code=${station(1).code}`)).toEqual([
+    { no, prod: '货架', picked: ['M-1', '钢材'], isByRouting: true },
+  ])
+
+  await ways.扫码报工(100, no, 1)
+  await ways.工序报工(60, no)
+  await ways.扫码报工(20)
+  expect([await today(), await wages()]).toEqual([80, 100 * 0.5 + 80 * 2])
+  await post('/wo/finish', { wo_id, good_qty: 70, bad_qty: 0 })
+  expect(await today()).toBe(80)
+  await post('/wo/finish', { wo_id, good_qty: 30, bad_qty: 0 })
+  expect(await today()).toBe(100)
+  await post('/cost/wo/calc')
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ mat_cost: 100 * 8, labor_cost: 100 * 0.5 + 80 * 2 })
+})
+
 test('material that scan reports take is a cost of their work order, each time', async () => {
   const { post, get, dispatch, station, onDuty } = await openPlant('货架', [{}])
   const no = await dispatch('货架', 100, '裁切')
@@ -161,6 +196,19 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(2 * 40 * 8)
   await post('/cost/wo/calc')
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
+})
+
+test('semi-finished goods that a scan report takes are no material of the order: what they cost was reported before', async () => {
+  const semi = { sku: 'S-1', kind: '半成品', name: '层板', qty: 1, unit: '件', basis: 'batch' }
+  const { inside, post, get, dispatch, station, onDuty } = await openPlant('货架', [{ ins: [semi] }])
+  const shelf = [{ sku: 'S-1', wh: 'WH-05', qty: 90, fresh: { name: '层板', unit: '件', cat: '半成品' } }]
+  await inside((change) => stockShelf(change, shelf))
+  const no = await dispatch('货架', 100, '裁切')
+  await onDuty(1)
+  const inputs = [{ sku: 'S-1', name: '层板', unit: '件', qty: 40 }]
+  await post('/floor/quick-report', { ...station(1), qty: 40, hours: 0, inputs, wo: no }, 'staff')
+  expect(await inside((change) => stockAt(change, 'S-1', 'WH-05'))).toMatchObject({ qty: 50 })
+  expect(await get(`/prod/wo/cost?no=${no}`)).toMatchObject({ cost: 0, detail: [] })
 })
 
 test('what a supervisor’s report takes off the line-side store is a cost of its work order, unless it was picked for it', async () => {
@@ -289,6 +337,33 @@ test('what is reported after midnight belongs to the evening on which the shift 
   const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
   expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
 })
+
+test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(
+  'what the last day shift has named, and is entered by %s only days later, counts once',
+  async (way) => {
+    const { inside, post, dispatch, pick, station, sinceYesterday, onDuty, ways, today } = await openPlant()
+    const no = await dispatch('货架', 300, '裁切', '装配')
+    await pick(no)
+    await sinceYesterday(2)
+    const friday = dayText(-3)
+    await inside(async (change) => {
+      const [shift] = await openShifts(change, station(2).code)
+      await keepShift(change, { ...shift!, in: `${friday} 08:00:00`, out: `${friday} 17:00:00` })
+      await change.sql`update shifts set day = ${friday} where company = ${change.session.company}`
+    })
+    await post('/floor/end-report', { ...station(2), outQty: 95, bad: 0, inputs: [], energy: [] }, 'staff')
+    await ways[way](100, no)
+    expect([await inside((change) => finishedSince(change, friday)), await today()]).toEqual([
+      100,
+      way === '整单报工' ? 5 : 0,
+    ])
+
+    // Today's own pieces are others.
+    await onDuty(2)
+    await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
+    expect(await inside((change) => finishedSince(change, friday))).toBe(190)
+  },
+)
 
 test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
   const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()

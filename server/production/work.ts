@@ -20,14 +20,14 @@ import {
   stepUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import { DAY, dayText, instantOf } from '../../api/times'
+import { DAY, dayText } from '../../api/times'
 import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { pickedFor, useAtLine } from './floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from './floor/progress'
 import { ON_DUTY } from './floor/records'
-import { nightShiftOf } from './floor/shifts'
+import { hasWorkedOn, nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import {
   type AtStep,
@@ -38,9 +38,10 @@ import {
   piecesOf,
   stepOfOrder,
 } from './orders/at-step'
+import { chainedAt, chainedOf, payOn } from './orders/chained'
 import { countReport, withWage } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
-import { addToDay, knownAt, type Told, WHOLE_ORDER } from './output'
+import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
 import { payFor } from './wages'
@@ -92,6 +93,8 @@ type Order = Stored<'workOrders'>
 export async function bookWork(change: Booker, work: Work): Promise<BookedWork> {
   const { by, dispatch, record, filedBy = change.session.user } = work
   const order = await orderOf(change, work)
+  const chained = order ? undefined : await chainedMeant(change, work)
+  const no = order?.no ?? chained?.wo_no
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -99,22 +102,25 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const name = at?.step.name ?? called
   const { unit, qty, bad } = countedAt(at, work, order)
   const worker = by?.id ?? workerId(filedBy)
-  const day = work.day ?? (await dayOfShift(change, worker))
+  const each = piecesIn(unit)
+  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
+  const filed = work.day ?? (await dayOfShift(change, worker))
+  const pieces = (qty + bad) * each
+  const day = by ? await dayOfPieces(change, { day: filed, step, worker }, { filedBy, pieces }) : filed
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs =
     work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
-  const consumed = await useAtLine(change, order?.no ?? '', name, inputs)
+  const consumed = await useAtLine(change, no ?? '', name, inputs)
   const pay = by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID
   const taken = order
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
+  if (chained) await payOn(change, chained, name, pay.wage)
 
-  const each = piecesIn(unit)
-  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  // Nobody's report may be about pieces that the night's shifts have named.
-  const told = by ? entered : await beyondLastNight(change, { day, step, told: entered })
+  // Nobody's report may be about pieces that the last shifts have named.
+  const told = by ? entered : await beyondLastShift(change, { day, step, told: entered })
   const known = await knownAt(change, day, step)
   const added = beyond(known.told, known.said, told)
   // Where nobody reported on the last operation, the order ends with its plan.
@@ -127,8 +133,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
 
   const log = await keepLog(change, {
     rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
-    wo: dispatch?.no ?? record?.no ?? order?.no ?? '—',
-    order: dispatch && order?.no,
+    wo: dispatch?.no ?? record?.no ?? no ?? '—',
+    order: dispatch && no,
     stepId: at?.step.id ?? 0,
     seq: at?.step.seq ?? op?.seq ?? 1,
     step: name || WHOLE_ORDER,
@@ -147,7 +153,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   })
   const ofStep = by && dispatch?.of !== 'step' ? await countOnStepDispatches(change, log) : undefined
   const ofLine = by && dispatch?.of !== 'line' ? await countOnLineDispatch(change, log) : undefined
-  return { log, wo: order?.no ?? '', consumed, dispatch: ofStep ?? ofLine }
+  return { log, wo: no ?? '', consumed, dispatch: ofStep ?? ofLine }
 }
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
@@ -174,18 +180,31 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
 }
 
-/** Tells the day before of what its shifts have named and no report has told yet. Answers the rest. */
-async function beyondLastNight(
+/**
+ * The day to which a worker's pieces belong. Where most of them were named at the end of the worker's last shift, and no
+ * report has told of them, they are those. Only what workers report themselves since they checked in is surely new.
+ */
+async function dayOfPieces(
+  reading: InCompany,
+  entry: Pick<DayEntry, 'day' | 'step' | 'worker'>,
+  { filedBy, pieces }: { filedBy: number; pieces: number },
+) {
+  const { day, worker } = entry
+  if (worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))) return day
+  const last = await lastNamed(reading, entry)
+  return last && (last.good + last.bad) * 2 > pieces ? last.day : day
+}
+
+/** Tells the last day at a step of what its shifts have named and no report has told yet. Answers the rest. */
+async function beyondLastShift(
   change: InCompany,
   { day, step, told }: { day: string; step: string; told: Told },
 ) {
-  const before = dayText(-1, instantOf(day))
-  const known = await knownAt(change, before, step)
-  const rest = (of: keyof Told) => Math.min(told[of], Math.max(0, exact(known.said[of] - known.told[of])))
-  const [good, bad] = [rest('good'), rest('bad')]
-  if (!good && !bad) return told
+  const last = await lastNamed(change, { day, step })
+  const [good, bad] = [Math.min(told.good, last?.good ?? 0), Math.min(told.bad, last?.bad ?? 0)]
+  if (!last || (!good && !bad)) return told
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
-  await addToDay(change, { ...nothing, day: before, step, op: WHOLE_ORDER, told: { good, bad } })
+  await addToDay(change, { ...nothing, day: last.day, step, op: WHOLE_ORDER, told: { good, bad } })
   return { good: exact(told.good - good), bad: exact(told.bad - bad) }
 }
 
@@ -209,13 +228,16 @@ export async function reportedSince(
   worker: Worker,
 ) {
   const { wo } = change.body
-  const order = wo ? await workOrderOf(change, wo) : wo === undefined && (await onlyOrderAt(change, at))
+  const chained = await chainedOf(change, wo)
+  const given = wo && !chained ? await workOrderOf(change, wo) : undefined
+  const order = wo === undefined ? await onlyOrderAt(change, at) : given
+  const no = chained?.wo_no ?? order?.no
   const isPaid = order && (await isPaidAt(change, order, at))
-  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, no, qty, unit, by, ...log }) => {
+  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, qty, unit, by, ...log }) => {
     const isHere = rt === at.routing.code && stepId === at.step.id
-    if (!isHere || (order && (log.order ?? log.wo) !== order.no)) return undefined
+    if (!isHere || (no && (log.order ?? log.wo) !== no)) return undefined
     const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
-    const told = `${no}（${by} ${qty}${unit}）`
+    const told = `${log.no}（${by} ${qty}${unit}）`
     if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
     return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
   })
@@ -232,9 +254,17 @@ async function isPaidAt(reading: InCompany, order: Order, { routing, step }: AtS
 async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Work) {
   if (record) return undefined
   // An operation and a dispatch know their work order, in whatever state that is by now.
-  if (wo && (op || dispatch || typeof at !== 'object')) return workOrderOf(change, wo)
+  if (wo && (op || dispatch || typeof at !== 'object'))
+    return (await chainedOf(change, wo)) ? undefined : workOrderOf(change, wo)
   if (typeof at !== 'object') return undefined
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
+}
+
+/** The chain's work order for which the pieces are: the given one, and without a word the only one that fits. */
+async function chainedMeant(change: InCompany, { at, wo, record }: Work) {
+  if (record || wo !== undefined || typeof at !== 'object') return chainedOf(change, record ? '' : wo)
+  const [only, another] = await chainedAt(change, at.routing)
+  return another ? undefined : only
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */

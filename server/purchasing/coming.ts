@@ -25,21 +25,8 @@ export const awaited: Endpoints<AwaitedApi> = {
         (line) => line.toReceive && (line.sku ? line.sku === sku : line.name === goods.name),
       )
       return [
-        ...own.map(({ iid, no, mat, unit, qty, got, demo }) => ({
-          iid,
-          no,
-          mat,
-          unit,
-          qty: rest(qty, got),
-          demo,
-        })),
-        ...ofHub.map(({ no, name, unit, toReceive, demo }) => ({
-          no,
-          mat: name,
-          unit,
-          qty: toReceive,
-          demo: demo && ['mat'],
-        })),
+        ...own.map(({ iid, no, mat, unit, qty, got }) => ({ iid, no, mat, unit, qty: rest(qty, got) })),
+        ...ofHub.map(({ no, name, unit, toReceive }) => ({ no, mat: name, unit, qty: toReceive })),
       ]
     },
   },

@@ -24,7 +24,7 @@ test('records that named customers, contracts and people are linked, unless two 
     }
     const [customer] = await CUSTOMERS.all(demonstration)
     for (const [id, n] of Object.entries({ 'C-001': '远山', 'C-002': '近水', 'C-003': '近水' }))
-      await CUSTOMERS.put(change, { ...customer!, id, n, demo: undefined })
+      await CUSTOMERS.put(change, { ...customer!, id, n })
     for (const cus of ['远山', '近水', '过客'])
       await store('orders', cus, { id: cus, cus, st: '待排产', tl: [] })
     await store('chainOrders', 1, { id: 1, party: '', customer_name: '远山', status: 0, items: [] })
@@ -33,7 +33,7 @@ test('records that named customers, contracts and people are linked, unless two 
     expect((await ORDERS.all(change)).map(({ party }) => party)).toEqual(['C-001', undefined, undefined])
 
     const [contract] = await CONTRACTS.all(demonstration)
-    await CONTRACTS.put(change, { ...contract!, id: 7, party: 'C-002', no: 'HT-1', demo: undefined })
+    await CONTRACTS.put(change, { ...contract!, id: 7, party: 'C-002', no: 'HT-1' })
     await store('contractNodes', 1, { id: 1, party: 'C-002', cno: 'HT-1', name: '交付', status: '待完成' })
     await linkNodes(change)
     expect(await NODES.get(change, 1)).toMatchObject({ contract: 7, name: '交付' })

@@ -40,8 +40,8 @@ export const batches: Endpoints<BatchesApi> = {
         select distinct sku from batches where company = ${reading.session.company}`
       const codes = new Set(kept.map(({ sku }) => sku))
       const materials = (await MATERIALS.all(reading)).filter(({ sku }) => codes.has(sku))
-      const levels = materials.map(({ sku, name, min, unit, demo }) => {
-        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, unit, demo: demo === true || undefined }
+      const levels = materials.map(({ sku, name, min, unit }) => {
+        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, unit }
       })
       return {
         low_stock: levels.filter(({ qty, safe_qty }) => qty < safe_qty),
@@ -114,7 +114,7 @@ async function batchesShown(reading: Acting): Promise<Batch[]> {
         select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present, (
         select unit from stock where company = batches.company and sku = batches.sku order by place limit 1) as unit
     from batches where company = ${session.company} and qty > 0 order by age, id`
-  return rows.map(({ sku, mat_name: then, present, batch_no, qty, unit, price, loc, wh, exp_date, demo }) => {
+  return rows.map(({ sku, mat_name: then, present, batch_no, qty, unit, price, loc, wh, exp_date }) => {
     const mat_name = present ?? then
     const days = exp_date ? daysUntil(exp_date) : Infinity
     return {
@@ -129,8 +129,6 @@ async function batchesShown(reading: Acting): Promise<Batch[]> {
       expired: days < 0,
       expiring: days >= 0 && days <= 30,
       exp_days: exp_date ? days : undefined,
-      // A material that somebody has renamed keeps the typed name.
-      demo: demo && mat_name === then ? ['mat_name'] : undefined,
     }
   })
 }

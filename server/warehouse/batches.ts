@@ -50,20 +50,20 @@ interface Receipt extends BatchReceipt {
  * Makes a batch and answers its number. A typed number may come again, as a supplier's lot can arrive in parts. `row` is
  * the goods' row in the stock, for those that the material master doesn't know.
  */
-export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<StockRow, 'name' | 'demo'>) {
+export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<StockRow, 'name'>) {
   const { sku, loc = '', wh = '', prod_date = '', exp_date = '', rel = '' } = receipt
   const qty = checkedQuantity(receipt.qty)
   if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
   if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
   const material = await MATERIALS.get(change, sku)
-  const { name, demo } = material ?? row ?? refuse(`没有这种物料：${sku}`)
+  const { name } = material ?? row ?? refuse(`没有这种物料：${sku}`)
   const price = receipt.price ?? material?.price ?? 0
   const batch_no = receipt.batch_no?.trim() || (await batchNumber(change))
   // The id is a count, not a time: it decides what is issued first, whichever back end took the receipt.
   const id = await nextCount(change, 'batches')
   await change.sql`insert into batches (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo)
     values (${change.session.company}, ${id}, ${id}, ${sku}, ${name}, ${batch_no}, ${qty}, ${price},
-      ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, ${demo === true})`
+      ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, 0)`
   await logMove(change, { sku, batch_no, qty, price, rel })
   return batch_no
 }
@@ -233,7 +233,6 @@ export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 
   age: number
   price: number
   exp_date: string
-  demo: number
 }
 
 function checkedQuantity(qty: number) {

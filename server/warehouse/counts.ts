@@ -14,6 +14,7 @@ import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { freeAtLine } from './line-store'
 import { addDocument, type Booked, bookStock, stockAt } from './stock'
+import { everHeld } from './values'
 import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
@@ -100,7 +101,10 @@ export const counts: Endpoints<CountsApi> = {
         short: 'takeAll' as const,
       }))
       for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
-      const surplus = corrections.filter(({ qty }) => qty > 0)
+      // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
+      const held = await everHeld(change)
+      const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
+      const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
       const lacking = corrections.filter(({ qty }) => qty < 0)
       const paper = {
         as: 'count',
@@ -110,6 +114,7 @@ export const counts: Endpoints<CountsApi> = {
         st: '已完成',
       } as const
       const booked = [
+        ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
         ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
         ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
       ]

@@ -21,7 +21,7 @@ export async function stockTheDemo({ sql }: Change) {
     .filter(({ sku }) => !rows.some((row) => row.sku === sku))
     .map((material) => ({ ...material, wh: RAW_STORE, qty: 2 * material.min }))
   const lines = [...rows, ...unstocked].map(({ sku, wh, qty, loc, name, unit, cat, min }) => {
-    return { sku, wh, qty, loc, fresh: { name, unit, cat, min, demo: true as const } }
+    return { sku, wh, qty, loc, fresh: { name, unit, cat, min } }
   })
   await bookStock(change, lines, { as: 'opening', rel: '' })
   for (const [wo, sku, qty] of AT_LINE) {
@@ -35,7 +35,7 @@ export async function stockTheDemo({ sql }: Change) {
       { as: 'opening', rel: '' },
     )
   }
-  for (const document of demoDocuments()) await addDocument(change, { ...document, demo: true })
+  for (const document of demoDocuments()) await addDocument(change, document)
   // The next number follows those of the documents above.
   await documentNumber(change, 'W', 1190)
 }

@@ -1,7 +1,6 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
 import { awaited, stateOf } from '../../api/approval/documents/record'
 import { BUILT_IN } from '../../api/approval/templates'
-import { DEMO_SUPPLIERS } from '../../api/demo'
 import { sum } from '../../api/money'
 import { BUYING } from '../../api/purchasing/duties'
 import { dayText, thisMonth } from '../../api/times'
@@ -177,16 +176,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   if (kind === '调拨') {
     const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
     now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'other', ...paper })
-    await addDocument(change, {
-      ...paper,
-      ...place,
-      kind,
-      mat: name,
-      sku,
-      qty,
-      unit,
-      demo: Boolean(held!.demo),
-    })
+    await addDocument(change, { ...paper, ...place, kind, mat: name, sku, qty, unit })
     await audit(change, '仓储调拨', `${name} ${qty}${unit} ${from}→${typed}`)
   } else {
     // What stays behind keeps its location.
@@ -199,7 +189,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
 }
 
 type Total = { total: number }
-type Columns = Omit<StockDocument, 'by' | 'demo'> & { handler: string; demo: number }
+type Columns = Omit<StockDocument, 'by'> & { handler: string }
 
 function documentOf({
   id,
@@ -215,7 +205,6 @@ function documentOf({
   rel,
   at,
   st,
-  demo,
 }: Columns): StockDocument {
   return {
     id,
@@ -231,6 +220,5 @@ function documentOf({
     rel,
     at,
     st,
-    demo: demo ? ['mat', ...(DEMO_SUPPLIERS.some((name) => rel.startsWith(name)) ? ['rel'] : [])] : undefined,
   }
 }

@@ -37,13 +37,13 @@ export const ledger: Endpoints<LedgerApi> = {
       const [all] = await sql<{ total: number }>`
         select count(*) as total from stock where company = ${session.company}
           and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')`
-      const rows = await sql<Omit<StockRow, 'demo'> & { demo: number }>`
+      const rows = await sql<StockRow>`
         select * from stock where company = ${session.company}
           and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')
         order by place limit ${most} offset ${from}`
       const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
       const materials = session.seesPrices ? await materialsByCode(reading) : undefined
-      const list = rows.map(({ name, sku, wh, loc, qty, unit, min, demo }): LedgerLine => ({
+      const list = rows.map(({ name, sku, wh, loc, qty, unit, min }): LedgerLine => ({
         name,
         sku,
         wh: places.get(wh) ?? wh,
@@ -52,7 +52,6 @@ export const ledger: Endpoints<LedgerApi> = {
         unit,
         min_qty: min,
         price: materials && (materials.get(sku)?.price ?? 0),
-        demo: demo ? ['name'] : undefined,
       }))
       return { list, total: all!.total, seePrice: session.seesPrices }
     },

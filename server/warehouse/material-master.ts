@@ -97,9 +97,7 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
   for (const row of rows) {
     const hasNone = row.wh === LINE_STORE && !row.min
     const min = row.min === before.min && !hasNone ? now.min : row.min
-    // A typed name is never put into an industry's words.
-    const isDemo = Boolean(row.demo) && now.name === before.name
-    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
+    await sql`update stock set name = ${now.name}, min = ${min},
         version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
   }

@@ -66,6 +66,24 @@ test('a material lives through a month with two storekeepers, two units, three w
   expect(sum(documents, ({ kind, qty }) => (signs[kind] ?? 0) * qty)).toBe(489)
 })
 
+test('the count by which a company takes in what it has brought along is no gain, the next one is', async () => {
+  const { post, get } = await openCompany(app, 712)
+  await post('/fin/opening/import', { text: '1403,原材料,500,\n4001,实收资本,,500', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '白卡纸', unit: '张', price: 5 }))
+  const count = async (sys: number, real: number) => {
+    const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines: [{ sku, sys, real }] })
+    await post('/wms/count/approve', { no: count.no }, 'manager')
+  }
+  await count(0, 100)
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 500, gap: 0, causes: [], rest: 0 })
+  await count(100, 102)
+  expect(await get('/fin/stock/gap')).toMatchObject({
+    gap: 10,
+    causes: [{ what: '盘点盈亏', amount: 10 }],
+    rest: 0,
+  })
+})
+
 test('at the end of a month of changing prices, the books hold what the shelves are worth, and sales cost what a reckoning by hand says', async () => {
   const { inside, post, get } = await openCompany(app, 711)
   await post('/fin/opening/import', { text: '1403,原材料,1000,\n4001,实收资本,,1000', replace: true })

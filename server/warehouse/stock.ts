@@ -22,6 +22,7 @@ import { noteUnbooked, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
+/** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
 export const stockTables = [
   `create table stock (
     company bigint not null, sku text not null, wh text not null, name text not null, cat text not null,
@@ -46,7 +47,7 @@ export const stockTables = [
   create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
 ]
 
-type Columns = Omit<StockRow, 'demo'> & { demo: number; place: number; version: number }
+type Columns = StockRow & { place: number; version: number }
 
 // Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
 mirrored('stock', {
@@ -76,7 +77,7 @@ export interface StockLine {
   /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
   loc?: string
   /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
-  fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min' | 'demo'>>
+  fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min'>>
   /** When less is there than should go out: the words of the refusal, or 'takeAll' for what has been used up already. */
   short?: 'takeAll' | ((held: number) => string)
   /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
@@ -166,9 +167,9 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     if (!row || !moved || isToldByStore(row, moved, booked)) continue
     no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
-    const { name: mat, sku, unit, wh, demo } = row
+    const { name: mat, sku, unit, wh } = row
     const { loc = row.loc, st = `已${kind}` } = movement
-    const goods = { mat, sku, qty: Math.abs(moved), unit, demo: Boolean(demo) }
+    const goods = { mat, sku, qty: Math.abs(moved), unit }
     await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st })
   }
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
@@ -217,7 +218,7 @@ async function bookLine(
   const version = await nextVersion(change, 'stock')
   await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
     values (${change.session.company}, ${sku}, ${wh}, ${row.name}, ${row.cat}, ${row.unit}, ${row.qty}, ${row.min},
-      ${row.loc}, ${row.upd}, ${Boolean(row.demo)}, ${version}, ${version})
+      ${row.loc}, ${row.upd}, 0, ${version}, ${version})
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
@@ -338,7 +339,7 @@ async function freshRow(
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
   // What is only taken to the line has no safety line there.
   const line = wh === LINE_STORE ? { min: 0 } : undefined
-  const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...line, ...fresh }
+  const { unit = given ?? '', cat = '—', min = 0 } = { ...known, ...line, ...fresh }
   return {
     sku,
     wh,
@@ -347,7 +348,6 @@ async function freshRow(
     unit,
     cat,
     min,
-    demo,
     qty: 0,
     loc: UNPLACED,
     upd: '',
@@ -362,17 +362,17 @@ export const madeUpLine = ({ session }: InCompany, min: number) =>
   session.company === DEMO_COMPANY ? { min } : undefined
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
-type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'demo'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { demo?: boolean; vid?: string }
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
 export async function addDocument(change: Booker, document: NewDocument) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st, demo } = document
+  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${Boolean(demo)})`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */
@@ -456,6 +456,6 @@ export async function stockNamed(
   return rows.map(rowOf)
 }
 
-function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd, demo }: Columns): StockRow {
-  return { sku, name, cat, unit, qty, min, wh, loc, upd, demo: demo === 1 || undefined }
+function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd }: Columns): StockRow {
+  return { sku, name, cat, unit, qty, min, wh, loc, upd }
 }

@@ -26,13 +26,7 @@ export const transfers: Endpoints<TransfersApi> = {
     async run(change) {
       const asked = declared(TransferFields, change.body)
       const { sku, fromWh, toWh, qty } = asked
-      const {
-        name,
-        unit,
-        loc,
-        qty: held,
-        demo,
-      } = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
+      const { name, unit, loc, qty: held } = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
       if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
       if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
@@ -52,7 +46,6 @@ export const transfers: Endpoints<TransfersApi> = {
         st: '运输中',
         note: asked.note.trim() || '跨仓调拨',
         eta: dayText(1),
-        demo: demo && ['name'],
       })
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], { as: 'transit', rel: transfer.no })
       const goods = `${name} ${qty} ${unit}`
@@ -76,8 +69,8 @@ export const transfers: Endpoints<TransfersApi> = {
     async run(change) {
       const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
-      const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
-      const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
+      const { sku, name, unit, qty, toWh, toLoc } = transfer
+      const fresh = { name, unit, cat: '调拨入库', min: 0 }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
       await batchesFollow(change, sku, toWh)

@@ -86,6 +86,12 @@ export async function reopenUnbooked({ sql, session: { company } }: InCompany, s
   await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
 }
 
+/** The codes of which something has ever come in. */
+export async function everHeld({ sql, session }: InCompany) {
+  const rows = await sql<{ sku: string }>`select sku from stock_values where company = ${session.company}`
+  return new Set(rows.map(({ sku }) => sku))
+}
+
 /** What all goods in stock have cost. */
 export async function stockCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`

@@ -6,7 +6,7 @@ import type { ApprovalDocument, Status } from './record'
 /** A document in a list. */
 export interface ApprovalItem extends Pick<
   ApprovalDocument,
-  'no' | 'type' | 'source' | 'st' | 'by' | 'dept' | 'at' | 'hours' | 'limit' | 'noInv' | 'step' | 'demo'
+  'no' | 'type' | 'source' | 'st' | 'by' | 'dept' | 'at' | 'hours' | 'limit' | 'noInv' | 'step'
 > {
   /** Its first three values, and those among the rest that hold figures. */
   vals: Record<string, string>

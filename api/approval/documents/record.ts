@@ -93,8 +93,6 @@ export interface ApprovalDocument {
   repeatedBy?: string
   /** Grows with each step. A decision sends it along, so that nobody decides what they haven't seen. */
   step: number
-  /** Marks the fields of a demonstration document that a device puts into its industry's words. */
-  demo?: string[]
 }
 
 export interface DocumentNode extends FlowNode {

@@ -1,6 +1,5 @@
 /** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
 import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
@@ -16,10 +15,7 @@ declare module '../../lists' {
   }
 }
 
-/** A demonstration row names the fields that may be reworded: its texts about the supplier stay as they are. */
-type Reworded = Pick<Stamps, 'demo'>
-
-export interface Order extends Reworded {
+export interface Order {
   no: string
   /** The supplier's id in the archive, and its name that day. */
   supId: string
@@ -61,7 +57,7 @@ export interface Shipment {
 
 export type Signer = 'delivery' | 'receiver' | 'reviewer'
 
-export interface Receipt extends Reworded {
+export interface Receipt {
   no: string
   po: string
   /** The order's, for telling whether the goods were late. */
@@ -76,7 +72,7 @@ export interface Receipt extends Reworded {
   signs: Record<Signer, { name: string; img: string }>
 }
 
-export interface InboundNote extends Reworded {
+export interface InboundNote {
   no: string
   po: string
   sup: string
@@ -89,7 +85,7 @@ export interface InboundNote extends Reworded {
   lines: (Omit<OrderLine, 'price'> & { price?: number })[]
 }
 
-export interface Payment extends Reworded {
+export interface Payment {
   no: string
   po: string
   supId: string
@@ -114,7 +110,7 @@ export interface Payment extends Reworded {
 }
 
 /** Its state follows from `amt` and `used`: see `offsetState`. */
-export interface Prepayment extends Reworded {
+export interface Prepayment {
   no: string
   /** An old prepayment has the supplier's name here, if nothing tells which supplier was meant. */
   supId: string
@@ -146,7 +142,7 @@ export interface OrderDetail extends OrderFile {
   supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
 }
 
-interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate' | 'demo'> {
+interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate'> {
   lines: UnpricedLine[]
   /** How many receipts it has. */
   receipts: number

@@ -1,5 +1,4 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
-import type { Stamps } from '../../lists'
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Bought, Purchase } from './orders'
@@ -62,7 +61,7 @@ interface Delivered extends Pick<Bought, 'vid' | 'vendor'>, Inspected {
 }
 
 /** What an order will still bring of a material. Without `iid`, it is one of the hub's. */
-export interface AwaitedGoods extends Pick<Purchase, 'no' | 'mat' | 'unit' | 'qty'>, Pick<Stamps, 'demo'> {
+export interface AwaitedGoods extends Pick<Purchase, 'no' | 'mat' | 'unit' | 'qty'> {
   iid?: number
 }
 

@@ -60,7 +60,7 @@ export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
 }
 
 /** A record as pickers offer it. Of a customer that the caller may not open, there are only names and tag. */
-export interface Listed extends Pick<Stamps, 'demo'> {
+export interface Listed {
   id: string
   name: string
   /** What a picker calls it, where another record has the same name. */

@@ -1,6 +1,6 @@
 /** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../lists'
+import type { Stored } from '../../lists'
 import { type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
 import { ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
@@ -24,7 +24,7 @@ interface Contact {
 /** These are read as they stand, and typed more freely. */
 type FreelyTyped = 'level' | 'status' | 'credit_limit' | 'credit_days'
 
-export interface CrmCustomer extends Required<Omit<CustomerFields, FreelyTyped>>, Pick<Stamps, 'demo'> {
+export interface CrmCustomer extends Required<Omit<CustomerFields, FreelyTyped>> {
   id: number
   level: CustomerFields['level'] | ''
   /** 1 in business, 0 paused. */
@@ -67,7 +67,7 @@ export interface CrmDetail {
   contacts: Contact[]
   products: Stored<'partyProducts'>[]
   opps: Stored<'opportunities'>[]
-  contracts: ({ no: string; title: string; amount: number; sign_date: string } & Pick<Stamps, 'demo'>)[]
+  contracts: { no: string; title: string; amount: number; sign_date: string }[]
   /** Newest first. */
   follows: { at: string; type: string; owner: string; content: string; next_date: string }[]
 }

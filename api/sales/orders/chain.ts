@@ -73,6 +73,8 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   issued: boolean
   mats: Need[]
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
+  /** What workers have earned on it, by the step. */
+  wages?: Record<string, number>
 }
 
 interface Need {

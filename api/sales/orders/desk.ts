@@ -1,6 +1,5 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
@@ -73,14 +72,13 @@ export interface Invoice extends OfCustomer {
 }
 
 /** Some fields of a customer, whoever may open its record. */
-type Listed<Field extends keyof Customer> = Pick<Customer, Field> & Pick<Stamps, 'demo'>
+type Listed<Field extends keyof Customer> = Pick<Customer, Field>
 
 /** `back` is what the customer has paid so far. */
 export type CustomerName = Listed<'id' | 'n' | 'back'>
 
 /** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
-export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> &
-  Pick<Stamps, 'demo'> & { uninvoiced: number }
+export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> & { uninvoiced: number }
 
 interface ToldApart {
   /** Which of several customers of one name it is. */

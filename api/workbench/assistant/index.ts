@@ -1,6 +1,5 @@
 /** What the assistant learns, and the figures that it answers with. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Filled, OneOf, Text } from '../../schemas'
 import { type Intent, INTENTS } from './intents'
 
@@ -78,14 +77,14 @@ export interface DayFigures {
 
 export type Ranking = 'machine' | 'worker' | 'op'
 
-export interface Ranked extends Pick<Stamps, 'demo'> {
+export interface Ranked {
   k: string
   good: number
   bad: number
 }
 
 /** Something in stock, as a sentence may name it. */
-export interface Goods extends Pick<Stamps, 'demo'> {
+export interface Goods {
   sku: string
   name: string
   spec: string

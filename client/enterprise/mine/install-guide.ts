@@ -6,7 +6,6 @@ import { row, rows } from '../../kit/rows'
 import { platformOf, installApp } from '../../shell/platform/install'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import '../../kit/styles/timeline.css'
 
 const STEPS: Record<string, [string, string, string]> = {
   harmony: ['用华为浏览器打开本页', '点底部或右上角的菜单', '选择「添加到桌面」'],

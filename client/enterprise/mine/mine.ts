@@ -62,7 +62,7 @@ export function aboutMe(): View {
   return card(
     '',
     html`<div class="me">
-        <button class="face" aria-label="更换头像" @click=${() => show('vEditProfile')}>
+        <button class="face-button" aria-label="更换头像" @click=${() => show('vEditProfile')}>
           ${face(avatar, name || BRAND)}
         </button>
         <div>

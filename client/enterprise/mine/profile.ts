@@ -60,7 +60,7 @@ export function vEditProfile() {
         { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
         card(
           '',
-          html`<button class="face large" title="更换头像" @click=${pickAvatar}>
+          html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
               ${face(chosen ?? kept, name)}<i>📷</i>
             </button>
             <p class="note">点击头像更换</p>`,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
 import { shortTime } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, buttons } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -18,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, over, signed } from '../pieces'
+import { backToHr, over, signed } from '../pieces'
 import { ASSESSMENTS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 const FILTERS = {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
 import { dayText } from '../../../api/times'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, buttons } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
-import { buttons, figure, signed } from '../pieces'
+import { figure, signed } from '../pieces'
 import { takePosition } from '../position'
 import {
   ASSESSMENTS,

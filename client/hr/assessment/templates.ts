@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/lists'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, buttons, link } from '../../kit/buttons'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, note, notes, page, stack } from '../../kit/page'
@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, distinct, over, signed } from '../pieces'
+import { distinct, over, signed } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
 import { deptOptions, shownName } from '../../org/departments/departments'
 
@@ -92,7 +92,7 @@ function typeCard(type: Type) {
 
 function deleteRule({ id, rules }: Type, at: number) {
   return saved(
-    apiPost('/hr/assess/rule/del', { type: id, at, rule: rules[at]! }),
+    apiPost('/hr/assess/rule/del', { type: id, rule: rules[at]! }),
     told(`已删除规则：${rules[at]!.name}`),
   )
 }
@@ -167,11 +167,7 @@ async function ruleForm(id: number, at?: number) {
         edit.view(
           old ? '保存修改' : '保存规则',
           (values) => {
-            const rule = {
-              ...values,
-              score: Math.trunc(values.score),
-              old: old && { type: id, at: at!, rule: old },
-            }
+            const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
             return saved(
               apiPost('/hr/assess/rule/save', rule),
               told(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
 import { isCoord } from '../../../api/hr/attendance-rules'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, buttons } from '../../kit/buttons'
 import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -18,7 +18,7 @@ import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { peopleField } from '../people-picker'
-import { backToHr, buttons } from '../pieces'
+import { backToHr } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
 const ATTENDANCE_GROUPS = mirror('attGroups')

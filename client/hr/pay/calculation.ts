@@ -53,7 +53,7 @@ const subtitle = (count: number) =>
   html`发放月份 ${monthText(payrollMonth())} · ${shownName(dept)} · ${count} 人`
 const WHO = [
   ['姓名 / 岗位', ({ name, pos }: Person) => over(name, shownName(pos) || '—')],
-  ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur')],
+  ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur'), 'state'],
 ] as const
 const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] as const
 

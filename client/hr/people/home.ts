@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, buttons } from '../../kit/buttons'
 import { placeOf, shownName } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -22,7 +22,6 @@ import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import {
   backToHr,
-  buttons,
   contractTag,
   freshEmployees,
   employeesInSight,

@@ -4,7 +4,7 @@ import { type ImportRow, parseImport, personKey } from '../../../api/hr/import-r
 import { contractState } from '../../../api/org/employee-rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, buttons } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
@@ -22,7 +22,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, freshEmployees, myScope, over, saveTable } from '../pieces'
+import { backToHr, freshEmployees, myScope, over, saveTable } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () =>
@@ -84,7 +84,13 @@ function preview(parsed: ImportRow[]) {
     saved(apiPost('/hr/emp/import', { rows: good }), {
       alert: true,
       done: ({ count, filled }) =>
-        `导入完成\n成功 ${count} 人${filled ? `\n已为 ${filled} 位已有账号的员工补上工资和入职日期` : ''}`,
+        [
+          '导入完成',
+          (count || !filled) && `成功 ${count} 人`,
+          filled && `已为 ${filled} 位已有账号的员工补上工资和入职日期`,
+        ]
+          .filter(Boolean)
+          .join('\n'),
       next: () => (void loadDepts(), nav('hr')),
     })
   return [
@@ -109,6 +115,7 @@ function preview(parsed: ImportRow[]) {
             '校验',
             ({ err, isFilled }) =>
               err ? tag(err, 'red') : isFilled ? tag('已有账号，补全档案', 'blue') : tag('可导入', 'green'),
+            'state',
           ],
         ]),
         actions(

@@ -75,7 +75,7 @@ function draw() {
         ${table(found.slice(0, most), [
           ['账号', (each) => each.u],
           ['姓名', ({ id, n }) => html`<span data-record=${id}>${n}</span>`, 'name'],
-          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
+          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
           ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
           ['操作', rowActions, 'acts'],
         ])}

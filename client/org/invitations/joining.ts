@@ -9,6 +9,7 @@ import { service } from '../../shell/service'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { nav } from '../../shell/routing'
 import { state } from '../../shell/state'
+import '../../kit/styles/records.css'
 import '../org.css'
 
 export function vJoinInvite(code: string) {

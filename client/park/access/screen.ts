@@ -90,7 +90,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
             ['时间', ({ at }) => html`<span class="park-time">${withoutThisYear(at)}</span>`],
             ['人员', who, 'name'],
             ['门禁点', ({ door_name }) => door_name],
-            ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue')],
+            ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue'), 'state'],
             ['结果', result, 'state'],
           ])
         : empty('暂无通行记录', html`<p>设备上报或主动同步后会实时显示</p>`, '🚪'),
@@ -100,7 +100,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
 
 function who(passage: Passage) {
   const { person_name, dept, card_no } = passage
-  return html`${person_name || '未知'} ${demoMark(passage)}<small class="park-sub">${dept || card_no}</small>`
+  return html`${person_name || '未知'} ${demoMark(passage)}<small class="under">${dept || card_no}</small>`
 }
 
 function result({ result, person_type, stopped }: Passage) {

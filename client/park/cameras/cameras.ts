@@ -19,6 +19,7 @@ import { backTo, leaving, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
+import { type Reload, tools } from '../parts'
 import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
 import { openClouds } from './clouds'
@@ -26,7 +27,6 @@ import { refreshStills } from './stills'
 import { inDeviceWords } from '../../shell/mirrors'
 
 type Tab = 'live' | 'dev' | 'alm'
-type Reload = () => Promise<void>
 
 let openTab: Tab = 'live'
 
@@ -111,13 +111,13 @@ function liveTab(list: Camera[], reload: Reload) {
     addButton(reload, '＋ 添加第一台设备'),
     '📹',
   )
-  return html`<div class="buttons cam-tools">${addButton(reload)}</div>
-    ${
-      list.length
-        ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
-            <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
-        : card('', none)
-    }`
+  return html`${tools(addButton(reload))}
+  ${
+    list.length
+      ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
+          <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
+      : card('', none)
+  }`
 }
 
 function tile(camera: Camera) {
@@ -147,13 +147,14 @@ function deviceTab(list: Camera[], reload: Reload) {
         ]),
       ],
     })
-  return html`<div class="buttons cam-tools">
-      ${ifMay(
-        'park.edit',
-        button('☁ 云平台设置', () => openClouds(reload), 'small'),
-      )}${addButton(reload)}
-    </div>
-    ${rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备')}`
+  return html`${tools(
+    ifMay(
+      'park.edit',
+      button('☁ 云平台设置', () => openClouds(reload), 'small'),
+    ),
+    addButton(reload),
+  )}
+  ${rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备')}`
 }
 
 function testCamera({ id }: Camera, reload: Reload) {

@@ -1,7 +1,6 @@
 /** What several of the shop floor's screens draw alike. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import type { Stamps } from '../../../api/lists'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
@@ -48,7 +47,7 @@ export function listed(
 }
 
 /** A text that wraps within its table cell. */
-export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
+export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
 
 /** What the stock holds, in red when that is less than is needed. */
 export function stockCell(held: ReturnType<typeof heldFor>) {
@@ -68,16 +67,14 @@ export function decisionButtons(pass: string, decide: (action: Decision['action'
 }
 
 /** Puts the demonstration texts of a reply's `list` into the device's industry words. */
-export async function inOwnWords<Data extends { list: Pick<Stamps, 'demo'>[] }>(
-  request: Promise<Reply<Data>>,
-) {
+export async function inOwnWords<Data extends { list: object[] }>(request: Promise<Reply<Data>>) {
   const reply = await request
   if (reply.ok) reply.data.list.forEach(inIndustryWords)
   return reply
 }
 
 interface Page {
-  list: ({ id: number } & Pick<Stamps, 'demo'>)[]
+  list: { id: number }[]
   more: boolean
 }
 

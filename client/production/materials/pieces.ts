@@ -67,13 +67,10 @@ export const stacked = (...lines: View[]) =>
   html`<div class="mat-lines">${lines.map((line) => html`<p>${line}</p>`)}</div>`
 
 /** A cell that wraps, so that the figures beside it stay in sight. */
-export const nameCell = ({ name }: { name: string }) => html`<span class="wms-name">${name}</span>`
+export const nameCell = ({ name }: { name: string }) => html`<span class="wraps">${name}</span>`
 
 /** Chips that wrap. */
 export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`
-
-/** Buttons in two columns, or in one line where there is room. */
-export const tools = (...buttons: View[]) => html`<div class="wms-tools">${buttons}</div>`
 
 /** Fields that stand without a button of their own. */
 export const loose = (fields: View) => html`<div class="form">${fields}</div>`

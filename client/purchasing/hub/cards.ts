@@ -51,7 +51,7 @@ export function orderCard(order: Order & Figures) {
     ],
     open: () => show('vPoDetail', no),
     buttons: [
-      over
+      over || isFull
         ? nothing
         : ifMay(BUYING, [
             button('🚚 登记发货', () => shipmentForm(no), 'small'),

@@ -83,7 +83,7 @@ export async function vPoDetail(no: string) {
               BUYING,
               button('不再到货', () => end(lines, no)),
             ),
-        over ? nothing : receive,
+        over || isFull ? nothing : receive,
         ifMay(
           REQUESTING,
           button('💳 生成付款单', () => beginPayment(no), 'main'),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, link, links } from '../../kit/buttons'
+import { button, buttons, link, links } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -20,7 +20,7 @@ import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
-import { below, named, tools } from '../pieces'
+import { below, named } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import {
   averageSaving,
@@ -68,7 +68,7 @@ function drawRequests() {
         kpi('已定标', awarded, '单', '已选定供应商'),
         kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
       ),
-      tools(
+      buttons(
         button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
         button('📈 市场行情', () => show('vMarketHome')),
       ),
@@ -117,7 +117,7 @@ function drawRequest(id: string) {
       quotes.length
         ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
         : card('', empty('还没有报价，点击下方按钮录入')),
-      tools(
+      buttons(
         button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
         st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
       ),

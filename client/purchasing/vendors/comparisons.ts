@@ -76,7 +76,7 @@ export async function vQCTrend() {
           ['合格数', ({ good }) => fmt(good), 'n'],
           ['不合格', ({ bad }) => (bad ? fmt(bad) : '—'), 'n'],
           ['合格率', ({ rate }) => rated(rate), 'n'],
-          ['等级', ({ level }) => levelTag(level)],
+          ['等级', ({ level }) => levelTag(level), 'state'],
         ]),
       ),
       card(
@@ -181,7 +181,7 @@ export async function vVendorRating() {
           ['价格', ({ scores }) => scores[2], 'n'],
           ['服务', ({ scores }) => scores[3], 'n'],
           ['综合', ({ score }) => toned(score, colourOf(score, 85, 75)), 'n'],
-          ['等级', ({ level }) => levelTag(level)],
+          ['等级', ({ level }) => levelTag(level), 'state'],
         ]),
       ),
       card('得分对比', bars.length ? bars : empty('还没有供应商')),

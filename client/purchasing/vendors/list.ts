@@ -192,7 +192,7 @@ function documentTable({ list }: DocumentPage) {
     list,
     [
       ['单号', ({ no }) => no],
-      ['类型', ({ kind }) => documentKindTag(kind)],
+      ['类型', ({ kind }) => documentKindTag(kind), 'state'],
       ['物料', ({ mat }) => named(mat), 'name'],
       ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
       ['时间', ({ at }) => shortTime(at)],

@@ -44,7 +44,7 @@ export async function vQuoteList() {
   )
 }
 
-function quoteRow({ no, st, cus, prod, real, cost, by, byId, demo }: Stored<'quotes'>) {
+function quoteRow({ no, st, cus, prod, real, cost, by, byId }: Stored<'quotes'>) {
   const decides = may(QUOTE_DECIDING)
   const readsAll = may({ role: 'manager', module: 'appr', edit: true })
   const isMine = byId ? byId === myUser().id : bareName(by) === myName()
@@ -60,8 +60,8 @@ function quoteRow({ no, st, cus, prod, real, cost, by, byId, demo }: Stored<'quo
     mark: tag(st, colour),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
     buttons: decides && waits ? answers : undefined,
-    // The demonstration's decided quotes have no documents, and whoever takes no part in one can't open it.
-    open: demo === true || !(decides || readsAll || isMine) ? undefined : () => show('vDocTrace', no),
+    // Whoever takes no part in its document can't open it.
+    open: decides || readsAll || isMine ? () => show('vDocTrace', no) : undefined,
   })
 }
 

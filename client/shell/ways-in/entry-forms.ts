@@ -48,7 +48,7 @@ export function entryForm({ id, title, submit: [text, act], foot }: Form, fields
         </div>
         ${fields(form)}
         <button class="btn main">${text}</button>
-        ${foot ? html`<p class="note end">${foot}</p>` : nothing}
+        ${foot ? html`<p class="note entry-foot">${foot}</p>` : nothing}
       </form>`
     },
     { id, as: 'box' },

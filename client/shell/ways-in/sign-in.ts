@@ -130,7 +130,7 @@ export async function showJoinInvite(invite: Invite, { own, password = '', accou
   const question = invite.id
     ? `🏢 ${invite.company}${dept}\n\n邀请你加入公司${name}\n\n是否同意加入？`
     : '📨 有企业邀请你加入\n\n用短信验证码确认手机号后即可查看，现在确认吗？'
-  if (!(await ask(question))) {
+  if (!(await ask(question, invite.id ? '同意' : undefined))) {
     if (own && 'needSelect' in own) return pickCompany(own, password)
     return own && enter(own, password)
   }

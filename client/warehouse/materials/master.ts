@@ -195,7 +195,7 @@ export async function vMatDetail(sku: string) {
           documents.list,
           [
             ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue')],
+            ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue'), 'state'],
             ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
             ['关联', ({ rel }) => rel],
             ['日期', ({ at }) => shortTime(at)],

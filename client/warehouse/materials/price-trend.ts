@@ -54,7 +54,7 @@ export function vPriceTrend() {
           ['物料', ({ name }) => name],
           ['当前价', ({ last }) => `¥${last}`, 'sum'],
           ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
-          ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour)],
+          ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour), 'state'],
           ['建议', ({ trend }) => ADVICE[trend].short],
         ]),
       ),

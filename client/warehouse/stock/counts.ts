@@ -85,7 +85,7 @@ export async function vWhCheck() {
                 ['物料', ({ name, sku }) => named(name, sku)],
                 ['库位', ({ loc }) => loc],
                 ['系统数量', amount, 'n'],
-                ['实盘数量', entry],
+                ['实盘数量', entry, 'entry'],
                 ['差异', difference, 'n'],
               ],
               { none: '该仓库暂无库存' },

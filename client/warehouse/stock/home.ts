@@ -102,7 +102,7 @@ export async function vWms() {
 }
 
 function tile(icon: unknown, name: string, screen: PlainScreen, figure: string) {
-  return { icon, label: html`${name}<small class="wms-code">${figure}</small>`, open: () => show(screen) }
+  return { icon, label: html`${name}<small class="under">${figure}</small>`, open: () => show(screen) }
 }
 
 const smart = (icon: string) => html`${icon}<i class="count">AI</i>`

@@ -82,7 +82,7 @@ export async function vWInOut() {
           filter.fields(),
           table(documents.list, [
             ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => documentKindTag(kind)],
+            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
             ['物料', ({ mat }) => mat, 'name'],
             ['仓库', ({ wh }) => wh && whOf(wh).name],
             ['数量', movedAmount, 'sum'],

@@ -12,7 +12,7 @@ import '../warehouse.css'
 
 /** A name with its code below, for a table's cell. */
 export function named(name: View, code: View) {
-  return html`<span class="wms-name">${name}</span><small class="wms-code">${code}</small>`
+  return html`<span class="wraps">${name}</span><small class="under">${code}</small>`
 }
 
 export function amount({ qty, unit }: { qty: number; unit: string }) {

@@ -11,7 +11,7 @@ import {
 } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { button, ways } from '../../kit/buttons'
+import { button, buttons, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -165,7 +165,7 @@ export async function vWhDetail(id: string) {
             documents.list,
             [
               ['单号', ({ no }) => no],
-              ['类型', ({ kind }) => documentKindTag(kind)],
+              ['类型', ({ kind }) => documentKindTag(kind), 'state'],
               ['物料', ({ mat }) => mat, 'name'],
               ['数量', movedAmount, 'sum'],
               ['经手', ({ by }) => by],
@@ -175,17 +175,14 @@ export async function vWhDetail(id: string) {
           ),
           olderDocuments(documents, query, draw),
         ]),
-        html`<div class="wms-tools">
-          ${button('🧱 堆位图', () => show('vWhStacks', id))} ${button('🔁 跨仓调拨', () => show('vWMove'))}
-          ${ifMay(
-            'wms.edit',
+        buttons(
+          button('🧱 堆位图', () => show('vWhStacks', id)),
+          button('🔁 跨仓调拨', () => show('vWMove')),
+          ifMay('wms.edit', [
             button('📥 入库', () => show('vWNewDoc', '入库')),
-          )}
-          ${ifMay(
-            'wms.edit',
             button('📤 出库', () => show('vWNewDoc', '出库')),
-          )}
-        </div>`,
+          ]),
+        ),
       ),
     )
   draw()

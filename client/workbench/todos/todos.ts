@@ -215,8 +215,8 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
         ? show('vStepScan', item.code)
         : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
     text(task) {
-      const { no, step, left, unit } = inIndustryWords({ ...task })
-      return [`${no} · ${step}`, `还要做 ${fmt(left)} ${unit}`]
+      const { no, prod, step, left, unit } = inIndustryWords({ ...task })
+      return [`${prod} · ${step}`, no, `还要做 ${fmt(left)} ${unit}`]
     },
   },
   mend: {

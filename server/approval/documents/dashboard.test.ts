@@ -25,10 +25,12 @@ test('a company without documents has figures of nothing, and staff get none', a
 
 // What else the demonstration's people have asked for would only add to the sums.
 beforeAll(() =>
-  app.database.change(
-    ({ sql }) =>
-      sql`delete from approval_documents where company = ${COMPANY} and substr(no, 1, 1) in ('L', 'O', 'T')`,
-  ),
+  app.database.change(async ({ sql }) => {
+    await sql`delete from approval_documents
+      where company = ${COMPANY} and (by_id = 0 or substr(no, 1, 1) in ('L', 'O', 'T'))`
+    await sql`delete from approval_steps
+      where company = ${COMPANY} and doc not in (select id from approval_documents where company = ${COMPANY})`
+  }),
 )
 
 // The demonstration claim is there too: it was filed 6 hours before, and the supervisor took 2 hours over it.

@@ -43,7 +43,6 @@ export interface Filing
         | 'attach'
         | 'resubmitOf'
         | 'rejection'
-        | 'demo'
         | 'confidential'
         | 'deciders'
       >

@@ -113,7 +113,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   // A subsystem's record has the number of its document, so only that subsystem can make a new one.
   if (old.source) refuse('该单据请回到原业务页面重新发起')
   if (old.payProof) refuse('该单据已打款，不能重新提交')
-  const { type, deptId, vals, means, coords, files, invoice, attach, demo } = old
+  const { type, deptId, vals, means, coords, files, invoice, attach } = old
   const template = old.template && ((await templateOfDocument(change, old))?.id ?? old.template)
   if (template) {
     // The form may have gained a field by which the flow now chooses its way.
@@ -145,7 +145,6 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     files,
     invoice,
     attach,
-    demo,
     picks: await earlierPicks(change, old),
     resubmitOf: old.no,
     rejection: { user, op, at },

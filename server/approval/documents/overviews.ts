@@ -224,7 +224,7 @@ function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): Fe
 }
 
 function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
-  const { no, type, source, st, by, dept, at, hours, limit, noInv, step, demo, nodes, cur, log } = doc
+  const { no, type, source, st, by, dept, at, hours, limit, noInv, step, nodes, cur, log } = doc
   const vals = Object.entries(shownTo(user, doc).vals).filter(
     ([label], place) => place < 3 || isFigure(label),
   )
@@ -240,7 +240,6 @@ function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
     limit,
     noInv,
     step,
-    demo,
     vals: Object.fromEntries(
       vals.map(([label, value]) => [label, value.length > 80 ? `${value.slice(0, 80)}…` : value]),
     ),

@@ -140,6 +140,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
       return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []
     }),
     booked: [],
+    paid: Object.entries(work.wages ?? {}).map(([name, amount]) => ({ name, amount })),
   }))
 }
 

@@ -10,6 +10,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import { chainedOf } from '../orders/chained'
 import { PICKS, WORKORDERS } from '../orders/records'
 
 /**
@@ -18,7 +19,11 @@ import { PICKS, WORKORDERS } from '../orders/records'
  */
 export async function pickedFor(reading: InCompany, wo: string) {
   const picks = (wo ? await PICKS.all(reading, { of: wo }) : []).filter(({ report }) => !report)
-  return new Set(picks.flatMap(({ items }) => items.flatMap(({ sku, name }) => [sku, name])))
+  const issued = (await chainedOf(reading, wo))?.mats.filter(({ issued_qty }) => issued_qty) ?? []
+  return new Set([
+    ...picks.flatMap(({ items }) => items.flatMap(({ sku, name }) => [sku, name])),
+    ...issued.flatMap(({ sku, mat_name }) => [sku, mat_name]),
+  ])
 }
 
 /**

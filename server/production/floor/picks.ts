@@ -24,6 +24,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { orderServed } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
@@ -205,7 +206,7 @@ export async function pickWithReport(
   held: StepInput[],
 ) {
   const workOrder = await WORKORDERS.get(change, served)
-  const order = workOrder?.order
+  const order = await orderServed(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
@@ -225,23 +226,20 @@ export async function pickWithReport(
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
     picks.push({ ...pick, asked })
     if (row && pick.qty && input.kind === '半成品') {
-      await logStepIssue(change, {
-        report: no,
-        step,
-        by,
-        semi: { ...pick, sku: row.sku },
-      })
+      await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }
   }
   const items = picks
     .filter(({ qty }) => qty)
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const others = (await asStocked(change, held)).map(({ input, row, asked }) => ({
-    ...(row ?? input),
-    qty: asked,
-  }))
-  const used = [...items, ...others].map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
+  const others = (await asStocked(change, held)).map(({ input, row, asked }) => {
+    return { input, ...(row ?? input), qty: asked }
+  })
+  // What an earlier step has made is no material: the cost of its pieces was reported there.
+  const used = [...picks.map((pick, at) => ({ input: wanted[at]!.input, ...pick })), ...others]
+    .filter(({ input, qty }) => qty && input.kind !== '半成品')
+    .map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
   if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
 }

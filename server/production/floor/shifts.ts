@@ -86,6 +86,13 @@ export async function nightShiftOf({ sql, session }: InCompany, worker: string) 
     .map(({ in: begun }) => instantOf(begun))
 }
 
+/** Whether the worker has begun a shift on that day. */
+export async function hasWorkedOn({ sql, session }: InCompany, day: string, worker: string) {
+  const [some] = await sql`
+    select id from shifts where company = ${session.company} and day = ${day} and worker = ${worker} limit 1`
+  return some !== undefined
+}
+
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */
 export async function energyReported({ sql, session }: InCompany, code: string, since: string) {
   const rows = await sql<{ data: string }>`

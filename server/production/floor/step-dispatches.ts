@@ -18,6 +18,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { orderDispatchedTo, ordersAt } from '../orders/at-step'
+import { chainedAt } from '../orders/chained'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
@@ -133,6 +134,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         const picked = [...(await pickedFor(reading, no))]
         orders.push({ no, prod, picked, isByRouting: isKnown })
       }
+      for (const { wo_no: no, product_name: prod } of found ? await chainedAt(reading, found.routing) : [])
+        orders.push({ no, prod, picked: [...(await pickedFor(reading, no))], isByRouting: true })
       return orders
     },
   },

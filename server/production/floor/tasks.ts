@@ -64,8 +64,13 @@ export const ownTasks: Waiting<'task'> = {
   sub: '有派给你的工序',
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
+  // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has nothing left to do.
   find: async (sql, session, most) =>
-    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code }) => {
-      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code }
-    }),
+    firstOf(
+      (await tasksOf({ sql, session })).filter(({ qty, done }) => done < qty),
+      most,
+      ({ no, prod, step, qty, done, unit, code }) => {
+        return { no, prod, step, left: round(qty - done, 6), unit, code }
+      },
+    ),
 }

@@ -17,6 +17,7 @@ import { refuse } from '../../base/refusal'
 import type { InCompany } from '../../base/lists'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
+import { chainedOf, isMadeBy as isChainedBy } from './chained'
 import { workOrderOf, WORKORDERS } from './records'
 
 export interface AtStep {
@@ -63,8 +64,8 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep) {
 }
 
 /**
- * The work order that a report means: the given one, none for an empty text, and without a word the only one that fits.
- * Of several, only the user knows.
+ * The work order of production that a report means: the given one, none for an empty text or one of the chain's, and
+ * without a word the only one that fits. Of several, only the user knows.
  */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined) {
   if (wo === '') return undefined
@@ -73,12 +74,17 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
     if (known.length > 1) refuse('本工序有多张工单在做，请选择关联工单')
     return known[0]?.order
   }
+  const routings = await ROUTINGS.all(change)
+  const refuseOther = (prod: string) =>
+    refuse(`工单 ${wo}（${prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
+  const chained = await chainedOf(change, wo)
+  if (chained)
+    return isChainedBy(chained, at.routing, routings) ? undefined : refuseOther(chained.product_name)
   // One that is full by now still takes the report: it was meant, and is paid.
   const order = await workOrderOf(change, wo)
-  const isKnown = isMadeBy(order, at.routing, await ROUTINGS.all(change))
+  const isKnown = isMadeBy(order, at.routing, routings)
   const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
-  if (isKnown === false || !(isDoneThere || isOpenAt(order, at)))
-    refuse(`工单 ${wo}（${order.prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
+  if (isKnown === false || !(isDoneThere || isOpenAt(order, at))) refuseOther(order.prod)
   // Otherwise somebody has now said by which routing it is made.
   return isKnown ? order : WORKORDERS.put(change, { ...order, rt: at.routing.code })
 }
@@ -86,7 +92,7 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
 /** The work order that a dispatch names. Without a word, its reports find the only one that fits then. */
 export async function orderDispatchedTo(change: InCompany & { body: { wo?: string } }, at: AtStep) {
   const { wo } = change.body
-  return wo ? (await orderMeant(change, at, wo))!.no : wo
+  return wo && ((await orderMeant(change, at, wo))?.no ?? wo)
 }
 
 /** The routing's step at which a work order's operation is done. */

@@ -18,7 +18,7 @@ import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
 import { keepPick } from '../orders/progress'
-import { workOrderOf, WORKORDERS } from '../orders/records'
+import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
@@ -72,7 +72,8 @@ async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, c
   const items = consumed
     .filter(({ sku, name, taken }) => taken && !picked.has(sku || name))
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  if (wo && items.length) await keepPick(change, await workOrderOf(change, wo), { items, by, report: no })
+  const workOrder = items.length && (await WORKORDERS.get(change, wo))
+  if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {

@@ -95,7 +95,6 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         whId,
         wh: (await warehouseOf(change, whId)).name,
         bin: change.body.bin.trim(),
-        demo: order.demo && ['lines'],
       }
       const receipt = await GOODS_RECEIPTS.put(change, {
         ...head,
@@ -130,7 +129,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         // An id of the archive, which no supplier of the warehouse has.
         const from = { po, vid: order.supId, vendor: order.sup }
         await logArrival(change, { ...from, sku: item.sku, mat: name, unit, total, good: ok })
-        const arrived = { mat_name: name, sku: item.sku, unit, qty: total, demo: head.demo }
+        const arrived = { mat_name: name, sku: item.sku, unit, qty: total }
         await raiseInspection(
           change,
           { source_type: 'purchase', source_no: receipt.no, ...arrived },

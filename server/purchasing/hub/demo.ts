@@ -64,7 +64,6 @@ function demoOrders(): Order[] {
         terms: '验收合格后按合同约定付款',
       },
       pays: at === 2 ? [monthly('PAY')(1)] : [],
-      demo: ['sup', 'items', 'shipments'],
     }
   })
 }
@@ -91,12 +90,11 @@ export function demoReceipts(): Receipt[] {
       receipt: [demoPicture('收货现场', PO(order), '#16a34a')],
     },
     signs: { delivery: signed(driver), receiver: signed(keeper), reviewer: signed(buyer) },
-    demo: ['lines'],
   }))
 }
 
 export function demoNotes(): InboundNote[] {
-  return demoReceipts().map(({ no: grn, po, date, by, whId, wh, bin, lines, demo }, at) => {
+  return demoReceipts().map(({ no: grn, po, date, by, whId, wh, bin, lines }, at) => {
     const { sup, items } = demoOrders().find(({ no }) => no === po)!
     const accepted = lines.map(({ name, ok }) => ({ sku: '', name, qty: ok, unit: items[0]!.unit }))
     return {
@@ -110,7 +108,6 @@ export function demoNotes(): InboundNote[] {
       wh,
       bin,
       lines: accepted,
-      demo: ['sup', ...(demo as string[])],
     }
   })
 }
@@ -144,7 +141,6 @@ export function demoPayments(): Payment[] {
       paidBy: accountant,
       serial: '0012 3456 7890',
       proof: [demoPicture('银行回单', '¥45,504', '#7c3aed')],
-      demo: ['sup'],
     },
   ]
 }
@@ -167,7 +163,6 @@ export function demoPrepayments(): Prepayment[] {
     memo,
     serial: '',
     proof: [demoPicture('银行回单', `预付 ¥${amt}`, '#7c3aed')],
-    demo: ['sup'],
   }))
 }
 

@@ -101,12 +101,12 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       const { no = '' } = reading.query
       if (!(await orderByNumber(reading, no))) return null
       const file = await fileOf(reading, no)
-      const { sup, expectDate, demo } = file.order
+      const { sup, expectDate } = file.order
       const lines = orderLines(file).map((line) => {
         const { price: _, ...unpriced } = line
         return unpriced
       })
-      return { no, sup, expectDate, lines, receipts: file.receipts.length, demo: demo && ['sup', 'lines'] }
+      return { no, sup, expectDate, lines, receipts: file.receipts.length }
     },
   },
 

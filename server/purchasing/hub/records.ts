@@ -105,8 +105,7 @@ export async function awaitedLines(reading: InCompany) {
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
     const receipts = row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : []
-    const { no, demo } = order
-    lines.push(...orderLines({ order, receipts }).map((line) => ({ ...line, no, demo })))
+    lines.push(...orderLines({ order, receipts }).map((line) => ({ ...line, no: order.no })))
   }
   return lines
 }

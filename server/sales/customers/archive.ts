@@ -282,9 +282,9 @@ function allOfKind(reading: InCompany, kind?: string): Promise<(Party & Stamps)[
 
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */
 function listed(party: Party & Stamps, label: string, caller: Caller): Listed {
-  const { id, contact, addr, demo } = party
+  const { id, contact, addr } = party
   const name = partyName(party)
-  const named = { id, name, label: label === name ? undefined : label, tag: partyTag(party), demo }
+  const named = { id, name, label: label === name ? undefined : label, tag: partyTag(party) }
   if (!isCustomer(party)) return { ...named, contact, tel: partyPhone(party), addr }
   return mayOpenParty(party, caller)
     ? { ...named, contact, tel: partyPhone(party), addr, term: party.term }

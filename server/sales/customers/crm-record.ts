@@ -1,5 +1,4 @@
 /** A customer's record as the CRM has it, in its own field names, and back again. */
-import type { Stamps } from '../../../api/lists'
 import { round } from '../../../api/money'
 import type { CrmCustomer, CrmRow, CustomerFields } from '../../../api/sales/customers/crm'
 import { amountOf } from '../../../api/sales/customers/crm-rules'
@@ -18,7 +17,7 @@ export const isOver = (customer: Customer) => customer.credit > 0 && cusDue(cust
 export const needsFollow = ({ nextFollow }: Customer, today: string) =>
   nextFollow !== '' && nextFollow <= today
 
-export function crmCustomer(customer: Customer & Stamps): CrmCustomer {
+export function crmCustomer(customer: Customer): CrmCustomer {
   return {
     id: customer.rid,
     name: customer.n,
@@ -38,15 +37,10 @@ export function crmCustomer(customer: Customer & Stamps): CrmCustomer {
     taxno: customer.tax,
     addr: customer.addr,
     remark: customer.note,
-    demo: customer.demo,
   }
 }
 
-export function crmRow(
-  customer: Customer & Stamps,
-  opps: Opportunity[],
-  today: string,
-): Omit<CrmRow, 'label'> {
+export function crmRow(customer: Customer, opps: Opportunity[], today: string): Omit<CrmRow, 'label'> {
   const used = cusDue(customer)
   return Object.assign(crmCustomer(customer), {
     need_follow: needsFollow(customer, today),
@@ -70,7 +64,7 @@ export type TypedCustomer = Omit<CrmCustomer, 'status' | 'credit_limit' | 'credi
  * The record after a CRM save. The CRM shows level, status and terms more coarsely than the archive keeps them
  * ("已终止" as paused, "货到付款" as 0 days), so each stays as it is unless the user chose another.
  */
-export function recordOf(before: Customer & Stamps, was: CrmCustomer, now: TypedCustomer) {
+export function recordOf(before: Customer, was: CrmCustomer, now: TypedCustomer) {
   const days = typedFigure(now.credit_days, '账期', 30)
   if (!Number.isInteger(days)) refuse('账期请填整数')
   const isActive = Boolean(Number(now.status))
@@ -94,8 +88,5 @@ export function recordOf(before: Customer & Stamps, was: CrmCustomer, now: Typed
     owner: {},
     collabs: {},
   } satisfies Record<keyof CustomerFields, Partial<Customer>>
-  const after: Customer & Stamps = Object.assign({ ...before }, ...Object.values(changes))
-  if (!before.demo) return after
-  const texts = before.demo === true ? Object.keys(before) : before.demo
-  return { ...after, demo: texts.filter((name) => Reflect.get(before, name) === Reflect.get(after, name)) }
+  return Object.assign({ ...before }, ...Object.values(changes)) as Customer
 }

@@ -78,8 +78,8 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
         contacts: await CONTACTS.all(reading, { of: id }),
         products: await PRODUCTS.all(reading, { of: id }),
         opps: await newestFirst(reading, OPPORTUNITIES, rid),
-        contracts: (await newestFirst(reading, CONTRACTS, id)).map(({ no, name, amount, sign, demo }) => {
-          return { no, title: name, amount, sign_date: sign, demo }
+        contracts: (await newestFirst(reading, CONTRACTS, id)).map(({ no, name, amount, sign }) => {
+          return { no, title: name, amount, sign_date: sign }
         }),
         follows: (await newestFirst(reading, FOLLOWS, id)).map(({ at, way, by, txt, next }) => {
           return { at, type: way, owner: by, content: txt, next_date: next }

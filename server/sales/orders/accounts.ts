@@ -48,10 +48,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const ages = await realAges(reading)
       const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer): Account => {
-        const { id, n, term, demo } = customer
+        const { id, n, term } = customer
         const due = cusDue(customer)
         const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
-        return { id, n, label: label(customer), term, demo, due, bands: bands ?? [0, 0, 0, 0] }
+        return { id, n, label: label(customer), term, due, bands: bands ?? [0, 0, 0, 0] }
       })
     },
   },
@@ -63,10 +63,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const orders = groupBy(await ordered(reading), ({ party }) => party)
       const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer) => {
-        const { id, n, term, back, demo } = customer
+        const { id, n, term, back } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
-        return { n, label: label(customer), term, back, demo, ordered, owed }
+        return { n, label: label(customer), term, back, ordered, owed }
       })
     },
   },
@@ -74,12 +74,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/customer-names': {
     right: SEES_INVOICES,
     run: async (reading) =>
-      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back, demo }, n]) => ({
-        id,
-        n,
-        back,
-        demo,
-      })),
+      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back }, n]) => ({ id, n, back })),
   },
 
   'GET /sales/customer-orders': {
@@ -90,19 +85,18 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         : (await CUSTOMERS.all(reading))[0]
       const orders = customer ? await ordersOf(reading, customer) : []
       const invoiced = await invoicedByOrder(reading)
-      return orders.map(({ id, prod, amount = 0, st, demo }) => {
+      return orders.map(({ id, prod, amount = 0, st }) => {
         // The tax of an odd amount may leave a part of a fen.
         const left = round(amount - (invoiced.get(id) ?? 0))
         const uninvoiced = exceeds(left, 0) ? left : 0
-        return { id, prod, amount, st, demo, uninvoiced }
+        return { id, prod, amount, st, uninvoiced }
       })
     },
   },
 
   'GET /sales/invoice-titles': {
     right: SEES_INVOICES,
-    run: async (reading) =>
-      (await CUSTOMERS.all(reading)).slice(0, 8).map(({ n, tax, demo }) => ({ n, tax, demo })),
+    run: async (reading) => (await CUSTOMERS.all(reading)).slice(0, 8).map(({ n, tax }) => ({ n, tax })),
   },
 
   'GET /sales/account-totals': {

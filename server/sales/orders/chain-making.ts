@@ -78,7 +78,6 @@ export async function makeWorkOrders(
         issued_qty: 0,
       })),
       reports: [],
-      demo: order.demo,
     })
   }
   await storeOrder(change, { ...order, status: SO.making })

@@ -147,8 +147,8 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
 }
 
 export function orderSummary(order: ChainOrder): OrderSummary {
-  const { id, order_no, party, customer_name, od, dd, amount, status, items, demo } = order
-  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length, demo }
+  const { id, order_no, party, customer_name, od, dd, amount, status, items } = order
+  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 
 /** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */

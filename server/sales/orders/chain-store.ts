@@ -54,7 +54,6 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
     unmade: round(ordered - made, 4),
     tl,
-    demo: order.demo,
   })
 }
 

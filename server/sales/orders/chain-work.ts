@@ -1,6 +1,6 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import {
   ByWorkOrder,
   type ChainWorkApi,
@@ -11,12 +11,14 @@ import {
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
 import { leftOf } from './chain-making'
@@ -75,7 +77,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       }))
       const { order_no: order } = await orderOf(change, work.order_id)
       await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order, rel: `工单领料 ${work.wo_no}` })
-      const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
+      const mats = work.mats.map((need, at) => ({
+        ...need,
+        mat_name: wanted[at]!.name,
+        issued_qty: need.need_qty,
+      }))
       await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
       return { issued: mats.length }
@@ -101,7 +107,13 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
-      const record = { no: work.wo_no, finished: qty }
+      // Whoever reported these pieces at the product's last step has counted them as made.
+      const told = sum(
+        await PROCESS_LOGS.all(change, { of: work.wo_no }),
+        (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
+      )
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 4)))
+      const record = { no: work.wo_no, finished }
       await bookWork(change, { at: report.op_name, record, qty, bad: bad_qty, unit })
       const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
@@ -153,7 +165,7 @@ async function workOf(reading: InCompany, id: number) {
 }
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo } = work
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
   const unissued = !work.issued && work.mats.length > 0
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued, demo }
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
 }

@@ -8,7 +8,7 @@ import { chainMaking } from './chain-making'
 import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
-import { demoChain, demoWaitingQuote } from './demo-work'
+import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
 import { invoices, waitingInvoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -53,7 +53,12 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     customersOfBills: linkBills,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
-  demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
+  demo: {
+    receivables: demoReceivables,
+    chainOrders: demoChain,
+    waitingQuote: demoWaitingQuote,
+    decidedQuotes: demoDecidedQuotes,
+  },
   waiting: [waitingInvoices],
   figures: [ordersOfToday, ordersToDispatch],
 }

@@ -1,7 +1,6 @@
 /** The quote calculator. A submitted quote gets an approval document of its number, which any administrator decides. */
 import { QUOTE_DECIDING } from '../../../api/sales/orders/duties'
 import { stateOf } from '../../../api/approval/documents/record'
-import type { Stamps } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
 import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
 import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sales/orders/quotes'
@@ -55,27 +54,16 @@ export const quotes: Endpoints<QuotesApi> = {
   },
 }
 
-export async function submitQuote(
-  change: Acting,
-  quote: Omit<Quote, 'st' | 'by' | 'byId'> & Pick<Stamps, 'demo'>,
-) {
-  const { no, cus, prod, real } = await QUOTES.put(change, {
-    ...quote,
-    st: '待审批',
-    by: change.session.name,
-    byId: change.session.user,
-  })
+export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by' | 'byId'>) {
+  const { name: by, user: byId } = change.session
+  return fileQuote(change, await QUOTES.put(change, { ...quote, st: '待审批', by, byId }))
+}
+
+export async function fileQuote(change: Acting, { no, cus, prod, real }: Quote, at?: string) {
   // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
   const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }
-  return fileDocument(change, {
-    source: 'quote',
-    no,
-    template: 'quote',
-    type: '报价',
-    vals,
-    demo: quote.demo && ['vals'],
-    deciders: (await membersWho(change, QUOTE_DECIDING)).map(({ id, name }) => ({ id, name })),
-  })
+  const deciders = (await membersWho(change, QUOTE_DECIDING)).map(({ id, name }) => ({ id, name }))
+  return fileDocument(change, { source: 'quote', no, template: 'quote', type: '报价', vals, deciders }, at)
 }
 
 onStatus('quote', async (change, { no, st }) => {

@@ -78,14 +78,13 @@ export const answers: Endpoints<AnswersApi> = {
     right: 'member',
     async run(reading) {
       const specs = new Map((await MATERIALS.all(reading)).map(({ sku, spec }) => [sku, spec]))
-      const rows = await reading.sql<Omit<Goods, 'spec' | 'demo'> & { demo: number }>`
-        select sku, name, sum(qty) as qty, max(unit) as unit, max(demo) as demo from stock
+      const rows = await reading.sql<Omit<Goods, 'spec'>>`
+        select sku, name, sum(qty) as qty, max(unit) as unit from stock
         where company = ${reading.session.company} group by sku, name order by min(place)`
-      return rows.map(({ demo, ...goods }): Goods => ({
+      return rows.map((goods): Goods => ({
         ...goods,
         qty: exact(goods.qty),
         spec: specs.get(goods.sku) ?? '',
-        demo: demo ? ['name', 'spec'] : undefined,
       }))
     },
   },

@@ -7,7 +7,7 @@ import { round, sum } from '../../../api/money'
 import { isWorking } from '../../../api/org/employee-rules'
 import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
-import { isLow } from '../../../api/warehouse/rules'
+import { holdsGoods, isLow } from '../../../api/warehouse/rules'
 import { piecesIn } from '../../../api/warehouse/units'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
 import { mayUse } from '../../base/caller'
@@ -34,6 +34,7 @@ import { CONTRACTS } from '../../sales/customers/records'
 import { salesTotals } from '../../sales/orders/overviews'
 import { stockValue } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
+import { WAREHOUSES } from '../../warehouse/warehouses'
 
 export const cockpit: Endpoints<CockpitApi> = {
   'GET /cockpit': {
@@ -61,7 +62,7 @@ export const cockpit: Endpoints<CockpitApi> = {
   },
 }
 
-const named = ({ name, demo }: Named): Named => ({ name, demo: demo && ['name'] })
+const named = ({ name }: Named): Named => ({ name })
 
 async function contracts(reading: Acting) {
   const all = await CONTRACTS.all(reading)
@@ -95,10 +96,13 @@ async function lines(reading: Acting) {
 
 async function stock(reading: Acting) {
   const rows = await stockRows(reading)
+  const stores = new Set((await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id))
+  // Goods that were made before the company moved in are entered like materials.
+  const isFinished = ({ cat, wh }: (typeof rows)[number]) => cat === '成品' || stores.has(wh)
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
-    finishedGoods: sum(rows, ({ cat, qty, unit }) => (cat === '成品' ? qty * piecesIn(unit) : 0)),
+    finishedGoods: sum(rows.filter(isFinished), ({ qty, unit }) => qty * piecesIn(unit)),
     low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
   }
 }

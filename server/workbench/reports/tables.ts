@@ -36,8 +36,8 @@ export const REPORTS: Report[] = [
     headings: ['订单号', '客户', '产品', '数量', '交期', '状态', '金额'],
     count: ORDERS.count,
     rows: async (reading) =>
-      (await ORDERS.shown(reading)).toReversed().map(({ id, cus, prod, qty, del, st, amount = '', demo }) => {
-        return row(demo, id, cus, prod, qty, del, st, amount)
+      (await ORDERS.shown(reading)).toReversed().map(({ id, cus, prod, qty, del, st, amount = '' }) => {
+        return { cells: [id, cus, prod, qty, del, st, amount] }
       }),
   },
   {
@@ -76,12 +76,10 @@ export const REPORTS: Report[] = [
     headings: ['姓名', '类型', '事由', '位置', '时间', '状态', '距离'],
     count: FIELD_PUNCHES.count,
     rows: async (reading) =>
-      (await FIELD_PUNCHES.shown(reading))
-        .toReversed()
-        .map(({ name, type, reason, loc, date, hm, st, demo }) => {
-          // A field punch records a place, but no distance.
-          return row(demo, name, type, reason || '—', loc || '—', `${date} ${hm}`, st, '—')
-        }),
+      (await FIELD_PUNCHES.shown(reading)).toReversed().map(({ name, type, reason, loc, date, hm, st }) => {
+        // A field punch records a place, but no distance.
+        return { cells: [name, type, reason || '—', loc || '—', `${date} ${hm}`, st, '—'] }
+      }),
   },
   {
     k: 'ann',
@@ -92,9 +90,9 @@ export const REPORTS: Report[] = [
     headings: ['公告标题', '类型', '发布人', '时间', '范围', '应读', '已读', '未读', '阅读率'],
     count: announcementCount,
     rows: async (reading) =>
-      (await readFigures(reading, 0)).list.map(({ title, type, by, at, scope, targets, read, demo }) => {
+      (await readFigures(reading, 0)).list.map(({ title, type, by, at, scope, targets, read }) => {
         const figures = [targets, read, targets - read, `${readRate(read, targets)}%`]
-        return row(demo, title, type, by, at.slice(0, 16), scope, ...figures)
+        return { cells: [title, type, by, at.slice(0, 16), scope, ...figures] }
       }),
   },
   {
@@ -106,9 +104,9 @@ export const REPORTS: Report[] = [
     headings: ['巡检点', '类型', '巡检人', '时间', '结果', '异常'],
     count: PATROL_LOG.count,
     rows: async (reading) =>
-      (await PATROL_LOG.all(reading)).toReversed().map(({ point, by, time, items, demo }) => {
+      (await PATROL_LOG.all(reading)).toReversed().map(({ point, by, time, items }) => {
         const faults = items.flatMap(({ n, r }) => (r === '异常' ? [n] : [])).join('、')
-        return row(demo, point, '日常', by, time.slice(0, 16), faults ? '异常' : '正常', faults || '无')
+        return { cells: [point, '日常', by, time.slice(0, 16), faults ? '异常' : '正常', faults || '无'] }
       }),
   },
   {
@@ -123,10 +121,6 @@ export const REPORTS: Report[] = [
       (await allReimbursements(reading)).map((claim) => ({ cells: expenseCells(claim) })),
   },
 ]
-
-/** The row of a demonstration record is marked, so that a device can put it into its industry's words. */
-const row = (demo: ReportRow['demo'], ...cells: ReportRow['cells']): ReportRow =>
-  demo === true ? { cells, demo } : { cells }
 
 /** This month as the attendance statistics count it. An anomaly is a day of leaving early or of absence. */
 async function attendance(reading: Acting) {

@@ -125,7 +125,7 @@ function madeUpShifts() {
         ['性能', ({ perf }) => `${perf}%`, 'n'],
         ['合格率', ({ qual }) => `${qual}%`, 'n'],
         ['OEE', ({ oee, colour }) => toned(`${oee}%`, colour), 'sum'],
-        ['评价', ({ grade, colour }) => tag(grade, colour)],
+        ['评价', ({ grade, colour }) => tag(grade, colour), 'state'],
       ]),
     ),
   ]

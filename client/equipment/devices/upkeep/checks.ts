@@ -82,7 +82,11 @@ export async function vDevices() {
             ['点检人', ({ by }) => by],
             ['日期', ({ at }) => shortDay(at)],
             ['项数', ({ items }) => items, 'n'],
-            ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing]],
+            [
+              '结果',
+              ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing],
+              'state',
+            ],
           ],
           { none: '暂无点检记录' },
         ),
@@ -137,7 +141,11 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
       ['设备', deviceName, 'name'],
       ['产线', lineName],
       ['故障描述', ({ fault }) => wrapped(fault)],
-      ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],
+      [
+        '级别',
+        ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue'),
+        'state',
+      ],
       ['报修人', ({ by }) => by],
       [
         '状态',

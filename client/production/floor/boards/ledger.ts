@@ -1,8 +1,7 @@
 /** The ledger of shifts and material requests. */
-import { html } from 'lit-html'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../../api/production/states'
-import { button } from '../../../kit/buttons'
+import { button, buttons } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -41,10 +40,10 @@ export async function vShiftLedger() {
           kpi('涉及工序', totals.steps, '道', '去重'),
           kpi('上工人数', totals.workers, '人', '去重'),
         ),
-        html`<div class="floor-ways">
-          ${button('⚡ 能耗看板（电 / 风 / 热 自动核算）', () => show('vEnergyBoard'))}
-          ${button('⏰ 在岗超时提醒（未下工检查）', () => show('vStepOvertime'))}
-        </div>`,
+        buttons(
+          button('⚡ 能耗看板（电 / 风 / 热 自动核算）', () => show('vEnergyBoard')),
+          button('⏰ 在岗超时提醒（未下工检查）', () => show('vStepOvertime')),
+        ),
         card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
         older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
         card(

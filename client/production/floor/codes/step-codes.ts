@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
-import { button } from '../../../kit/buttons'
+import { button, buttons } from '../../../kit/buttons'
 import { callout, card, page } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
@@ -42,15 +42,13 @@ export async function vStepQR(rtCode: string, id: number) {
           </div>`,
         )}
       </div>`,
-      html`<div class="floor-tools">
-        ${button('⬇ 下载图片', () => files.dlStepQR(routing, step))}
-        ${button('📋 全部工序码', () => show('vStepQRAll', rtCode))}
-      </div>`,
-      html`<div class="floor-ways">
-        ${button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing))}
-        ${button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing))}
-        ${button('🔍 模拟扫码报工', () => show('vStepScan', code), 'main')}
-      </div>`,
+      buttons(
+        button('⬇ 下载图片', () => files.dlStepQR(routing, step)),
+        button('📋 全部工序码', () => show('vStepQRAll', rtCode)),
+        button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing)),
+        button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing)),
+        button('🔍 模拟扫码报工', () => show('vStepScan', code), 'main'),
+      ),
       files.panel(),
     ),
   )
@@ -82,11 +80,11 @@ export async function vStepQRAll(rtCode: string) {
       },
       callout('· 打印后贴到每台设备/工位\n· 员工用手机扫一下就能报工，不用登录找菜单'),
       codes(),
-      html`<div class="floor-ways">
-        ${button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing))}
-        ${button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes()))}
-        ${button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main')}
-      </div>`,
+      buttons(
+        button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing)),
+        button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes())),
+        button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main'),
+      ),
       files.panel(),
     ),
   )

@@ -96,7 +96,7 @@ function drawReport(
     table(rows, [
       ['项目', ({ item }) => item],
       ['设备参数', ({ spec }) => wrapping(spec)],
-      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
+      ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`, 'entry'],
       ['单价', ({ price }) => price && `¥${price}`, 'n'],
       ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
     ])

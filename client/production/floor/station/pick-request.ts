@@ -47,7 +47,7 @@ export async function vStepPick(code: string) {
     table(step.ins, [
       ['物料', ({ name }) => wrapping(name)],
       ['标准用量', quantity, 'n'],
-      ['本次领用', (input) => html`${asked.field(input)} ${input.unit}`],
+      ['本次领用', (input) => html`${asked.field(input)} ${input.unit}`, 'entry'],
       ['仓库', (input) => storeName(storeOf(input))],
       ['库存', (input) => stockCell(stockOf(input)), 'n'],
     ])

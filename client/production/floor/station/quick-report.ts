@@ -110,7 +110,7 @@ export function quickReport(
     if (!step.ins.length) return html`<p class="note">本工序无耗材（纯能耗工序）</p>`
     const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
     return table(step.ins, [
-      ['类型', ({ kind }) => kindTag(kind)],
+      ['类型', ({ kind }) => kindTag(kind), 'state'],
       ['物料', ({ name }) => wrapping(name), 'name'],
       [
         '应领',
@@ -122,7 +122,7 @@ export function quickReport(
         },
         'n',
       ],
-      ['实领', picked.field],
+      ['实领', picked.field, 'entry'],
       ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
       ['来源', (input) => storeName(storeOf(input))],
     ])

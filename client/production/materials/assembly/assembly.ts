@@ -132,7 +132,7 @@ function needsTable(title: string, needs: PartNeed[]) {
   return html`<div class="mat-part">
     <h3>${title}</h3>
     ${table(needs, [
-      ['类型', ({ kind }) => kindTag(kind)],
+      ['类型', ({ kind }) => kindTag(kind), 'state'],
       ['物料', nameCell, 'name'],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],

@@ -178,7 +178,7 @@ function usageTable(uses: UsageCost[]) {
     uses,
     [
       ['工序', ({ label }) => label],
-      ['类型', ({ kind }) => kindTag(kind)],
+      ['类型', ({ kind }) => kindTag(kind), 'state'],
       ['物料', nameCell, 'name'],
       ['单耗/万件', ({ per10k, unit }) => `${fmt(per10k)} ${unit}`, 'n'],
       ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],

@@ -6,7 +6,7 @@ import type { FedLine, StepFeed } from '../../../../api/production/materials/run
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { button } from '../../../kit/buttons'
+import { button, buttons } from '../../../kit/buttons'
 import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, notes, page } from '../../../kit/page'
@@ -23,7 +23,7 @@ import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine } from '../lines'
-import { loose, marks, stacked, stateDot, toMes, tools } from '../pieces'
+import { loose, marks, stacked, stateDot, toMes } from '../pieces'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
 const TITLE = '🗺️ 产线模拟图'
@@ -59,7 +59,7 @@ export async function vLineMap(lineId?: string) {
       card('工位作业说明', instructions(stations)),
       card(
         '操作',
-        tools(
+        buttons(
           ifMay('mes.edit', [
             button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
             button('⏸ 全部待机', () => lineToggle(line, '待机')),

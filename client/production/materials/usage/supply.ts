@@ -90,7 +90,7 @@ function pickTable(rows: PickRow[]) {
   return table(
     rows,
     [
-      ['类型', ({ kind }) => kindTag(kind)],
+      ['类型', ({ kind }) => kindTag(kind), 'state'],
       ['耗材', ({ name, lines }) => named(name, lines.join('、')), 'name'],
       ['线边仓', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
       ['每小时', hourly, 'n'],
@@ -163,7 +163,7 @@ export async function vMatAlert() {
 
 function demandTable(merged: Demand['merged']) {
   return table(merged, [
-    ['类型', ({ kind }) => kindTag(kind)],
+    ['类型', ({ kind }) => kindTag(kind), 'state'],
     ['物料', ({ name, wh, lines }) => named(name, `${wh} ｜ ${lines.join('、')}`), 'name'],
     ['需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
     [
@@ -180,7 +180,7 @@ function demandTable(merged: Demand['merged']) {
 function detailTable(detail: Demand['detail']) {
   return table(detail, [
     ['产线/工序', ({ line, step }) => named(line, step)],
-    ['类型', ({ kind }) => kindTag(kind)],
+    ['类型', ({ kind }) => kindTag(kind), 'state'],
     ['物料', nameCell, 'name'],
     ['每小时', hourly, 'n'],
     ['本单需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
@@ -241,7 +241,7 @@ export async function vMatRate(lineId?: string) {
           rows,
           [
             ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, fed.line.steps[at]!)))],
-            ['类型', ({ kind }) => kindTag(kind)],
+            ['类型', ({ kind }) => kindTag(kind), 'state'],
             ['物料', nameCell, 'name'],
             ['每小时', hourly, 'n'],
             ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],

@@ -41,7 +41,11 @@ export async function vHourWarn() {
             ['超出', ({ over }) => `+${over} h`, 'n'],
             ['偏差', ({ percent }) => `+${percent}%`, 'n'],
             ['额外成本', ({ extra }) => money(extra), 'sum'],
-            ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],
+            [
+              '级别',
+              ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue'),
+              'state',
+            ],
           ],
           { none: '✅ 所有工序工时均在标准范围内' },
         ),

@@ -26,5 +26,5 @@ export function logColumns(
 function pricing({ rt, stepId, mode, rate }: ProcessLog) {
   const makesNothing = routingOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
   return html`${mode}
-  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="plant-under amber">仅加工</small>` : nothing}`
+  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="under toned amber">仅加工</small>` : nothing}`
 }

@@ -1,11 +1,11 @@
 /** The CRM's leads: prospects that aren't customers yet. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Stored } from '../../../../api/lists'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
 import { LEAD_STATES } from '../../../../api/sales/customers/states'
 import { button } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -32,7 +32,7 @@ function leadRow(lead: Lead, reload: Reload) {
   const state = LEAD_STATES[status]
   const remove = () => deleteAfter('删除该线索？', () => apiPost('/crm/lead/del', { id }), reload)
   return row({
-    title: state.open ? name : html`<span class="faded">${name}</span>`,
+    title: state.open ? name : toned(name, 'gray'),
     mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [

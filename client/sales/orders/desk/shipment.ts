@@ -47,6 +47,9 @@ export async function vShipNew() {
     whId: goodsStores()[0]?.id,
   }
 
+  /** What was last written by itself into "发货数量（展示）". */
+  let shownQuantity = ''
+
   const fields = {
     party: customerField(customers),
     order: field.select(
@@ -88,9 +91,15 @@ export async function vShipNew() {
   }
   const entry = form(fields, (draft) => followChoices(draft))
 
-  /** Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. */
-  function followChoices({ party, goods, whId }: Draft<typeof fields>) {
+  /**
+   * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
+   * to be shown is the one that leaves the store, unless somebody words it otherwise.
+   */
+  function followChoices({ party, goods, whId, qtyN, qty = '' }: Draft<typeof fields>) {
     const before = chosen
+    const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
+    if (quantity !== shownQuantity && qty === shownQuantity) entry.set({ qty: quantity })
+    shownQuantity = quantity
     const picked = goods === before.goods ? undefined : stockByKey(goods)
     chosen = { party, goods, whId: picked?.wh ?? whId }
     if (party !== before.party)

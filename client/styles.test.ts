@@ -1,0 +1,57 @@
+/** A screen looks the same whatever was opened before it, although the sheets of other subsystems stay loaded. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+
+const files = readdirSync('client', { recursive: true, encoding: 'utf8' })
+const read = (file: string) => readFileSync(`client/${file}`, 'utf8')
+
+/** Every screen has the sheets of the kit and of the frame; those of a subsystem load with its screens. */
+const ownerOf = (file: string) => (/^(kit|shell\/frame)\//.test(file) ? 'kit' : file.split('/')[0]!)
+
+const selectors = files
+  .filter((file) => /^(?!public).+\/.+\.css$/.test(file))
+  .flatMap((file) =>
+    [
+      ...read(file)
+        .replaceAll(/\/\*.*?\*\//gs, '')
+        .matchAll(/[^{};]+(?=\{)/g),
+    ]
+      .flatMap(([list]) => list.trim().split(/,\n/))
+      .filter((selector) => !/^(@|(from|to)\b|\d)/.test(selector))
+      .map((selector) => ({ file, owner: ownerOf(file), selector: selector.trim() })),
+  )
+
+const namesIn = (selector: string) => selector.match(/[.#][\w-]+|\[data-screen=.+?\]/g) ?? []
+const without = (selector: string, what: RegExp) => selector.replaceAll(what, '')
+
+/** Who styles a class or an id. To ask whether it is there doesn't count. */
+const owners = new Map<string, Set<string>>()
+for (const { owner, selector } of selectors)
+  for (const name of namesIn(without(selector, /:(not|has)\(([^()]|\([^()]*\))*\)/g)))
+    owners.set(name, (owners.get(name) ?? new Set()).add(owner))
+
+const isOwn = (owner: string, name: string) =>
+  [...(owners.get(name) ?? [owner])].every((each) => each === owner)
+
+test('each rule of a subsystem names a class or an id of its own', () => {
+  const strays = selectors.filter(
+    ({ owner, selector }) =>
+      owner !== 'kit' && !namesIn(without(selector, /:not\([^()]*\)/g)).some((name) => isOwn(owner, name)),
+  )
+  expect(strays.map(({ file, selector }) => `${file}: ${selector}`)).toEqual([])
+})
+
+test('templates take their classes from the kit or from their own subsystem', () => {
+  const borrowed = files
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .flatMap((file) =>
+      [...read(file).matchAll(/class="([^"]*)"/g)]
+        .flatMap(([, value]) => without(value!, /\$\{[^}]*\}/g).split(/\s+/))
+        .filter((name) => {
+          const all = owners.get(`.${name}`)
+          return all && !all.has('kit') && !all.has(ownerOf(file))
+        })
+        .map((name) => `${file}: ${name}`),
+    )
+  expect(borrowed).toEqual([])
+})

@@ -1,0 +1,45 @@
+/**
+ * The chain's work orders, as a step sees them. The chain counts their goods when these are stored, so a report at a step
+ * moves none of them. It pays its worker, and leaves in the store what was issued for the order already.
+ */
+import { round } from '../../../api/money'
+import { routingsOf } from '../../../api/production/structure/routing-rules'
+import type { Routing } from '../../../api/production/structure/routings'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
+import type { InCompany } from '../../base/lists'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { ROUTINGS } from '../structure/records'
+import { WORKORDERS } from './records'
+
+/** A report may come in after the order was finished, but not much later. */
+const LATELY = 200
+
+/** Those under way whose product this routing makes, newest first. */
+export async function chainedAt(reading: InCompany, routing: Routing) {
+  const open = (await CHAIN_WORK.open(reading)).toReversed()
+  const routings = open.length ? await ROUTINGS.all(reading) : []
+  return open.filter((work) => isMadeBy(work, routing, routings))
+}
+
+export const isMadeBy = ({ product_name }: ChainWorkOrder, { code }: Routing, routings: readonly Routing[]) =>
+  routingsOf(routings, product_name).some((each) => each.code === code)
+
+/** The chain's work order of that number, unless it is one of production's own. */
+export async function chainedOf(reading: InCompany, no = '') {
+  if (!no || (await WORKORDERS.get(reading, no))) return undefined
+  return (await CHAIN_WORK.newestAndOpen(reading, LATELY)).find(({ wo_no }) => wo_no === no)
+}
+
+/** Adds what a worker has earned at a step: it is a cost of the order. */
+export async function payOn(change: InCompany, work: ChainWorkOrder, step: string, wage: number) {
+  const { wages = {} } = work
+  if (wage)
+    await CHAIN_WORK.put(change, { ...work, wages: { ...wages, [step]: round((wages[step] ?? 0) + wage) } })
+}
+
+/** The number of the sales order that a work order of either kind serves. */
+export async function orderServed(reading: InCompany, no: string) {
+  const work = await chainedOf(reading, no)
+  const chainOrder = work && (await CHAIN_ORDERS.get(reading, work.order_id))
+  return chainOrder?.order_no ?? (await WORKORDERS.get(reading, no))?.order
+}
