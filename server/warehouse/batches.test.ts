@@ -84,6 +84,32 @@ test.each(['GET /inv/batch', 'GET /inv/alerts', 'GET /inv/moves', 'POST /inv/bat
   },
 )
 
+test('of two transfers under way, each arrives with its own batches', async () => {
+  const sku = await newMaterial('面漆')
+  const stores = []
+  for (const name of ['东仓', '西仓'])
+    stores.push(
+      (await app.call('POST /wms/warehouse/save', { token, body: newStore(name, '成品') })).data!.id,
+    )
+  const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
+  for (const batch_no of ['L1', 'L2'])
+    await app.database.change(({ sql }) =>
+      bookStock({ sql, session }, [{ sku, wh: 'WH-02', qty: 10, batch: { batch_no } }], {
+        as: 'other',
+        rel: '',
+      }),
+    )
+  const sent = []
+  for (const toWh of stores) {
+    const body = { sku, fromWh: 'WH-02', toWh, qty: 10, toLoc: '', note: '' }
+    sent.push((await app.call('POST /wms/move/send', { token, body })).data!.no)
+  }
+  const lots = async () => (await held(sku)).map(({ batch_no, wh }) => [batch_no, wh])
+  expect(await lots()).toEqual([['L1', sent[0]], ['L2', sent[1]]]) // prettier-ignore
+  for (const no of sent.toReversed()) await app.call('POST /wms/move/receive', { token, body: { no } })
+  expect(await lots()).toEqual([['L1', stores[0]], ['L2', stores[1]]]) // prettier-ignore
+})
+
 test('batches follow goods that go to another warehouse, in parts too, and stay the oldest there', async () => {
   const sku = await newMaterial('清漆')
   const store = newStore('成品二仓', '成品')

@@ -12,6 +12,7 @@ import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
+import { inTransit } from './in-transit'
 import { MATERIALS } from './materials'
 
 export const batchTables = [
@@ -195,13 +196,14 @@ export async function batchTotals({ sql, session }: InCompany) {
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }
 
-/** The batches that expire, oldest first, with the days that they have left. Of those that are gone, only the disposed ones. */
+/** The batches that expire, oldest first, with the days that they have left. Of those that are gone, only what was sent back or scrapped. */
 export async function datedBatches({ sql, session }: InCompany) {
   const rows = await sql<BatchRow & { disposal: string; received: string | null }>`
     select batches.*, (
         select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
           and moves.batch_no = batches.batch_no) as received
-    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '') order by age, id`
+    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal in ('退货', '报废'))
+    order by age, id`
   return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, received }) => ({
     id,
     sku,
@@ -216,14 +218,19 @@ export async function datedBatches({ sql, session }: InCompany) {
   }))
 }
 
-/** Notes what becomes of a batch. One that `leaves` the company is issued whole. */
+/**
+ * Notes what becomes of a batch. One that `leaves` the company is issued whole, except for what may be on its way between
+ * two warehouses: that can only leave after its arrival.
+ */
 export async function disposeOfBatch(change: Booker, id: number, way: Disposal['way'], leaves: boolean) {
   const { sql, session } = change
   const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
-  const { sku, batch_no, qty, price } = batch ?? refuse('批次不存在')
-  await sql`update batches set disposal = ${way}, qty = ${leaves ? 0 : qty}
+  const { sku, batch_no, qty, price, wh } = batch ?? refuse('批次不存在')
+  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, sku)) : 0
+  const gone = leaves ? round(qty - moving, 6) : 0
+  await sql`update batches set disposal = ${moving ? '' : way}, qty = ${round(qty - gone, 6)}
     where company = ${session.company} and id = ${id}`
-  if (leaves && qty) await logMove(change, { sku, batch_no, qty: -qty, price, rel: `${way} 保质期处置` })
+  if (gone) await logMove(change, { sku, batch_no, qty: -gone, price, rel: `${way} 保质期处置` })
 }
 
 export const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY

@@ -77,13 +77,14 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
-/** By it, paper that is kept in sheets can be bought by the ton. */
+/** By it, paper that is kept in sheets can be bought by the ton. 0 means that nobody knows it any more. */
 async function keepWeight(
   change: InCompany,
   { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
-  kg = 0,
+  kg?: number,
 ) {
   if (kg) await WEIGHTS.put(change, { sku, name, kg, desc: `${kg} kg/${unit}` })
+  else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
 /**

@@ -244,6 +244,8 @@ test('paper that is kept in sheets comes in by the ton once the master says what
   })
   await post('/mat/edit', { sku, kg: 0.049, was: {}, now: {} }, owner)
   expect((await arrive(1.3)).lines[0]!.row!.qty).toBe(26_531)
+  await post('/mat/edit', { sku, kg: 0, was: {}, now: {} }, owner)
+  await expect(arrive(1.3)).rejects.toMatchObject({ msg: expect.stringContaining('无法按「吨」登记') })
 })
 
 test('a warehouse counts the documents of its goods, and those that name it', async () => {

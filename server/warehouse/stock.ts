@@ -15,7 +15,7 @@ import { nextCount } from '../base/numbers'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
-import { inTransit } from './in-transit'
+import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
 import { noteUnbooked, revalue, type Unbooked } from './values'
@@ -247,13 +247,20 @@ export async function stored(reading: InCompany, rows: readonly StockRow[]) {
   return round(total, 6)
 }
 
-/** Lets the batches follow goods that have changed their warehouse: to the one that received them, where it is known. */
+/**
+ * Lets the batches follow goods that have changed their place: to the warehouse that received them, or the transfer that
+ * carries them, where it is known.
+ */
 export async function batchesFollow(change: InCompany, sku: string, to?: string) {
   const rows = await rowsOf(change, sku)
   const shelves = []
   for (const row of rows)
     if (row.wh !== LINE_STORE)
       shelves.push({ wh: row.wh, loc: row.loc, qty: await retold(change, row.qty, row, rows[0]) })
+  // What is on its way lies at its transfer, so that it arrives with its own batches.
+  for (const { no, qty, unit, ...moving } of await STOCK_TRANSFERS.open(change))
+    if (moving.sku === sku)
+      shelves.push({ wh: no, loc: '调拨在途', qty: await retold(change, qty, { sku, unit }, rows[0]) })
   await moveBatches(change, sku, shelves, to)
 }
 

@@ -48,6 +48,7 @@ export const transfers: Endpoints<TransfersApi> = {
         eta: dayText(1),
       })
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], { as: 'transit', rel: transfer.no })
+      await batchesFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(
@@ -73,13 +74,13 @@ export const transfers: Endpoints<TransfersApi> = {
       const fresh = { name, unit, cat: '调拨入库', min: 0 }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
-      await batchesFollow(change, sku, toWh)
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',
         recvAt: timeText().slice(0, 16),
         recvBy: change.session.name,
       })
+      await batchesFollow(change, sku, toWh)
       return null
     },
   },

@@ -82,7 +82,7 @@ export async function vMatEdit(sku: string) {
     entry.edit(({ name, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
       return { name, spec, vid, use, loc, price, min, shelf }
     })
-  const changedWeight = () => (entry.draft.kg === weighs ? undefined : entry.draft.kg)
+  const changedWeight = () => (entry.draft.kg === weighs ? undefined : (entry.draft.kg ?? 0))
   const detail = () => show('vMatDetail', sku)
   return c(
     page(

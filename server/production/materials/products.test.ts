@@ -5,7 +5,7 @@ import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { forgetMadeUpLines } from '../../warehouse/material-master'
 import { MATERIALS } from '../../warehouse/materials'
-import { stockAt } from '../../warehouse/stock'
+import { bookStock, stockAt } from '../../warehouse/stock'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
@@ -158,6 +158,43 @@ test('a scrapped batch leaves every warehouse to which it was moved', async () =
   expect((await post('/lot/dispose', { id: lot.id, way: '报废' })).taken).toBe(60)
   expect((await get('/stock/list')).list.map(({ qty }: { qty: number }) => qty)).toEqual([0, 0, 40])
   expect((await get('/inv/batch')).list).toMatchObject([{ qty: 40 }])
+})
+
+test.each(['by hand', 'with its delivery'])(
+  'a batch that came in %s is scrapped while a part is on its way: that part follows after its arrival',
+  async (way) => {
+    const { inside, post, get } = await openCompany(app, way === 'by hand' ? 711 : 712)
+    const { sku } = await post('/mat/save', material({ name: '果酱', unit: '瓶' }))
+    const { id: toWh } = await post('/wms/warehouse/save', newStore('成品二仓', '成品'))
+    const dated = { exp_date: dayText(5) }
+    const batch = way === 'by hand' ? undefined : dated
+    const line = { sku, wh: 'WH-02', qty: 60, batch }
+    await inside((change) => bookStock(change, [line], { as: 'other', rel: '' }))
+    if (!batch) await post('/inv/batch/in', { sku, qty: 60, ...dated })
+    const { no } = await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh, qty: 20, toLoc: '', note: '' })
+
+    const near = async () => (await get('/lot/list')).filter(({ st }: { st: string }) => st === '临期')
+    const scrap = async () => (await post('/lot/dispose', { id: (await near())[0].id, way: '报废' })).taken
+    expect(await scrap()).toBe(40)
+    expect(await near()).toMatchObject([{ qty: 20 }])
+    if (batch) await expect(scrap()).rejects.toThrow('请确认入库后再处置')
+    await post('/wms/move/receive', { no })
+    expect([await scrap(), await near()]).toEqual([20, []])
+    expect((await get('/stock/list')).list.map(({ qty }: { qty: number }) => qty)).toEqual([0, 0, 0])
+  },
+)
+
+test('a batch that was to be used first is gone once it has been used up', async () => {
+  const { inside, post, get } = await openCompany(app, 713)
+  const { sku } = await post('/mat/save', material({ name: '胶水', unit: '桶' }))
+  const move = (qty: number, batch?: object) =>
+    inside((change) => bookStock(change, [{ sku, wh: 'WH-01', qty, batch }], { as: 'other', rel: '' }))
+  await move(9, { exp_date: dayText(5) })
+  const [{ id }] = await get('/lot/list')
+  await post('/lot/dispose', { id, way: '优先投产' })
+  expect(await get('/lot/list')).toMatchObject([{ qty: 9, st: '已处置' }])
+  await move(-9)
+  expect(await get('/lot/list')).toEqual([])
 })
 
 test('material that was picked for an order which is then closed is free again, and charged once to whoever uses it', async () => {

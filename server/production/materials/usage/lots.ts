@@ -11,6 +11,7 @@ import { type InCompany, isDemoCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
+import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
 import { materialsByCode } from '../../../warehouse/materials'
 import { bookStock, documentNumber, freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../../warehouse/warehouses'
@@ -31,6 +32,8 @@ export const lots: Endpoints<LotsApi> = {
       if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
       const { no, sku, qty, name, wh, loc } = lot
       const leaves = way === '退货' || way === '报废'
+      if (leaves && (await STOCK_TRANSFERS.get(change, wh)))
+        refuse(`该批次正在调拨途中（${wh}），请确认入库后再处置`)
       let taken = 0
       if (leaves) {
         const batch = isDemoCompany(change) ? undefined : Number(id)
