@@ -47,6 +47,8 @@ test('the data of an older version keeps its figures, and what was half done is 
     '石青 150 0',
   ])
 
+  expect(await get('/archive/detail?id=C-001')).toMatchObject({ party: { name: '北岸家具', level: 'B 级' } })
+
   // The rest of a purchase arrives; the rest of an order is made, received and delivered.
   const [powder] = (await rows('purchases')).filter(({ mat }: any) => mat === '喷塑粉')
   const goods = { total: 50, good: 50, why: '外观破损', wh: 'WH-01', loc: '' }

@@ -6,6 +6,7 @@ import { openRows } from './base/lists'
 import { pruneAnswers } from './base/once'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
+import type { Upgrade } from './base/upgrades'
 import { approval } from './approval'
 import { commerce } from './commerce'
 import { enterprise } from './enterprise'
@@ -19,6 +20,7 @@ import { park } from './park'
 import { production } from './production'
 import { purchasing } from './purchasing'
 import { sales } from './sales'
+import { nameAsInCrm } from './sales/customers/upgrades'
 import { shell } from './shell'
 import { warehouse } from './warehouse'
 import { workbenchOver } from './workbench'
@@ -47,6 +49,11 @@ const all = [...others, workbenchOver(others)] as const
 export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
-export const upgrades = joined(...subsystems.map((each) => each.upgrades ?? {}), openRows)
+/** Other upgrades read the customers by the names that their fields have today. */
+export const upgrades: Record<string, Upgrade> = joined(
+  { nameAsInCrm },
+  ...subsystems.map((each) => each.upgrades ?? {}),
+  openRows,
+)
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
 export const jobs = joined({ pruneAnswers }, ...subsystems.map((each) => each.jobs ?? {}))

@@ -446,7 +446,7 @@ test('flour and boxes that a customer brings are two stocks, and tons add to kil
 test('a renamed customer’s material stays one stock, and two of one name have a stock each', async () => {
   const change = <Result>(act: (within: InCompany) => Promise<Result>) =>
     app.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
-  const newCustomer = (n: string) => change((within) => addCustomer(within, { n }))
+  const newCustomer = (name: string) => change((within) => addCustomer(within, { name }))
   const bring = (customer: string, more = {}) =>
     ask('POST /oem/orders', {
       customer,
@@ -464,7 +464,7 @@ test('a renamed customer’s material stays one stock, and two of one name have 
 
   const first = await newCustomer('双喜印务')
   await bring('双喜印务')
-  await change((within) => CUSTOMERS.put(within, { ...first, n: '喜盈门' }))
+  await change((within) => CUSTOMERS.put(within, { ...first, name: '喜盈门' }))
   await bring('喜盈门')
   expect(await stock()).toEqual([['喜盈门', 20]])
 

@@ -180,7 +180,7 @@ function overallLossRate(sums: Sums[]) {
 }
 
 const customersOf = async (reading: InCompany) =>
-  (await CUSTOMERS.all(reading)).map(({ id, n: name }) => ({ id, name }))
+  (await CUSTOMERS.all(reading)).map(({ id, name }) => ({ id, name }))
 
 async function presentNames(reading: InCompany) {
   const names = new Map((await customersOf(reading)).map(({ id, name }) => [id, name]))

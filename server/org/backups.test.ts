@@ -9,7 +9,7 @@ const upload = (token: string, data: string) =>
 test('a backup is seen, read and deleted by its maker alone, in its company', async () => {
   const { admin, staff } = app
   const elsewhere = await app.signIn('admin', OTHER_COMPANY)
-  const data = JSON.stringify({ 'ly_cust_v1@8': '[{"name":"海纳 🏭"}]', big: '客户'.repeat(2_000_000) })
+  const data = JSON.stringify({ 'ly_cust_v2@8': '[{"name":"海纳 🏭"}]', big: '客户'.repeat(2_000_000) })
   expect((await upload(admin, data)).data).toMatchObject({ rawSize: Buffer.byteLength(data) })
   const { list, usedMb } = (await app.call('GET /backup/list', { token: admin })).data!
   const id = list[0]!.id

@@ -92,7 +92,7 @@ test('lines, patrols, customers, departments, visitors and devices pass to the c
   await post('/patrol/point/save', { ...form, point: '锅炉房', ownerId: 2, users: [2] })
   const [dept] = await post('/dept/save', { name: '生产部' })
   await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [owner.no, leaver.no] } })
-  await inside((change) => addCustomer(change, { n: '远帆贸易', owner: leaver.name, ownerId: 2 }))
+  await inside((change) => addCustomer(change, { name: '远帆贸易', owner: leaver.name, ownerId: 2 }))
   const visitor = { name: '王强', phone: '', org: '', reason: '', plate_no: '', idcard: '', host_id: 2 }
   await post('/park/access/visitor/save', visitor)
   await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))

@@ -225,7 +225,7 @@ test.each(Object.entries(PEOPLE))('%s', async (person, { role, perms, seesPrices
     const [flow] = await FLOWS.all(change)
     const asking = { ...flow!.nodes[0]!, atype: 'role' as const, posts: ['财务经理'], users: [] }
     await FLOWS.put(change, { ...flow!, id: 'payout', type: '打款', nodes: [asking] })
-    return (await addCustomer(change, { n: '远帆贸易' })).id
+    return (await addCustomer(change, { name: '远帆贸易' })).id
   })
   await post('/contract/add', {
     party: customer,

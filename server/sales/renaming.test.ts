@@ -167,20 +167,20 @@ async function renameMaterial({ inside }: Business, sku: string, name: string) {
     await followMaster(change, sku, before, await MATERIALS.put(change, { ...before, name }))
   })
 }
-const renameParty = ({ post }: Business, id: string, field: 'n' | 'name', was: string, now: string) =>
-  post('/archive/save', { id, was: { [field]: was }, now: { [field]: now } })
+const renameParty = ({ post }: Business, id: string, was: string, now: string) =>
+  post('/archive/save', { id, was: { name: was }, now: { name: now } })
 const renameDept = ({ post }: Business, id: number, was: string, now: string) =>
   post('/dept/save', { id, was: { name: was }, now: { name: now } })
 
 const renamings: Record<string, (business: Business) => Promise<unknown>> = {
   async 'two customers swap their names'(business) {
     const [first, second] = business.customers
-    await renameParty(business, first!.id, 'n', '远山', '新的')
-    await renameParty(business, second!.id, 'n', '近水', '远山')
-    await renameParty(business, first!.id, 'n', '新的', '近水')
+    await renameParty(business, first!.id, '远山', '新的')
+    await renameParty(business, second!.id, '近水', '远山')
+    await renameParty(business, first!.id, '新的', '近水')
   },
   'the second customer gets the first one’s name': (business) =>
-    renameParty(business, business.customers[1]!.id, 'n', '近水', '远山'),
+    renameParty(business, business.customers[1]!.id, '近水', '远山'),
   async 'two materials swap their names'(business) {
     await renameMaterial(business, 'M-1', '螺丝')
     await renameMaterial(business, 'M-2', '钢板')
@@ -191,12 +191,12 @@ const renamings: Record<string, (business: Business) => Promise<unknown>> = {
     ),
   async 'two suppliers swap their names'(business) {
     const [first, second] = business.suppliers
-    await renameParty(business, first, 'name', '金桥', '新的')
-    await renameParty(business, second, 'name', '银河', '金桥')
-    await renameParty(business, first, 'name', '新的', '银河')
+    await renameParty(business, first, '金桥', '新的')
+    await renameParty(business, second, '银河', '金桥')
+    await renameParty(business, first, '新的', '银河')
   },
   'the second supplier gets the first one’s name': (business) =>
-    renameParty(business, business.suppliers[1], 'name', '银河', '金桥'),
+    renameParty(business, business.suppliers[1], '银河', '金桥'),
   'a worker gets the manager’s name': ({ post }) => {
     const member = { name: '李小满', phone: PHONES.staff, role: 'staff', status: 1, deptId: 0 }
     return post(

@@ -23,8 +23,8 @@ test('records that named customers, contracts and people are linked, unless two 
         values (${session.company}, ${list}, ${String(key)}, ${version}, ${version}, '', '', ${JSON.stringify(row)})`
     }
     const [customer] = await CUSTOMERS.all(demonstration)
-    for (const [id, n] of Object.entries({ 'C-001': '远山', 'C-002': '近水', 'C-003': '近水' }))
-      await CUSTOMERS.put(change, { ...customer!, id, n })
+    for (const [id, name] of Object.entries({ 'C-001': '远山', 'C-002': '近水', 'C-003': '近水' }))
+      await CUSTOMERS.put(change, { ...customer!, id, name })
     for (const cus of ['远山', '近水', '过客'])
       await store('orders', cus, { id: cus, cus, st: '待排产', tl: [] })
     await store('chainOrders', 1, { id: 1, party: '', customer_name: '远山', status: 0, items: [] })

@@ -18,7 +18,7 @@ async function answer(page: Page, text?: string) {
 
 const CUSTOMERS = '[{"n":"海纳 \\"纸业\\" <集团>"}]'
 const enterCustomers = (page: Page) =>
-  page.evaluate((text) => localStorage.setItem('ly_cust_v1@8', text), CUSTOMERS)
+  page.evaluate((text) => localStorage.setItem('ly_cust_v2@8', text), CUSTOMERS)
 
 const stored = (page: Page, key: string) => page.evaluate((key) => localStorage.getItem(key), key)
 
@@ -31,7 +31,7 @@ test('a backup made on the phone comes back on the desktop, where the user stays
   await signIn(phone, 'admin')
   await enterCustomers(phone)
   await phone.evaluate(() => {
-    for (const key of ['ly_cust_v1@9', 'ly_favs@8.3']) localStorage.setItem(key, 'not the user’s')
+    for (const key of ['ly_cust_v2@9', 'ly_favs@8.3']) localStorage.setItem(key, 'not the user’s')
   })
   await open(phone, '云端备份')
   await phone.click('text=还没有备份')
@@ -48,8 +48,8 @@ test('a backup made on the phone comes back on the desktop, where the user stays
   await desktop.click('button:has-text("恢复")')
   await Promise.all([desktop.waitForEvent('load'), answer(desktop)])
   await desktop.waitForSelector('.tiles')
-  expect(await stored(desktop, 'ly_cust_v1@8')).toBe(CUSTOMERS)
-  expect([await stored(desktop, 'ly_cust_v1@9'), await stored(desktop, 'ly_favs@8.3')]).toEqual([null, null])
+  expect(await stored(desktop, 'ly_cust_v2@8')).toBe(CUSTOMERS)
+  expect([await stored(desktop, 'ly_cust_v2@9'), await stored(desktop, 'ly_favs@8.3')]).toEqual([null, null])
   expect(await stored(desktop, 'ly_token')).toBe(token)
 
   await open(desktop, '云端备份')
@@ -67,7 +67,7 @@ test('a file under a pass phrase takes what the vault protects to another browse
   await answer(phone, PASSWORD)
   await phone.waitForSelector('dialog:has-text("✅ 保险箱已开启")')
   await answer(phone)
-  expect(await stored(phone, 'ly_cust_v1@8')).toMatch(/^ENC1:/)
+  expect(await stored(phone, 'ly_cust_v2@8')).toMatch(/^ENC1:/)
   await phone.click('button:has-text("导出加密备份")')
   const [file] = await Promise.all([phone.waitForEvent('download'), answer(phone, '海纳百川')])
 
@@ -83,5 +83,5 @@ test('a file under a pass phrase takes what the vault protects to another browse
   await desktop.waitForSelector('dialog:has-text("恢复完成")')
   await Promise.all([desktop.waitForEvent('load'), answer(desktop)])
   await desktop.waitForSelector('.tiles')
-  expect(await stored(desktop, 'ly_cust_v1@8')).toBe(CUSTOMERS)
+  expect(await stored(desktop, 'ly_cust_v2@8')).toBe(CUSTOMERS)
 })

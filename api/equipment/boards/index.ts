@@ -1,6 +1,5 @@
 /** The energy board and the OEE board: what production has reported, and what was entered beside it by hand. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Figure, Text } from '../../schemas'
 
 declare module '../../lists' {
@@ -9,8 +8,6 @@ declare module '../../lists' {
     machineDays: MachineDay
   }
 }
-
-type Demo = Pick<Stamps, 'demo'>
 
 export const NewReading = Type.Object({
   area: Text('区域', 40),
@@ -39,11 +36,11 @@ export interface EnergyBoard {
     output: number
   }
   /** The largest first. */
-  by_op: ({ op: string; kwh: number; cost: number } & Demo)[]
+  by_op: { op: string; kwh: number; cost: number }[]
   /** Oldest first. */
   trend: { d: string; kwh: number }[]
   /** Newest first. */
-  manual: (Pick<MeterReading, 'date' | 'area' | 'kwh' | 'cost'> & Demo)[]
+  manual: Pick<MeterReading, 'date' | 'area' | 'kwh' | 'cost'>[]
 }
 
 export const NewMachineDay = Type.Object({
@@ -77,11 +74,11 @@ export interface OeeFigures {
 export interface OeeBoard {
   days: number
   total: OeeFigures
-  items: ({ op_name: string; machine: string } & OeeFigures & Demo)[]
+  items: ({ op_name: string; machine: string } & OeeFigures)[]
   /** Oldest first. */
   trend: { d: string; out: number; qual: number }[]
   /** Newest first. */
-  manual: (Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output'> & Demo)[]
+  manual: Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output'>[]
 }
 
 export interface BoardsApi {

@@ -1,7 +1,7 @@
 /** Patrols: the plan of points, the day's tasks that follow from it, their log, and the orders to put findings right. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Position } from '../../hr/assessments'
-import type { Stamps, Stored } from '../../lists'
+import type { Stored } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
@@ -48,8 +48,7 @@ export interface CheckItem {
 }
 
 /** One round at one point on one day. */
-export interface PatrolTask
-  extends Pick<PatrolPoint, 'point' | 'area' | 'owner' | 'ownerId' | 'users'>, Pick<Stamps, 'demo'> {
+export interface PatrolTask extends Pick<PatrolPoint, 'point' | 'area' | 'owner' | 'ownerId' | 'users'> {
   id: string
   day: string
   pointId: number
@@ -66,10 +65,7 @@ export interface PatrolTask
 }
 
 /** One submission, with the evidence as it was then. */
-export interface PatrolLine extends Pick<
-  PatrolTask,
-  'point' | 'owner' | 'items' | 'photos' | 'loc' | 'demo'
-> {
+export interface PatrolLine extends Pick<PatrolTask, 'point' | 'owner' | 'items' | 'photos' | 'loc'> {
   id: number
   time: string
   /** Who submitted it. */

@@ -1,5 +1,4 @@
 /** When a point is patrolled, and what a checklist adds up to. */
-import type { Stamps } from '../../lists'
 import type { CheckItem, PatrolPoint, PatrolTask } from '.'
 
 export const USUAL_FREQUENCY = '每日 1 次'
@@ -8,8 +7,8 @@ const MOST_ROUNDS = 24
 const NUMERALS = '一二三四五六七八九十'
 
 /** The tasks of a point on a day, before anybody has begun them. */
-export function plannedTasks(plan: PatrolPoint & Partial<Stamps>, day: string): PatrolTask[] {
-  const { id, point, area, checks, on, demo } = plan
+export function plannedTasks(plan: PatrolPoint, day: string): PatrolTask[] {
+  const { id, point, area, checks, on } = plan
   return (on ? roundsOn(day, plan) : []).map((time, round) => ({
     id: `${day}_${id}_${round + 1}`,
     day,
@@ -22,7 +21,6 @@ export function plannedTasks(plan: PatrolPoint & Partial<Stamps>, day: string): 
     done: 0,
     items: checks.map((n) => ({ n, r: '' })),
     photos: [],
-    demo: demo === true || (demo && ['items']),
   }))
 }
 

@@ -1,11 +1,10 @@
 /** Inspection orders, manual samplings, and the board that adds both up. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { OneOf, Text } from '../../schemas'
 import type { InspectionResult } from '../states'
 import { DEFECT_TYPES } from './rules'
 
-export interface InspectionOrder extends Pick<Stamps, 'demo'> {
+export interface InspectionOrder {
   id: number
   qc_no: string
   mat_name: string
@@ -59,7 +58,7 @@ export interface QualityBoard {
   defects: { type: string; qty: number; cnt: number }[]
   /** Oldest first. */
   trend: { d: string; checked: number; rate: number }[]
-  recent: ({
+  recent: {
     mat: string
     sku: string
     d: string
@@ -70,14 +69,14 @@ export interface QualityBoard {
     qty: number
     ng: number
     result: string
-  } & Pick<Stamps, 'demo'>)[]
+  }[]
   manual: { date: string; batch: string; product: string; checked: number; defects: number }[]
 }
 
 /** Finished goods that an inspector rejected. */
 export type Rejected = Pick<
   InspectionOrder,
-  'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit' | 'demo'
+  'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit'
 >
 
 export interface InspectionsApi {

@@ -1,7 +1,6 @@
 /** A work order runs through the line's segments. Each is reported once, at its end, and inspected before the next. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { InspectionResult } from '../../equipment/states'
-import type { Stamps } from '../../lists'
 import { Figure, Filled } from '../../schemas'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
@@ -65,7 +64,7 @@ export interface SegmentCost {
 }
 
 export interface Flow {
-  wo: { wo_no: string; product: string; qty: number; unit: string } & Pick<Stamps, 'demo'>
+  wo: { wo_no: string; product: string; qty: number; unit: string }
   segs: Segment[]
   step_count: number
   checkpoint_count: number

@@ -1,5 +1,4 @@
 /** What each work order has cost. Those that production dispatched and the chain's are told apart by their numbers. */
-import type { Stamps } from '../../lists'
 
 declare module '../../lists' {
   interface Lists {
@@ -11,7 +10,7 @@ declare module '../../lists' {
   }
 }
 
-export interface WorkCost extends Pick<Stamps, 'demo'> {
+export interface WorkCost {
   wo_no: string
   product_code: string
   product_name: string

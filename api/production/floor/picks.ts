@@ -1,6 +1,5 @@
 /** A worker asks for a step's materials, and the storekeeper issues them. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import type { ByNumber } from '../../schemas'
 import type { PickState } from '../states'
 import { withInputs } from './steps'
@@ -20,7 +19,7 @@ export interface PickLine {
   wh: string
 }
 
-export interface PickRequest extends Pick<Stamps, 'demo'> {
+export interface PickRequest {
   id: number
   no: string
   /** The step's code. */

@@ -1,6 +1,5 @@
 /** A worker reports pieces on an operation of a work order, and a manager confirms them. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { ReportState } from '../states'
@@ -19,7 +18,7 @@ export const NewReport = Type.Object({
 })
 export type NewReport = Static<typeof NewReport>
 
-export interface Report extends Required<Omit<NewReport, 'op_id'>>, Pick<Stamps, 'demo'> {
+export interface Report extends Required<Omit<NewReport, 'op_id'>> {
   id: number
   user_name: string
   /** The day and the time of day. */
@@ -38,7 +37,7 @@ export type Decision = Static<typeof Decision>
 export const Confirmation = Adding({ newest: Newest }, Decision)
 
 /** What the reporting screen shows of a work order. */
-export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'>, Pick<Stamps, 'demo'> {
+export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
   /** `isMine` marks the caller's own that are still open. */
   ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty'> & { isMine?: true; isDone?: true })[]
 }

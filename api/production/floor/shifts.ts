@@ -1,6 +1,5 @@
 /** Who is on duty at which step, and the shifts from check-in to report. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { ShiftState } from '../states'
@@ -34,7 +33,7 @@ export interface Duty {
   issued?: Issued
 }
 
-export interface Shift extends Pick<Stamps, 'demo'> {
+export interface Shift {
   id: number
   code: string
   rt: string
@@ -101,7 +100,7 @@ export type EndReport = Static<typeof EndReport>
 
 /** `in` is missing when the worker had no open shift, so that nothing was recorded. */
 export type EndedShift = Partial<Pick<Shift, 'in'>> &
-  Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy' | 'demo'> & { out: string; hours: number }
+  Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy'> & { out: string; hours: number }
 
 export const QuickReport = Adding(
   { newest: Newest },
@@ -115,7 +114,7 @@ export const QuickReport = Adding(
 )
 export type QuickReport = Static<typeof QuickReport>
 
-export interface QuickReported extends Pick<Stamps, 'demo'> {
+export interface QuickReported {
   log: ProcessLog
   /** `qty` is what the stock gave, `asked` what the worker entered. */
   picks: (PickLine & { asked: number })[]
@@ -142,7 +141,7 @@ export interface LedgerTotals {
  * The closed shifts with energy of one step name, or of one worker. At a step, hours that colleagues share count once, as
  * its equipment ran once.
  */
-export interface EnergySum extends Pick<Stamps, 'demo'> {
+export interface EnergySum {
   name: string
   shifts: number
   hours: number

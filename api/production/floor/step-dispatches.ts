@@ -1,6 +1,5 @@
 /** A planner hands a quantity of one step to some workers. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import { Adding, type ByNumber, Figure, Newest, Text } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
@@ -58,7 +57,7 @@ export const NewStepDispatch = Adding(
 export type NewStepDispatch = Static<typeof NewStepDispatch>
 
 /** An unfinished operation of a work order, or a step dispatch, which has its step's `code`. */
-export interface Task extends Pick<Stamps, 'demo'> {
+export interface Task {
   no: string
   prod: string
   step: string
@@ -71,7 +70,7 @@ export interface Task extends Pick<Stamps, 'demo'> {
 }
 
 /** A work order on which a step's pieces can count. */
-export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 'demo'> {
+export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
   /** The codes and the names of the materials that were picked for it. */
   picked: string[]
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */

@@ -1,8 +1,7 @@
 /** What work orders cost and earn. The back end reckons it, so that prices stay with those who may see them. */
 import type { WorkCost } from '../../finance/costing/work-costs'
-import type { Stamps } from '../../lists'
 
-interface PricedItem extends Pick<Stamps, 'demo'> {
+interface PricedItem {
   name: string
   qty: number
   unit: string
@@ -20,7 +19,7 @@ export interface MaterialCost {
 export type FullCost = Pick<WorkCost, `${'mat' | 'labor' | 'energy' | 'oh' | 'total'}_cost`>
 
 /** An operation that took longer than its standard. */
-export interface Overrun extends Pick<Stamps, 'demo'> {
+export interface Overrun {
   no: string
   seq: number
   name: string
@@ -45,7 +44,7 @@ interface Overruns {
   extra?: number
 }
 
-export interface Margin extends Pick<Stamps, 'demo'> {
+export interface Margin {
   no: string
   prod: string
   /** Empty when the sales order is gone. */

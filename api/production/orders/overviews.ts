@@ -1,5 +1,5 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
-import type { Stamps, Stored } from '../../lists'
+import type { Stored } from '../../lists'
 import type { SalesOrder } from '../../sales/orders/orders'
 import type { WorkOrder } from './work-orders'
 
@@ -20,7 +20,7 @@ interface Occupancy {
 }
 
 /** One picked item, with what its incoming inspection found, if it had one. */
-export interface Batch extends Pick<Stamps, 'demo'> {
+export interface Batch {
   name: string
   qty: number
   unit: string
@@ -34,7 +34,7 @@ export interface Batch extends Pick<Stamps, 'demo'> {
 
 /** Where a work order and its materials came from. */
 interface Origin {
-  order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'> & Pick<Stamps, 'demo'>
+  order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'>
   batches: Batch[]
   /** The code of the recipe that fits its product. */
   recipe?: string
@@ -43,7 +43,7 @@ interface Origin {
 /** Work orders to choose from. */
 export interface NamedOrders {
   /** The newest of those that fit. */
-  rows: (Pick<WorkOrder, 'no' | 'prod'> & Pick<Stamps, 'demo'>)[]
+  rows: Pick<WorkOrder, 'no' | 'prod'>[]
   /** How many fit. */
   count: number
 }

@@ -1,6 +1,6 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../lists'
+import type { Stored } from '../../lists'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
@@ -196,7 +196,7 @@ export interface StepsApi {
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
   'POST /prod/wo/report': { body: Output; data: Changed }
   /** Answers what was received now. */
-  'POST /prod/wo/receive': { body: NewReceipt; data: Receipt & Pick<Stamps, 'demo'> }
+  'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }
   /** Gives up the rest, which will never be received. */
   'POST /prod/wo/received': { body: Static<typeof ByWorkOrder>; data: null }
 }

@@ -179,7 +179,7 @@ export interface LinesApi {
   'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineState } }
   'POST /line/assign': { body: Static<typeof Assignment>; data: null }
   /** `?id=` of a line: the work order that it runs. */
-  'GET /line/work-order': { data: (Pick<WorkOrder, 'prod' | 'ops'> & Pick<Stamps, 'demo'>) | null }
+  'GET /line/work-order': { data: Pick<WorkOrder, 'prod' | 'ops'> | null }
 }
 
 export const NewDispatch = Adding(

@@ -1,8 +1,7 @@
 /** The board of one operation: what waits for it, and what was reported. */
-import type { Stamps } from '../../lists'
 import type { Report } from '../floor/reports'
 
-export interface WaitingOrder extends Pick<Stamps, 'demo'> {
+export interface WaitingOrder {
   wo_no: string
   product: string
   qty: number

@@ -1,7 +1,6 @@
 /** The log of what was completed at each step, with its wage. Reports are only ever added. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, Newest, Text } from '../../schemas'
-import type { Stamps } from '../../lists'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
@@ -52,7 +51,7 @@ export interface ProcessSummary {
   all: Reported
   today: Reported
   /** Steps of the same number and name share a row, whatever their routing. The latest reported comes first. */
-  steps: ({ seq: number; step: string; qty: number; unit: string; wage: number } & Pick<Stamps, 'demo'>)[]
+  steps: { seq: number; step: string; qty: number; unit: string; wage: number }[]
   people: ({ by: string } & Reported)[]
 }
 
@@ -88,5 +87,5 @@ export interface ProcessLogsApi {
   'POST /proc/report': { body: StepReport; data: { log: ProcessLog; consumed: Consumed[] } }
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
-  'GET /proc/work-orders': { data: (Pick<WorkOrder, 'no' | 'prod' | 'st'> & Pick<Stamps, 'demo'>)[] }
+  'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }
 }

@@ -89,10 +89,10 @@ export const NewParty = Type.Object({
 
 export const CustomerFile = Type.Object({
   ...OfBoth,
-  n: Name,
-  ph: Phone,
+  name: Name,
+  phone: Phone,
   type: Text('客户类型', 40),
-  lv: Text('等级', 20),
+  level: Text('等级', 20),
   term: Text('账期', 40),
   st: Text('状态', 20),
   credit: Figure('信用额度'),

@@ -24,32 +24,32 @@ interface Archived extends Team {
   id: string
   contact: string
   addr: string
-  tax: string
   /** The address of the record's picture. */
   avatar?: string
   /** The time of the visit that was entered last. */
   visitedAt?: string
 }
 
-/** Its `id` is "C-" and `rid` in at least three digits. */
+/** Its `id` is "C-" and `rid` in at least three digits. Its fields are called as the CRM's requests call them. */
 export interface Customer extends Archived {
   /** The number by which the CRM's requests name the customer. */
   rid: number
-  n: string
-  short: string
+  name: string
+  short_name: string
   type: string
   industry: string
   source: string
   /** Such as "A 级". */
-  lv: string
-  ph: string
+  level: string
+  phone: string
+  taxno: string
   /** The credit limit in yuan. */
   credit: number
   /** The terms of payment, such as "月结 30 天" or "现款". */
   term: string
   /** "合作中", "暂停" or "已终止". */
   st: string
-  note: string
+  remark: string
   /** The day of the next follow-up, or empty. */
   nextFollow: string
   createdAt: string
@@ -67,5 +67,6 @@ export interface Supplier extends Archived {
   /** The names that it had before. Papers that know it only by name may bear one of them. */
   formerly?: string[]
   tel: string
+  tax: string
   cat: string
 }

@@ -8,11 +8,11 @@ import type { Customer, Party, PartyKind, Team } from './parties'
 import { customerState } from './states'
 
 export const kindOf = (id: string): PartyKind => (id.startsWith('C') ? 'customer' : 'supplier')
-export const isCustomer = (party: Party): party is Customer => 'n' in party
+export const isCustomer = (party: Party): party is Customer => 'rid' in party
 export const customerId = (rid: number) => `C-${String(rid).padStart(3, '0')}`
 
-export const partyName = (party: Party) => (isCustomer(party) ? party.n : party.name)
-export const partyPhone = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
+export const partyName = ({ name }: Party) => name
+export const partyPhone = (party: Party) => (isCustomer(party) ? party.phone : party.tel)
 export const partyTag = (party: Party) =>
   isCustomer(party) ? party.type || party.industry || '其他' : party.cat
 
@@ -54,7 +54,7 @@ export function archiveTotals(parties: readonly Party[]) {
     all: parties.length,
     active: customers.filter((each) => customerState(each).active).length,
     paused: customers.filter((each) => customerState(each).paused).length,
-    levelA: customers.filter(({ lv }) => lv.includes('A')).length,
+    levelA: customers.filter(({ level }) => level.includes('A')).length,
     cats: Object.fromEntries([...groupBy(cats, String)].map(([cat, own]) => [cat, own.length])),
   }
 }

@@ -75,7 +75,7 @@ export interface Invoice extends OfCustomer {
 type Listed<Field extends keyof Customer> = Pick<Customer, Field>
 
 /** `back` is what the customer has paid so far. */
-export type CustomerName = Listed<'id' | 'n' | 'back'>
+export type CustomerName = Listed<'id' | 'name' | 'back'>
 
 /** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
 export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> & { uninvoiced: number }
@@ -86,13 +86,13 @@ interface ToldApart {
 }
 
 /** What a customer owes, by its age. */
-export interface Account extends Listed<'id' | 'n' | 'term'>, ToldApart {
+export interface Account extends Listed<'id' | 'name' | 'term'>, ToldApart {
   due: number
   bands: Bands
 }
 
 /** What a customer has ordered and paid. */
-export interface Turnover extends Listed<'n' | 'term' | 'back'>, ToldApart {
+export interface Turnover extends Listed<'name' | 'term' | 'back'>, ToldApart {
   ordered: number
   /** The demonstration estimates it instead. */
   owed?: Owed
@@ -168,7 +168,7 @@ export interface DeskApi {
   /** `?id=`, or else of the first customer, with whom a form begins. Newest first. */
   'GET /sales/customer-orders': { data: CustomerOrder[] }
   /** Of the first eight customers. */
-  'GET /sales/invoice-titles': { data: Listed<'n' | 'tax'>[] }
+  'GET /sales/invoice-titles': { data: Listed<'name' | 'taxno'>[] }
   /** Of all invoices; `amount` is what has been issued, with tax. */
   'GET /sales/invoice-totals': { data: Record<'all' | 'issued' | 'waiting' | 'amount', number> }
   /** The sums of all accounts, and how many of them are active and paused. */

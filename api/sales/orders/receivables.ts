@@ -40,8 +40,8 @@ export const PaidBack = { back: Figure('累计回款') }
 export const Receipt = Adding(PaidBack, Type.Object({ id: Id, amount: Typed('收款金额') }))
 
 export interface ReceivablesApi {
-  /** The 30 most urgent ones, and the sums of all. */
-  'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums } }
+  /** The 30 most urgent ones, and the sums of all. The advance is what customers have paid ahead of their bills. */
+  'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums; advance: number } }
   /** `?id=`. What the receivable's customer has paid, newest first. */
   'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }

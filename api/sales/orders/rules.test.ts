@@ -25,11 +25,11 @@ test('a margin shows a loss, and a price of 0 has none', () => {
 })
 
 test('the credit limit may be reached but not passed', () => {
-  expect(creditCheck({ n: '甲', credit: 0.3 }, { due: 0.1, unbilled: 0, advance: 0 }, 0.2)).toBeUndefined()
-  expect(creditCheck({ n: '甲', credit: 0 }, { due: 3000, unbilled: 0, advance: 0 }, 1)).toBeUndefined()
-  expect(creditCheck({ n: '甲', credit: 5000 }, { due: 3000, unbilled: 0, advance: 0 }, 2000.01)).toContain(
-    '累计将达：¥5,000.01',
-  )
+  expect(creditCheck({ name: '甲', credit: 0.3 }, { due: 0.1, unbilled: 0, advance: 0 }, 0.2)).toBeUndefined()
+  expect(creditCheck({ name: '甲', credit: 0 }, { due: 3000, unbilled: 0, advance: 0 }, 1)).toBeUndefined()
+  expect(
+    creditCheck({ name: '甲', credit: 5000 }, { due: 3000, unbilled: 0, advance: 0 }, 2000.01),
+  ).toContain('累计将达：¥5,000.01')
 })
 
 test.each([

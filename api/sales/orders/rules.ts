@@ -27,7 +27,7 @@ export const belongsTo =
  * Reaching the limit exactly passes.
  */
 export function creditCheck(
-  { n, credit }: { n: string; credit: number },
+  { name, credit }: { name: string; credit: number },
   { due, unbilled, advance }: Record<'due' | 'unbilled' | 'advance', number>,
   amount: number,
 ) {
@@ -35,7 +35,7 @@ export function creditCheck(
   if (!credit || after <= credit) return undefined
   return [
     '⚠ 信用额度超限',
-    `客户：${n}`,
+    `客户：${name}`,
     `当前应收：${roundedYuan(due)}`,
     ...(unbilled ? [`在手订单未开单：${roundedYuan(unbilled)}`] : []),
     ...(advance ? [`已预收：${roundedYuan(advance)}`] : []),

@@ -10,7 +10,8 @@ import { state } from '../../shell/state'
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
 export async function offerSetUp() {
-  if (device.get('ly_wiz_later') === '1' || !sessionToken() || state.role === 'staff') return
+  if (device.get('ly_wiz_later') === '1' || !sessionToken() || state.role === 'staff' || !may('fin.edit'))
+    return
   const reply = await settled(apiGet('/cost/config'))
   if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
   if (state.v === 'dashboard' && myIndustry() !== 'shop') await show('vInitWiz', true)

@@ -6,7 +6,7 @@ import { vaultTurnOn } from '../../shell/storage/vault'
 import { openVaultFor, readEntries, restorable, restore, restoreBackup } from './backup'
 
 const DATA = {
-  'ly_cust_v1@8': '[{"n":"海纳"}]',
+  'ly_cust_v2@8': '[{"n":"海纳"}]',
   ly_qp: '{"a":1}',
   ly_token: 'other',
   ly_dk_salt: 'x',
@@ -39,7 +39,7 @@ beforeEach(() => {
   saveSecurity()
   useCipher(undefined)
   localStorage.setItem('ly_token', 'mine')
-  localStorage.setItem('ly_cust_v1@8', '[{"n":"本机"}]')
+  localStorage.setItem('ly_cust_v2@8', '[{"n":"本机"}]')
   localStorage.setItem('ly_only_here', '1')
 })
 
@@ -74,7 +74,7 @@ test('a restore puts back what the backup holds, and keeps the session, the keys
   agree()
   await expect.poll(question).toBe('恢复完成，页面将重新加载')
   expect({ ...localStorage }).toMatchObject({
-    'ly_cust_v1@8': DATA['ly_cust_v1@8'],
+    'ly_cust_v2@8': DATA['ly_cust_v2@8'],
     ly_qp: DATA.ly_qp,
     ly_token: 'mine',
     ly_only_here: '1',
@@ -85,13 +85,13 @@ test('a restore puts back what the backup holds, and keeps the session, the keys
 test('what the locked vault holds is neither taken nor overwritten, and the password brings both back', async () => {
   await vaultTurnOn('old')
   useCipher(undefined)
-  expect(Object.keys(readEntries(() => true))).not.toContain('ly_cust_v1@8')
+  expect(Object.keys(readEntries(() => true))).not.toContain('ly_cust_v2@8')
   const restored = restore(restorable(DATA, () => true))
   expect(await question()).toContain('1 项数据属于数据保险箱')
   await type('old')
   expect(await restored).toBe(3)
-  expect(localStorage.getItem('ly_cust_v1@8')).toMatch(/^ENC1:/)
-  expect(readEntries(() => true)).toMatchObject({ 'ly_cust_v1@8': DATA['ly_cust_v1@8'], theme: 'dark' })
+  expect(localStorage.getItem('ly_cust_v2@8')).toMatch(/^ENC1:/)
+  expect(readEntries(() => true)).toMatchObject({ 'ly_cust_v2@8': DATA['ly_cust_v2@8'], theme: 'dark' })
 })
 
 test('a backup asks for the vault’s password first, and says what is missing without it', async () => {
@@ -106,12 +106,12 @@ test('a backup asks for the vault’s password first, and says what is missing w
   const opened = openVaultFor(() => true)
   await type('old')
   await opened
-  expect(readEntries(() => true)).toHaveProperty('ly_cust_v1@8', '[{"n":"本机"}]')
+  expect(readEntries(() => true)).toHaveProperty('ly_cust_v2@8', '[{"n":"本机"}]')
 })
 
 test('a device without room for all of it stays as it was', async () => {
   const before = { ...localStorage }
-  const restored = restore({ 'ly_cust_v1@8': '[]', ly_big: 'x'.repeat(6_000_000) })
+  const restored = restore({ 'ly_cust_v2@8': '[]', ly_big: 'x'.repeat(6_000_000) })
   expect(await question()).toContain('设备存储空间不足')
   agree()
   expect(await restored).toBe(undefined)

@@ -83,7 +83,7 @@ export const MODULES = [
     as: 'customers',
     rows: () => CUSTOMERS,
     load: () => loadLists(CUSTOMERS),
-    columns: ['id', 'n', 'lv', ['credit', 0], 'term'],
+    columns: ['id', 'name', 'level', ['credit', 0], 'term'],
   }),
   module({
     name: '生产工单',

@@ -9,7 +9,7 @@ import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { KIND_WORD } from './pieces'
 
-export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
+export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v2' })
 const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
 
 export const partiesOf = (kind: PartyKind) =>

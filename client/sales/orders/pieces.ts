@@ -87,7 +87,7 @@ async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {
 }
 
 export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {
-  const choices = customers.map(({ id, n }) => [id, n] as const)
+  const choices = customers.map(({ id, name }) => [id, name] as const)
   return field.select('客户', choices, { value: chosen, required: customers.length ? true : '请先新增客户' })
 }
 

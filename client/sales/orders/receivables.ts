@@ -36,10 +36,15 @@ export function vAR() {
         content,
       ),
     load: () => together(apiGet('/ar/list'), apiGet('/ar/aging')),
-    content: ([{ list, sum }, { buckets }], { reload }) => [
+    content: ([{ list, sum, advance }, { buckets }], { reload }) => [
       kpis(
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
-        kpi('已回款', roundedYuan(sum.received), '', '累计'),
+        kpi(
+          '已回款',
+          roundedYuan(sum.received),
+          '',
+          advance ? `累计，另预收 ${roundedYuan(advance)}` : '累计',
+        ),
         kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', rateText(percent(sum.received, sum.total), sum.total), '', '已收/总额'),
       ),

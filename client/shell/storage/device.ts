@@ -7,7 +7,7 @@ import { SECURITY } from '../security'
 /** Kept enciphered while the vault is on. */
 export const VAULT_KEYS = [
   'ly_emps_v1',
-  'ly_cust_v1',
+  'ly_cust_v2',
   'ly_supp_v1',
   'ly_rfq_v1',
   'ly_mat_v1',
@@ -140,6 +140,17 @@ function ofWindow<T>(work: (storage: Storage) => T) {
     return work(sessionStorage)
   } catch {
     return undefined
+  }
+}
+
+/** A copy whose rows have the form of an earlier version. No page reads it any more. */
+for (const key of keysOnDevice()) if (/^ly_cust_v1(@|$)/.test(key)) device.remove(key)
+
+function keysOnDevice() {
+  try {
+    return Object.keys(localStorage)
+  } catch {
+    return []
   }
 }
 

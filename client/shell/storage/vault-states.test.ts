@@ -5,8 +5,8 @@ import { SECURITY, saveSecurity } from '../security'
 import { vaultRekey, vaultTurnOff, vaultTurnOn, vaultUnlock } from './vault'
 
 const STORED = {
-  ly_cust_v1: '[{"name":"海纳 \\"纸业\\" <集团>"}]',
-  'ly_cust_v1@8': '[]',
+  ly_cust_v2: '[{"name":"海纳 \\"纸业\\" <集团>"}]',
+  'ly_cust_v2@8': '[]',
   'ly_ctr_v1@8': '[{"no":"HT-1"}]',
   'ly_fin_v1@9': '',
 }
@@ -44,7 +44,7 @@ test('locked data are neither shown nor overwritten, whatever the password; the 
   reload()
   expect(await vaultUnlock('wrong')).toBe('bad')
   expect(Object.values(stored())).toEqual([null, null, null, null])
-  expect(device.set('ly_cust_v1', '[]')).toBe('locked')
+  expect(device.set('ly_cust_v2', '[]')).toBe('locked')
   expect(vaultTurnOff()).toBe('locked')
   expect({ ...localStorage }).toEqual(before)
   expect(await vaultUnlock('old')).toBe('ok')

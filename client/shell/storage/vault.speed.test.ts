@@ -9,7 +9,7 @@ test('five megabytes of lists open within a second', async () => {
     name: '海纳纸业集团',
     note: 'x'.repeat(50),
   }))
-  const keys = ['ly_cust_v1', 'ly_supp_v1', 'ly_ctr_v1', 'ly_mat_v1']
+  const keys = ['ly_cust_v2', 'ly_supp_v1', 'ly_ctr_v1', 'ly_mat_v1']
   for (const key of keys) device.write(key, rows)
   expect(await vaultTurnOn('old')).toBe('kept')
   const times = []

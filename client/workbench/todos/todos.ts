@@ -216,7 +216,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
         : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
     text(task) {
       const { no, prod, step, left, unit } = inIndustryWords({ ...task })
-      return [`${prod} · ${step}`, no, `还要做 ${fmt(left)} ${unit}`]
+      return [`${prod} · ${step}`, no, left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡']
     },
   },
   mend: {

@@ -19,10 +19,10 @@ export async function fillSales(change: Acting, years = 2) {
     const line = { product_code: `G${i % 500}`, product_name: '', sku, mat_name: '', qty: 0.5, loss_pct: 4 }
     await PRODUCT_BILLS.put(change, { ...line, id: i + 1 })
   }
-  const customers: Pick<Customer, 'id' | 'n'>[] = []
-  for (let i = 0; i < 500; i++) customers.push(await addCustomer(change, { n: `客户 ${i}`, credit: 1e6 }))
+  const customers: Pick<Customer, 'id' | 'name'>[] = []
+  for (let i = 0; i < 500; i++) customers.push(await addCustomer(change, { name: `客户 ${i}`, credit: 1e6 }))
   for (const { i, day, isOld } of overYears(years, 500)) {
-    const { id: party, n } = customers[i % 500]!
+    const { id: party, name } = customers[i % 500]!
     const done = isOld ? 800 : 0
     const line = {
       product_code: `G${i % 500}`,
@@ -35,7 +35,7 @@ export async function fillSales(change: Acting, years = 2) {
       id: i + 1,
       order_no: `SO-${i}`,
       party,
-      customer_name: n,
+      customer_name: name,
       od: isOld ? day : dayText(),
       dd: '',
       amount: 5000,
@@ -44,11 +44,11 @@ export async function fillSales(change: Acting, years = 2) {
     })
   }
   for (const { i, day, isOld } of overYears(years, 25_000)) {
-    const { id: party, n } = customers[i % 500]!
+    const { id: party, name } = customers[i % 500]!
     const received = isOld ? 500_000 : (i % 4) * 100_000
     await change.sql`insert into receivables
       (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
-      values (${change.session.company}, ${i + 1}, ${party}, ${n}, 500000, ${received}, 0, '', '',
+      values (${change.session.company}, ${i + 1}, ${party}, ${name}, 500000, ${received}, 0, '', '',
         ${day}, ${dayText(30, instantOf(day))})`
   }
 }

@@ -266,9 +266,9 @@ describe('material', () => {
     const step = await newStep({
       mode: '计时',
       rate: 0,
-      ins: [input('半成品·底', '半成品'), input('没有的')],
+      ins: [input('半成品·底', '半成品'), input('没有的'), input('上道印张', '半成品')],
     })
-    const report = { ...step, qty: 500, hours: 3, inputs: step.taking(26, 2), rate: 99, wage: 999 }
+    const report = { ...step, qty: 500, hours: 3, inputs: step.taking(26, 2, 500), rate: 99, wage: 999 }
     expect((await post('/floor/quick-report', report)).msg).toBe('李小满 未在本工序上工，请先点「上工打卡」')
     await checkIn(step.code, WORKER, { mode: '兼管' })
     const { log, picks } = (await post('/floor/quick-report', report)).data
@@ -276,6 +276,7 @@ describe('material', () => {
     expect(picks).toMatchObject([
       { qty: 10, asked: 26, wh: 'WH-05' },
       { qty: 0, asked: 2 },
+      { qty: 0, asked: 0 },
     ])
     expect(await held('半成品·底')).toEqual([100, 0])
     const [issued] = await inside((change) => ASSEMBLIES.all(change, { newest: 1 }))
@@ -314,6 +315,27 @@ describe('step dispatches', () => {
       '陈国梁 300 6',
       '陈国梁 50 1',
     ])
+  })
+
+  test('a worker who has reported all pieces is reminded only to check out', async () => {
+    const step = await newStep()
+    const earlier = (await dispatch({ ...step, qty: 10, members: [WORKER] })).data.no
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 10, hours: 0 })
+    await post('/floor/check-out', { code: step.code, worker: WORKER })
+    const { no } = (await dispatch({ ...step, qty: 100, members: [WORKER] })).data
+    const own = async () => {
+      const { groups } = await get('/todo/board', app.staff)
+      return groups
+        .flatMap(({ type, items }: any) => (type === 'task' ? items : []))
+        .filter((each: any) => [earlier, no].includes(each.no))
+    }
+    expect(await own()).toMatchObject([{ left: 100 }])
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 100, hours: 0 })
+    expect(await own()).toMatchObject([{ left: 0 }])
+    await post('/floor/check-out', { code: step.code, worker: WORKER })
+    expect(await own()).toEqual([])
   })
 
   test('pieces are paid once, whichever way they are reported and wherever their step has moved', async () => {

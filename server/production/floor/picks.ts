@@ -224,7 +224,9 @@ export async function pickWithReport(
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    picks.push({ ...pick, asked })
+    // What an earlier step hands on lies in no store, unless a supervisor enters it there.
+    const isHandedOn = !row && input.kind === '半成品'
+    picks.push({ ...pick, asked: isHandedOn ? 0 : asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }

@@ -8,7 +8,7 @@ import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { workOrdersInWork } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { STEP_DISPATCHES } from './records'
+import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker, workerId } from './steps'
 
 export async function tasksOf(reading: Acting) {
@@ -64,13 +64,15 @@ export const ownTasks: Waiting<'task'> = {
   sub: '有派给你的工序',
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
-  // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has nothing left to do.
-  find: async (sql, session, most) =>
-    firstOf(
-      (await tasksOf({ sql, session })).filter(({ qty, done }) => done < qty),
-      most,
-      ({ no, prod, step, qty, done, unit, code }) => {
-        return { no, prod, step, left: round(qty - done, 6), unit, code }
-      },
-    ),
+  async find(sql, session, most) {
+    const tasks = await tasksOf({ sql, session })
+    // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
+    const unended = (await ON_DUTY.all({ sql, session }))
+      .filter(({ worker }) => worker === workerId(session.user))
+      .map(({ code }) => tasks.findLast((task) => task.code === code))
+    const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))
+    return firstOf(left, most, ({ no, prod, step, qty, done, unit, code }) => {
+      return { no, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
+    })
+  },
 }

@@ -1,17 +1,33 @@
-/** The board of one operation, from the work orders and their production reports. Rejected reports count nowhere. */
+/**
+ * The board of one operation, from the work orders, the log of all work and the reports that still wait. Rejected reports
+ * count nowhere.
+ */
 import { exact } from '../../../api/money'
 import { percentDone } from '../../../api/production/orders/rules'
 import { OPERATION_STATES } from '../../../api/production/states'
+import type { Report } from '../../../api/production/floor/reports'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
 import { piecesIn } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type ReportColumns, reportOf } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
+import { PROCESS_LOGS } from './process-logs'
 
 interface Pieces {
   good: number
   bad: number
+}
+
+const MOST_RECENT = 20
+/** How far back the log is looked through for reports at the operation. */
+const LATELY = 300
+
+function asReport({ order, wo, seq, step, qty, bad, by, date }: ProcessLog): Report {
+  const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
+  const told = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: '', status: '已确认' } as const
+  return { id: 0, newest: 0, ...named, ...told }
 }
 
 export const operationBoards: Endpoints<OperationBoardsApi> = {
@@ -22,20 +38,29 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       const word = query.op || refuse('请指定工序')
       const reported = await sql<Pieces & { wo_no: string; cnt: number }>`
         select wo_no, count(*) as cnt, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
-        where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status <> '已驳回'
+        where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status = '待确认'
         group by wo_no`
       const today = { cnt: 0, good: 0, bad: 0 }
-      for (const { wo_no, cnt, good, bad } of reported) {
-        const each = piecesIn((await WORKORDERS.get(reading, wo_no))?.unit)
+      function count(cnt: number, { good, bad }: Pieces, unit?: string) {
+        const each = piecesIn(unit)
         today.cnt += cnt
         today.good = exact(today.good + good * each)
         today.bad = exact(today.bad + bad * each)
       }
+      for (const pieces of reported)
+        count(pieces.cnt, pieces, (await WORKORDERS.get(reading, pieces.wo_no))?.unit)
+      const isHere = ({ step }: ProcessLog) => step === word
+      const done = (await PROCESS_LOGS.all(reading, { during: dayText() })).filter(isHere)
+      for (const { qty: good, bad, unit } of done) count(1, { good, bad }, unit)
       const waiting = await sql<Pieces & { wo_no: string }>`
         select wo_no, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
         where company = ${session.company} and op_name = ${word} and status = '待确认' group by wo_no`
       const recent = await sql<ReportColumns>`
-        select * from prod_reports where company = ${session.company} and op_name = ${word} order by id desc limit 20`
+        select * from prod_reports where company = ${session.company} and op_name = ${word}
+        order by id desc limit ${MOST_RECENT}`
+      // Those that were reported on other screens.
+      const latest = await PROCESS_LOGS.all(reading, { newest: LATELY })
+      const logged = latest.filter((log) => isHere(log) && !log.report)
 
       const unconfirmed = new Map(waiting.map((pieces) => [pieces.wo_no, pieces]))
       const open = await unfinishedWorkOrders(reading)
@@ -57,7 +82,12 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
           rep_bad: exact((op.bad ?? 0) + bad),
         }
       })
-      return { today, orders, recent: recent.map(reportOf) }
+      const all = [...recent.map(reportOf), ...logged.toReversed().map(asReport)]
+      return {
+        today,
+        orders,
+        recent: all.toSorted((a, b) => b.wd.localeCompare(a.wd)).slice(0, MOST_RECENT),
+      }
     },
   },
 }

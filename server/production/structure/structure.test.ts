@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { stockAt } from '../../warehouse/stock'
@@ -246,6 +247,18 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
   const { today, orders } = await board()
   expect(today).toEqual({ cnt: 2, good: 24_500, bad: 5 })
   expect(orders).toContainEqual(expect.objectContaining({ wo_no: 'WO-2299', qty: 5, unit: '万张' }))
+
+  // What was reported by scanning the step's code is there too.
+  const [scanned] = await PROCESS_LOGS.all(plant, { newest: 1 })
+  const pieces = { step: '模切', qty: 300, unit: '张', bad: 0, date: dayText(), by: '李小满' }
+  await app.database.change(({ sql }) =>
+    PROCESS_LOGS.put({ ...plant, sql }, { ...scanned!, ...pieces, no: 'PR-9', report: undefined }),
+  )
+  const after = await board()
+  expect(after.today).toEqual({ cnt: 3, good: 24_800, bad: 5 })
+  expect(after.recent).toContainEqual(
+    expect.objectContaining({ good_qty: 300, user_name: '李小满', status: '已确认' }),
+  )
 })
 
 test('a real company’s line starts without a made-up load', async () => {

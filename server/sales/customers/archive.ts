@@ -42,6 +42,7 @@ import { dropFile, keepFile } from '../../shell/files'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { ordersOf } from '../orders/orders'
 import { PAYMENTS } from '../orders/records'
+import { inRowNames } from './former-names'
 import { addCustomer, CUSTOMERS, editedTeam, firstTeam, listOf, seenParty, teamsNow } from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { purchaseDocuments } from './trade'
@@ -101,12 +102,12 @@ export const archive: Endpoints<ArchiveApi> = {
         kind === 'customer'
           ? await addCustomer(change, {
               ...firstTeam(change.session),
-              n: name,
+              name,
               contact,
-              ph: tel,
+              phone: tel,
               addr,
               type: tag || '其他',
-              lv: 'C 级',
+              level: 'C 级',
               term: '现款',
             })
           : await SUPPLIERS.put(change, {
@@ -131,11 +132,16 @@ export const archive: Endpoints<ArchiveApi> = {
       const { body, session } = change
       const { id } = body
       const before = await seenParty(change, id)
-      const fields = isCustomer(before) ? CustomerFile : SupplierFile
-      const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
+      const party = isCustomer(before)
+        ? await CUSTOMERS.edited(change, id, CustomerFile, {
+            // A device may only now send what it has kept since these had other names.
+            was: inRowNames(body.was),
+            now: inRowNames(body.now),
+          } as Edit<Customer>)
+        : await SUPPLIERS.edited(change, id, SupplierFile, body as Edit<Supplier>)
       const name = checkedName(partyName(party).trim() || refuse('名称不能为空'), '名称')
       const team = mayUse(session, ASSIGNING) ? await editedTeam(change, party, body) : {}
-      const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
+      const names = isCustomer(before) ? { name } : { name, formerly: formerNames(before, name) }
       await listOf(id).put(change, { ...party, ...team, ...names })
       await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
       return null

@@ -32,7 +32,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       const { body, session } = change
       const before = isEdit(body)
         ? await seenCustomer(change, body.id)
-        : await addCustomer(change, { n: body.name ?? '', ...firstTeam(session) })
+        : await addCustomer(change, { name: body.name ?? '', ...firstTeam(session) })
       const edit = isEdit(body) ? body : { was: {}, now: body }
       const was = crmCustomer((await teamsNow(change))(before))
       const now: TypedCustomer = isEdit(body)
@@ -43,7 +43,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       await audit(
         change,
         isEdit(body) ? '编辑客户' : '新增客户',
-        `${after.id} ${after.n} 额度 ¥${after.credit}`,
+        `${after.id} ${after.name} 额度 ¥${after.credit}`,
       )
       return { id: after.rid }
     },
@@ -64,10 +64,10 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       for (const rows of [CONTACTS, FOLLOWS, VISITS, PRODUCTS] as List<any>[])
         for (const row of await rows.all(change, { of: id })) await rows.remove(change, row.id)
       for (const opp of await OPPORTUNITIES.all(change, { of: rid }))
-        await OPPORTUNITIES.put(change, { ...opp, customer_id: 0, customer_name: customer.n })
+        await OPPORTUNITIES.put(change, { ...opp, customer_id: 0, customer_name: customer.name })
       if (avatar) await dropFile(change.sql, change.session.company, avatar)
       await CUSTOMERS.remove(change, id)
-      await audit(change, '删除客户', `${id} ${customer.n}`)
+      await audit(change, '删除客户', `${id} ${customer.name}`)
       return null
     },
   },

@@ -20,11 +20,11 @@ export const needsFollow = ({ nextFollow }: Customer, today: string) =>
 export function crmCustomer(customer: Customer): CrmCustomer {
   return {
     id: customer.rid,
-    name: customer.n,
-    short_name: customer.short,
+    name: customer.name,
+    short_name: customer.short_name,
     contact: customer.contact,
-    phone: customer.ph,
-    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.lv.includes(level)) ?? '',
+    phone: customer.phone,
+    level: (['A', 'B', 'C', 'D'] as const).find((level) => customer.level.includes(level)) ?? '',
     industry: customer.industry,
     source: customer.source,
     owner: customer.owner,
@@ -34,9 +34,9 @@ export function crmCustomer(customer: Customer): CrmCustomer {
     credit_limit: customer.credit,
     credit_days: daysOfTerm(customer.term),
     next_follow: customer.nextFollow,
-    taxno: customer.tax,
+    taxno: customer.taxno,
     addr: customer.addr,
-    remark: customer.note,
+    remark: customer.remark,
   }
 }
 
@@ -69,19 +69,19 @@ export function recordOf(before: Customer, was: CrmCustomer, now: TypedCustomer)
   if (!Number.isInteger(days)) refuse('账期请填整数')
   const isActive = Boolean(Number(now.status))
   const changes = {
-    name: { n: checkedName(now.name, '客户名称') },
-    short_name: { short: now.short_name },
+    name: { name: checkedName(now.name, '客户名称') },
+    short_name: { short_name: now.short_name },
     contact: { contact: now.contact },
-    phone: { ph: now.phone },
+    phone: { phone: now.phone },
     industry: { industry: now.industry },
     source: { source: now.source },
     cus_type: { type: now.cus_type },
     credit_limit: { credit: typedFigure(now.credit_limit, '信用额度') },
     next_follow: { nextFollow: checkedDay(now.next_follow, '下次跟进日') },
-    taxno: { tax: now.taxno },
+    taxno: { taxno: now.taxno },
     addr: { addr: now.addr },
-    remark: { note: now.remark },
-    level: { lv: now.level === was.level ? before.lv : `${now.level} 级` },
+    remark: { remark: now.remark },
+    level: { level: now.level === was.level ? before.level : `${now.level} 级` },
     credit_days: { term: days === was.credit_days ? before.term : termOfDays(days) },
     status: { st: isActive === Boolean(was.status) ? before.st : isActive ? '合作中' : '暂停' },
     // `editedTeam` knows who these are.

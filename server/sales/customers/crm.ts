@@ -41,8 +41,8 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
     right: READ,
     async run(reading) {
       const kw = reading.query.kw?.trim().toLowerCase()
-      const matches = ({ n, short, contact, ph }: Customer) =>
-        !kw || `${n}\n${short}\n${contact}\n${ph}`.toLowerCase().includes(kw)
+      const matches = ({ name, short_name, contact, phone }: Customer) =>
+        !kw || `${name}\n${short_name}\n${contact}\n${phone}`.toLowerCase().includes(kw)
       const opps = groupBy(await OPPORTUNITIES.all(reading), ({ customer_id }) => customer_id)
       const today = dayText()
       const names = await namesOfCustomers(reading)
@@ -54,7 +54,7 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
       return {
         list: sent.map((each) => ({
           ...crmRow(each, opps.get(each.rid) ?? [], today),
-          label: names.get(each.id) ?? each.n,
+          label: names.get(each.id) ?? each.name,
         })),
         count: found.length,
         credit: { limit, used, free: round(limit - used), over: found.filter(isOver).length },

@@ -49,7 +49,7 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
     await send('POST /archive/product/del', staff, { id: (await fileOf(id)).products[0]!.id }),
     await send('POST /archive/product/save', staff, product),
     await send('POST /archive/avatar', staff, { id, data: 'data:image/png;base64,AAAA' }),
-    await editInArchive(id, staff, { ph: '13911112222' }),
+    await editInArchive(id, staff, { phone: '13911112222' }),
   ]
   async function expectNothing() {
     expect(await fileOf(id, staff)).toEqual({ lockedBy: '陈国梁' })
@@ -152,6 +152,7 @@ test("a customer's lead and opportunities go with it when it is handed over", as
   expect(await telling()).toHaveLength(8)
 
   const id = `C-${String(rid).padStart(3, '0')}`
+  // A device had kept this since the name was called `n`.
   await send('POST /archive/save', boss, {
     id,
     was: { n: '密林茶业', owner: '李小满' },
@@ -177,7 +178,7 @@ test("a customer's lead and opportunities go with it when it is handed over", as
 
 test('the CRM and the archive each keep what only the other shows', async () => {
   const { id, rid } = await newCustomer({ short_name: '远帆', taxno: '913', source: '展会' })
-  await editInArchive(id, manager, { lv: '重点 A 级', term: '货到付款', st: '已终止', owner: '李小满' })
+  await editInArchive(id, manager, { level: '重点 A 级', term: '货到付款', st: '已终止', owner: '李小满' })
   const product = { party: id, name: '礼盒', spec: '', unit: '', price: 3, moq: '', note: '烫金' }
   await send('POST /archive/product/save', manager, product)
   const { customer, products } = (await send(`GET /crm/customer/detail?id=${rid}`, manager)).data!
@@ -190,7 +191,7 @@ test('the CRM and the archive each keep what only the other shows', async () => 
   expect(await fileOf(id)).toMatchObject({
     party: {
       credit: 20_000,
-      lv: '重点 A 级',
+      level: '重点 A 级',
       term: '货到付款',
       st: '已终止',
       ownerId: STAFF,
@@ -201,7 +202,7 @@ test('the CRM and the archive each keep what only the other shows', async () => 
   await edit({ status: 0, credit_days: 0, level: 'A' }, { status: '1', credit_days: 45, level: 'C' })
   expect((await fileOf(id)).party).toMatchObject({
     credit: 20_000,
-    lv: 'C 级',
+    level: 'C 级',
     term: '月结 45 天',
     st: '合作中',
   })

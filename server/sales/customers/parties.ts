@@ -54,7 +54,7 @@ export async function customerNamed(reading: InCompany, typed: string) {
   const customers = await CUSTOMERS.all(reading)
   const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
   if (suggested) return suggested[0]
-  const named = customers.map((customer) => ({ name: customer.n, customer }))
+  const named = customers.map((customer) => ({ name: customer.name, customer }))
   const exact = theOneNamed(named, typed, '家客户')
   const folded = named.map((each) => ({ ...each, name: foldedName(each.name) }))
   return (exact ?? theOneNamed(folded, foldedName(typed), '家客户'))?.customer
@@ -71,23 +71,23 @@ const takings: Taking[] = []
 export const onNewCustomer = (take: Taking) => void takings.push(take)
 
 /** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
-export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'> & Partial<Customer>) {
+export async function addCustomer(change: InCompany, fields: Pick<Customer, 'name'> & Partial<Customer>) {
   const id = await CUSTOMERS.newKey(change, customerId)
   await CUSTOMERS.put(change, {
     ...NO_TEAM,
-    short: '',
+    short_name: '',
     type: '',
     industry: '',
     source: '',
-    lv: 'B 级',
+    level: 'B 级',
     contact: '',
-    ph: '',
+    phone: '',
     addr: '',
-    tax: '',
+    taxno: '',
     credit: 0,
     term: '月结 30 天',
     st: '合作中',
-    note: '',
+    remark: '',
     nextFollow: '',
     amt: 0,
     back: 0,
@@ -95,7 +95,7 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'>
     ...fields,
     id,
     rid: Number(id.slice(2)),
-    n: checkedName(fields.n, '客户名称'),
+    name: checkedName(fields.name, '客户名称'),
     createdAt: timeText(),
   })
   for (const take of takings) await take(change, (await CUSTOMERS.get(change, id))!)

@@ -55,7 +55,7 @@ export const pipeline: Endpoints<PipelineApi> = {
       if (stored && !LEAD_STATES[stored.status].open) refuse('该线索已经转为客户了')
       const lead = await leadOf(change, change.body.id)
       const { name, contact, phone, source, industry, remark } = lead
-      const known = { n: name, contact, ph: phone, source, industry, note: remark }
+      const known = { name, contact, phone, source, industry, remark }
       const { id, rid } = await addCustomer(change, { ...known, ...firstTeam(change.session) })
       await addRow(change, CONTACTS, { party: id, name: contact || name, title: '', is_primary: true, phone })
       await LEADS.put(change, { ...lead, status: 1, customer_id: rid })
@@ -69,7 +69,7 @@ export const pipeline: Endpoints<PipelineApi> = {
   'GET /crm/opp/list': {
     right: READ,
     async run(reading) {
-      const names = new Map((await CUSTOMERS.all(reading)).map(({ rid, n }) => [rid, n]))
+      const names = new Map((await CUSTOMERS.all(reading)).map(({ rid, name }) => [rid, name]))
       const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
       const all = (await OPPORTUNITIES.shown(reading)).toReversed()
       const groups = STAGE_KEYS.map((stage) => {
@@ -147,5 +147,5 @@ function atStage(stage: Stage, before?: Opportunity) {
 /** A new tie needs a customer that the caller sees. */
 async function customerName(change: Acting, id: number, before?: Opportunity) {
   if (before?.customer_id === id) return before.customer_name
-  return id ? (await seenCustomer(change, id)).n : ''
+  return id ? (await seenCustomer(change, id)).name : ''
 }

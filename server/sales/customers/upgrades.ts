@@ -1,6 +1,8 @@
 /** Brings rows of older versions up to date. */
 import type { ContractNode } from '../../../api/sales/customers/contracts'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { inRowNames } from './former-names'
 import { CUSTOMERS } from './parties'
 import { CONTRACTS, NODES } from './records'
 
@@ -17,8 +19,12 @@ export const linkNodes: Upgrade = async (change) => {
 /** A contact or phone that nobody had filled in was stored as a dash. */
 export const emptyContacts: Upgrade = (change) =>
   renewRows(change, CUSTOMERS, (customer) => {
-    const [contact, ph] = [customer.contact, customer.ph].map((text) => (text === '—' ? '' : text))
-    return contact === customer.contact && ph === customer.ph
+    const [contact, phone] = [customer.contact, customer.phone].map((text) => (text === '—' ? '' : text))
+    return contact === customer.contact && phone === customer.phone
       ? undefined
-      : { ...customer, contact: contact!, ph: ph! }
+      : { ...customer, contact: contact!, phone: phone! }
   })
+
+/** A customer's fields had names of their own. This runs before whatever reads customers. */
+export const nameAsInCrm: Upgrade = (change) =>
+  renewRows(change, CUSTOMERS, (customer) => ('n' in customer ? inRowNames<Customer>(customer) : undefined))

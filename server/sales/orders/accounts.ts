@@ -11,11 +11,12 @@ import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
 import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
-import { declared } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
+import { inRowNames } from '../customers/former-names'
 import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './bills'
@@ -38,7 +39,7 @@ const realAges = (reading: InCompany) => (isDemoCompany(reading) ? undefined : a
 /** Tells which customer it is, where several have the name. */
 async function labels(reading: InCompany) {
   const names = await namesOfCustomers(reading)
-  return ({ id, n }: Pick<Customer, 'id' | 'n'>) => (names.get(id) === n ? undefined : names.get(id))
+  return ({ id, name }: Pick<Customer, 'id' | 'name'>) => (names.get(id) === name ? undefined : names.get(id))
 }
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
@@ -48,10 +49,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const ages = await realAges(reading)
       const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer): Account => {
-        const { id, n, term } = customer
+        const { id, name, term } = customer
         const due = cusDue(customer)
         const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
-        return { id, n, label: label(customer), term, due, bands: bands ?? [0, 0, 0, 0] }
+        return { id, name, label: label(customer), term, due, bands: bands ?? [0, 0, 0, 0] }
       })
     },
   },
@@ -63,10 +64,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const orders = groupBy(await ordered(reading), ({ party }) => party)
       const label = await labels(reading)
       return (await CUSTOMERS.all(reading)).map((customer) => {
-        const { id, n, term, back } = customer
+        const { id, name, term, back } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
-        return { n, label: label(customer), term, back, ordered, owed }
+        return { name, label: label(customer), term, back, ordered, owed }
       })
     },
   },
@@ -74,7 +75,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/customer-names': {
     right: SEES_INVOICES,
     run: async (reading) =>
-      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back }, n]) => ({ id, n, back })),
+      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back }, name]) => ({ id, name, back })),
   },
 
   'GET /sales/customer-orders': {
@@ -96,7 +97,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/invoice-titles': {
     right: SEES_INVOICES,
-    run: async (reading) => (await CUSTOMERS.all(reading)).slice(0, 8).map(({ n, tax }) => ({ n, tax })),
+    run: async (reading) =>
+      (await CUSTOMERS.all(reading)).slice(0, 8).map(({ name, taxno }) => ({ name, taxno })),
   },
 
   'GET /sales/account-totals': {
@@ -133,27 +135,48 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     body: Saving({ id: PartyId }, CustomerForm),
     async run(change) {
       const { body } = change
-      const before = isEdit(body) ? await CUSTOMERS.seen(change, body.id) : undefined
-      const typed = isEdit(body)
-        ? await CUSTOMERS.edited(change, body.id, CustomerForm, body)
-        : declared(CustomerForm, body)
+      const before = isEdit(body)
+        ? ((await CUSTOMERS.seen(change, body.id)) ?? refuse('档案不存在，或无查看权限'))
+        : undefined
+      const typed = inRowNames(
+        before && isEdit(body)
+          ? edited<CustomerForm>(CustomerForm, formOf(before), body)
+          : declared(CustomerForm, body as CustomerForm),
+      )
       const fields = {
         ...typed,
-        n: checkedName(typed.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
+        name: checkedName(typed.name.trim() || before?.name || refuse('请填写客户名称'), '客户名称'),
         type: typed.type.trim() || (before?.type ?? '其他'),
         contact: typed.contact.trim(),
-        ph: typed.ph.trim(),
+        phone: typed.phone.trim(),
         term: typed.term.trim() || (before?.term ?? USUAL_TERM),
         // A new customer without a limit of their own gets the usual one; later, 0 stands for none.
         credit: before ? typed.credit : typed.credit || 100_000,
         addr: typed.addr.trim(),
-        note: typed.note.trim(),
+        remark: typed.remark.trim(),
       }
-      const { id, n } = before
+      const { id, name } = before
         ? await CUSTOMERS.put(change, { ...before, ...fields })
         : await addCustomer(change, { ...fields, ...firstTeam(change.session) })
-      await audit(change, before ? '编辑客户' : '新增客户', n)
-      return { id, n }
+      await audit(change, before ? '编辑客户' : '新增客户', name)
+      return { id, n: name }
     },
   },
+}
+
+/** The customer in the names of the form, which other programs may send, too. */
+function formOf({ name, phone, remark, level, st, ...same }: Customer): CustomerForm {
+  const { type, contact, addr, credit, term } = same
+  return {
+    n: name,
+    type,
+    contact,
+    ph: phone,
+    addr,
+    credit,
+    term,
+    note: remark,
+    lv: level,
+    st: st as CustomerForm['st'],
+  }
 }

@@ -130,9 +130,9 @@ export async function changeBill(change: InCompany, before: Bill | undefined, af
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
-export async function takeOverBills(change: InCompany, { id, n }: Pick<Customer, 'id' | 'n'>) {
-  const isNamed = (name: string) => foldedName(name) === foldedName(n)
-  if ((await CUSTOMERS.all(change)).some((other) => other.id !== id && isNamed(other.n))) return
+export async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
+  const isNamed = (name: string) => foldedName(name) === foldedName(own)
+  if ((await CUSTOMERS.all(change)).some((other) => other.id !== id && isNamed(other.name))) return
   const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))
   if (!bills.length) return
   const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => isNamed(cus))

@@ -41,7 +41,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       if (!isReady(order) && !close) refuse(`该订单状态为「${state}」，还没有可发的货`)
       const customer = await CUSTOMERS.get(change, party)
-      const cus = customer?.n ?? order.customer_name
+      const cus = customer?.name ?? order.customer_name
       await sendGoods(change, order, cus)
 
       const sent = order.items.map((line) => ({

@@ -119,7 +119,7 @@ export const chainOrders: Endpoints<
         id,
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
-        customer_name: customer?.n ?? body.customer_name.trim(),
+        customer_name: customer?.name ?? body.customer_name.trim(),
         od: checkedDay(body.order_date, '下单日') || dayText(),
         dd: checkedDay(body.deliver_date, '交货日'),
         amount,

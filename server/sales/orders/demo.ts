@@ -79,14 +79,14 @@ export const demoInvoices = () =>
 /** Two bills for each customer who owes something. Together they are what the customer's record says is due. */
 export async function demoReceivables({ sql }: Change) {
   for (const customer of demoCustomers().filter(cusDue)) {
-    const { id: party, rid, n, term } = customer
+    const { id: party, rid, name, term } = customer
     for (const [share, age] of [
       [0.4, 20 + 30 * rid],
       [0.6, 3 * rid],
     ] as const) {
       await sql`insert into receivables
         (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
-        values (${DEMO_COMPANY}, ${newId()}, ${party}, ${n}, ${toCents(cusDue(customer) * share)}, 0, 0,
+        values (${DEMO_COMPANY}, ${newId()}, ${party}, ${name}, ${toCents(cusDue(customer) * share)}, 0, 0,
           ${`A${dayText(-age - 10).replaceAll('-', '')}01`}, '', ${dayText(-age)}, ${dayText(daysOfTerm(term) - age)})`
     }
   }

@@ -71,12 +71,12 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       const invoice = await INVOICES.put(change, {
         id: await INVOICES.newKey(change, (count) => `IV-${1101 + count}`),
         party,
-        cus: customer.n,
+        cus: customer.name,
         order,
         amt,
         taxRate,
         ...taxOf(amt, taxRate),
-        title: title.trim() || customer.n,
+        title: title.trim() || customer.name,
         at: dayText(),
         st: '待开票',
       })

@@ -42,7 +42,7 @@ async function newCustomer(credit = 1_000_000) {
   const account = async () => ({
     amt: (await CUSTOMERS.get(reading, id))!.amt,
     ...(await send('GET /sales/accounts')).find((each) => each.id === id)!,
-    ...(await send('GET /sales/turnovers')).find((each) => each.n === n)!,
+    ...(await send('GET /sales/turnovers')).find((each) => each.name === n)!,
   })
   return { id, n, rid: Number(id.slice(2)), account }
 }

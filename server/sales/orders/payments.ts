@@ -29,9 +29,9 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
         return {
           question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
         }
-      const payment = { party, cus: customer.n, amount, at, way, note: note.trim() || '—' }
+      const payment = { party, cus: customer.name, amount, at, way, note: note.trim() || '—' }
       const { no } = await bookPayment(change, payment, await openReceivables(change, party))
-      return { no, cus: customer.n, due: cusDue(await customerOf(change, party)) }
+      return { no, cus: customer.name, due: cusDue(await customerOf(change, party)) }
     },
   },
 

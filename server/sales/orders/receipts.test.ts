@@ -68,8 +68,11 @@ test('an advance that a later bill has used is taken back too, and what the book
   const customer = await newCustomer()
   await customer.bill(3000)
   const before = await books()
+  const ahead = async () => (await send('GET /ar/list')).advance
+  const others = await ahead()
   const { no } = await customer.pay(30_000)
   await customer.bill(10_000)
+  expect(await ahead()).toBe(others + 17_000)
   expect(await customer.standing()).toEqual({ back: 30_000, due: 0, payments: [[30_000, 17_000]] })
   await send('POST /sales/payment/undo', { no })
   expect(await customer.standing()).toEqual({ back: 0, due: 13_000, payments: [] })
@@ -138,7 +141,7 @@ test('the limit holds across orders that nobody has billed yet, 0 lifts it, and 
   expect(await send('POST /sales/shipment/save', shipment)).toMatchObject({ left: 0 })
   const was = { credit: 10_000, ph: '139' }
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
-  expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, ph: '', contact: '王' })
+  expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, phone: '', contact: '王' })
   expect(await send('POST /so/save', order)).not.toHaveProperty('question')
 
   // Whoever sells to a customer that was given up is told so.

@@ -29,6 +29,7 @@ import {
   shownBill,
   toldBill,
 } from './bills'
+import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -64,12 +65,13 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const list = [...open, ...settled].map((bill) => {
         const customer = customers.get(bill.party)
         return {
-          ...shownBill({ ...bill, customer: customer?.n ?? bill.customer }),
+          ...shownBill({ ...bill, customer: customer?.name ?? bill.customer }),
           ...paidBack(bill, customer),
           label: names.get(bill.party) ?? bill.customer,
         }
       })
-      return { list, sum: await receivableSums(reading) }
+      const advance = sum(await paid(reading), (payment) => payment.advance)
+      return { list, sum: await receivableSums(reading), advance }
     },
   },
 
@@ -112,7 +114,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const { body } = change
       const before = isEdit(body) ? await billOf(change, body.id) : undefined
       const own = before && (await CUSTOMERS.get(change, before.party))
-      const opened = before && shownBill({ ...before, customer: own?.n ?? before.customer })
+      const opened = before && shownBill({ ...before, customer: own?.name ?? before.customer })
       const typed: ReceivableFields = isEdit(body)
         ? edited<ReceivableFields>(ReceivableFields, opened!, body)
         : body
@@ -130,7 +132,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const bill = {
         id: before?.id ?? newId(),
         party: party?.id ?? '',
-        customer: party?.n ?? customer,
+        customer: party?.name ?? customer,
         amount,
         received,
         receipted: before?.receipted ?? 0,

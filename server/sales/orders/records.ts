@@ -1,6 +1,7 @@
 /** The lists of the sales desk and of the chain. */
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { round } from '../../../api/money'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
@@ -73,10 +74,10 @@ export async function customerOf(reading: InCompany, party: string) {
 }
 
 /** The order that a shipment or an invoice cites. It has to be this customer's. */
-export async function citedOrder(reading: InCompany, customer: { id: string; n: string }, id: string) {
+export async function citedOrder(reading: InCompany, customer: Pick<Customer, 'id' | 'name'>, id: string) {
   if (!id) return undefined
   const order = (await ORDERS.get(reading, id)) ?? refuse('订单不存在')
-  return belongsTo(customer)(order) ? order : refuse(`订单 ${id} 不是「${customer.n}」的订单`)
+  return belongsTo(customer)(order) ? order : refuse(`订单 ${id} 不是「${customer.name}」的订单`)
 }
 
 /** Adds to the totals on a customer's record, which every screen of credit and sales reads. */

@@ -49,7 +49,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       if (doubts && !confirmed)
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
-      const [cus, wh] = [customer.n, warehouse.name]
+      const [cus, wh] = [customer.name, warehouse.name]
       const { no } = await addShipment(change, {
         party,
         cus,

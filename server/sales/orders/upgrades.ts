@@ -15,7 +15,7 @@ import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Some orders named their customer without its id. What has been counted for the customer stays as it is. */
 export const linkOrders: Upgrade = async (change) => {
-  const customers = byOwnName((await CUSTOMERS.all(change)).map(({ id, n }) => ({ id, name: n })))
+  const customers = byOwnName((await CUSTOMERS.all(change)).map(({ id, name }) => ({ id, name })))
   function linked<Row extends { party?: string }>(row: Row, name: string) {
     const party = customers.get(name.trim())?.id
     return row.party || !party ? undefined : { ...row, party }

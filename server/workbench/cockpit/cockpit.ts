@@ -75,7 +75,7 @@ async function contracts(reading: Acting) {
 
 async function customers(reading: Acting) {
   const all = await CUSTOMERS.shown(reading)
-  return { count: all.length, gradeA: all.filter(({ lv }) => lv.includes('A')).length }
+  return { count: all.length, gradeA: all.filter(({ level }) => level.includes('A')).length }
 }
 
 async function work(reading: Acting) {

@@ -1,6 +1,6 @@
 /** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../../lists'
+import type { Stored } from '../../../lists'
 import { Adding, Filled, Newest, Signed, Text } from '../../../schemas'
 import type { StockRow } from '../../../warehouse/stock'
 import type { AssemblyState } from '../../states'
@@ -59,7 +59,7 @@ export interface Assembly {
   energy?: HourlyFigures
 }
 
-export interface LedgerRow extends Goods, Pick<Stamps, 'demo'> {
+export interface LedgerRow extends Goods {
   date: string
   /** An outflow's `qty` is negative. */
   type: 'in' | 'out'

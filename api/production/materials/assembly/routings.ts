@@ -1,6 +1,6 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../../lists'
+import type { Stored } from '../../../lists'
 import { Adding, Figure, Filled, Newest, OneOf, type Saving, Signed, Text } from '../../../schemas'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
 
@@ -22,7 +22,7 @@ export interface Part {
 }
 
 /** A good that can be assembled. */
-export interface FinishedGood extends Pick<Stamps, 'demo'> {
+export interface FinishedGood {
   sku: string
   name: string
   unit: string

@@ -133,14 +133,14 @@ export function semiLedger(
   outputs: readonly Stored<'semiLogs'>[],
   assemblies: readonly Stored<'assemblies'>[],
 ): LedgerRow[] {
-  const inflows = outputs.map(({ date, no, sku, name, qty, unit, note, by, demo }): LedgerRow => {
-    return { date, type: 'in', no, sku, name, qty, unit, note: `${note || '半成品产出'} · ${by}`, demo }
+  const inflows = outputs.map(({ date, no, sku, name, qty, unit, note, by }): LedgerRow => {
+    return { date, type: 'in', no, sku, name, qty, unit, note: `${note || '半成品产出'} · ${by}` }
   })
   const outflows = assemblies.flatMap((assembly) =>
     outflowsOf(assembly).map(({ sku, name, qty, unit }): LedgerRow => {
-      const { date, no, fg, demo } = assembly
+      const { date, no, fg } = assembly
       const note = `组装消耗 → ${fg.name}`
-      return { date, type: 'out', no, sku, name, qty: -qty, unit, note, demo: demo && true }
+      return { date, type: 'out', no, sku, name, qty: -qty, unit, note }
     }),
   )
   return [...inflows, ...outflows].toSorted((a, b) => b.date.localeCompare(a.date))

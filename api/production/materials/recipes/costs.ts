@@ -1,5 +1,4 @@
 /** What a unit of a semi-finished or a finished good costs. */
-import type { Stamps } from '../../../lists'
 import type { Part } from '../assembly/routings'
 
 declare module '../../../lists' {
@@ -32,7 +31,7 @@ export interface CostLine extends Part {
   total: number
 }
 
-export interface CostCard extends Pick<Stamps, 'demo'> {
+export interface CostCard {
   fg: string
   name: string
   unit: string
@@ -52,7 +51,7 @@ export interface CostCard extends Pick<Stamps, 'demo'> {
 
 /** Both readings answer null to who may not see unit costs. */
 export interface CostsApi {
-  'GET /mat/semi-costs': { data: (Required<SemiGood> & Pick<Stamps, 'demo'> & { auto: RollUp })[] | null }
+  'GET /mat/semi-costs': { data: (Required<SemiGood> & { auto: RollUp })[] | null }
   'POST /mat/semi-costs/adopt': { data: null }
   'GET /mat/cost-cards': { data: CostCard[] | null }
 }

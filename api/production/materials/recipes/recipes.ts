@@ -1,10 +1,10 @@
 /** Recipes, and the pick of all that a work order's products need. */
-import type { Stamps, Stored } from '../../../lists'
+import type { Stored } from '../../../lists'
 import type { ByNumber } from '../../../schemas'
 import type { WorkOrder } from '../../orders/work-orders'
 import type { Goods } from '../assembly/line-side'
 
-export interface Recipe extends Pick<Stamps, 'demo'> {
+export interface Recipe {
   code: string
   prod: string
   unit: string
@@ -24,7 +24,7 @@ export interface ListedRecipe extends Recipe {
 }
 
 /** An item of a pick, against what the raw store holds of it, in the item's unit. */
-export interface PickNeed extends Goods, Pick<Stamps, 'demo'> {
+export interface PickNeed extends Goods {
   /** What earlier picks have taken for the work order already, and what it needs beyond that. */
   picked: number
   need: number
@@ -39,7 +39,7 @@ export interface RecipesApi {
   /** `?no=`: a work order with the recipe of its products; null when there is no such work order. */
   'GET /bom/match': {
     data: {
-      workOrder: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'qty' | 'unit' | 'demo'>
+      workOrder: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'qty' | 'unit'>
       recipe?: Recipe
       needs: PickNeed[]
     } | null

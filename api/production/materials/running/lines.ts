@@ -1,6 +1,6 @@
 /** A running line: the state of its steps, their downtime, and what they use. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../../lists'
+import type { Stored } from '../../../lists'
 import { Filled, OneOf, Text } from '../../../schemas'
 import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
@@ -36,7 +36,7 @@ export interface Downtime {
 }
 
 /** A material as a reply names it. */
-export interface Named extends Pick<Stamps, 'demo'> {
+export interface Named {
   /** Its code; the name of one that the stock doesn't know. Actions go by it. */
   mat: string
   name: string
@@ -64,7 +64,7 @@ export interface Use extends Named {
 }
 
 /** What a line's step takes over from the routing step of its name. */
-export interface StepFeed extends Pick<Stamps, 'demo'> {
+export interface StepFeed {
   outKind: OutKind
   outName: string
   uses: Use[]

@@ -1,6 +1,5 @@
 /** What the line-side store gets from the raw store for a shift, and what has to be bought. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../../lists'
 import { Filled, Text } from '../../../schemas'
 import type { Amount, Goods } from '../assembly/line-side'
 
@@ -26,5 +25,5 @@ export interface ConsumablesApi {
   'POST /mat/pick': { body: ByMaterial; data: { qty: number } }
   'POST /mat/pick-all': { data: { moved: number; skipped: number } }
   /** Logs the raw materials that the running jobs lack as a request to buy them. */
-  'POST /mat/shortage': { data: (Amount & Pick<Stamps, 'demo'>)[] }
+  'POST /mat/shortage': { data: Amount[] }
 }

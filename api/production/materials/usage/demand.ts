@@ -70,14 +70,14 @@ export function materialDemand(lines: readonly FedLine[]) {
     })
   })
   const merged = byMaterial(detail).map(({ all, first, lines }) => {
-    const { mat, name, demo, unit, stock, elsewhere, wh } = first
+    const { mat, name, unit, stock, elsewhere, wh } = first
     const need = sum(all, (each) => each.need)
     const runOut = Math.min(...all.map((each) => each.runOut))
     // Auxiliary materials are bought like raw ones.
     const kind = isSemi(first) ? '半成品' : '原料'
     // What lies in another warehouse has only to be brought. It isn't bought again.
     const gap = Math.max(told(need - stock - elsewhere, unit), 0)
-    return { mat, name, demo, unit, kind, need, stock, elsewhere, wh, gap, runOut, lines }
+    return { mat, name, unit, kind, need, stock, elsewhere, wh, gap, runOut, lines }
   })
   return { detail, merged }
 }

@@ -1,6 +1,5 @@
 /** Batches of raw material that run out of shelf life. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../../lists'
 import { Filled, OneOf } from '../../../schemas'
 import type { LotState } from '../../states'
 import type { Goods } from '../assembly/line-side'
@@ -12,7 +11,7 @@ declare module '../../../lists' {
   }
 }
 
-export interface Lot extends Goods, Pick<Stamps, 'demo'> {
+export interface Lot extends Goods {
   id: string
   /** A supplier's lot may arrive in parts, each with the same number. */
   no: string

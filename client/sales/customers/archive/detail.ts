@@ -51,7 +51,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
           ['📞 电话', partyPhone(party)],
           ['📍 地址', party.addr],
           isCustomer(party) ? ['💳 账期', party.term] : ['🏷 类别', party.cat],
-          ['🧾 税号', party.tax],
+          ['🧾 税号', isCustomer(party) ? party.taxno : party.tax],
         ),
       ),
       contractsSection(file, from),
@@ -61,7 +61,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
       documentsSection(file.documents),
       visitsSection(file, from),
       customer ? followsSection(file) : nothing,
-      customer && customer.note ? card('备注', html`<p class="lines">${customer.note}</p>`) : nothing,
+      customer && customer.remark ? card('备注', html`<p class="lines">${customer.remark}</p>`) : nothing,
       actions(
         button('📞 拨打', () => call(partyPhone(party))),
         button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
@@ -74,7 +74,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
 
 function head(party: Party) {
   const [sign, colour] = isCustomer(party) ? ['🏢', 'blue'] : ['🚚', 'green']
-  const { lv = '', st = '' } = isCustomer(party) ? party : {}
+  const { level = '', st = '' } = isCustomer(party) ? party : {}
   return html`<section class="card party-head">
     <button
       class="party-picture ${colour}"
@@ -86,7 +86,7 @@ function head(party: Party) {
     </button>
     <div>
       <h2>${partyName(party)}</h2>
-      ${partyTag(party) ? tag(partyTag(party), 'blue') : nothing} ${lv ? tag(lv, 'amber') : nothing}
+      ${partyTag(party) ? tag(partyTag(party), 'blue') : nothing} ${level ? tag(level, 'amber') : nothing}
       ${st ? tag(st, customerState({ st }).tone) : nothing}
     </div>
   </section>`

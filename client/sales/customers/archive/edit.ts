@@ -30,11 +30,11 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   }
   const edit = isCustomer(party)
     ? form({
-        n: name,
-        ph: tel,
+        name,
+        phone: tel,
         ...common,
         type: field.text('客户类型（批发商/商超/经销商/零售商）', { value: party.type, max: 40 }),
-        lv: field.text('等级（A/B/C）', { value: party.lv, max: 20 }),
+        level: field.text('等级（A/B/C）', { value: party.level, max: 20 }),
         term: field.text('账期', { value: party.term, max: 40 }),
         st: field.text('状态（合作中/暂停）', { value: party.st, max: 20 }),
         ...team,

@@ -120,7 +120,7 @@ function found(records: readonly Party[], query: string) {
   const fits = (party: Party) => {
     if (filter === '全部') return true
     if (filter === '我负责的') return isOnTeam(party, me)
-    return isCustomer(party) ? [party.st, party.lv, party.type].includes(filter) : party.cat === filter
+    return isCustomer(party) ? [party.st, party.level, party.type].includes(filter) : party.cat === filter
   }
   const textOf = (party: Party) =>
     partyName(party) + party.contact + partyPhone(party) + party.addr + partyTag(party)

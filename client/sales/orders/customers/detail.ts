@@ -27,15 +27,15 @@ export async function vCustomerDetail(id: string) {
   if (!file || !isCustomer(file.party)) return
   const [{ shipments, shipped }] = await ready([], counting)
   const customer = file.party
-  const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
+  const { name, type, term, credit, contact, phone, addr, remark, amt, back, cnt } = customer
   const due = cusDue(customer)
   const use = creditUse(customer)
   const limit = use === undefined ? '不限' : roundedYuan(credit)
-  const phone = html`${ph || '—'}
-  ${/\d/.test(ph) ? html`<a class="link" href=${dialAddress(ph)}>📞 拨打</a>` : nothing}`
+  const reached = html`${phone || '—'}
+  ${/\d/.test(phone) ? html`<a class="link" href=${dialAddress(phone)}>📞 拨打</a>` : nothing}`
   c(
     page(
-      { back: toCustomers(), title: html`🏬 ${n}`, sub: customerTags(customer) },
+      { back: toCustomers(), title: html`🏬 ${name}`, sub: customerTags(customer) },
       html`<div class="two">
         ${card(
           '',
@@ -48,7 +48,7 @@ export async function vCustomerDetail(id: string) {
             ['信用额度', use && use > 50 ? tinted(limit, creditColour(use)) : limit],
           ),
         )}
-        ${card('基本信息', facts(['联系人', contact], ['联系电话', phone], ['地址', addr], ['备注', note]))}
+        ${card('基本信息', facts(['联系人', contact], ['联系电话', reached], ['地址', addr], ['备注', remark]))}
       </div>`,
       card(
         '账务概况',

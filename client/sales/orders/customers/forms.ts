@@ -33,7 +33,7 @@ export async function vCustomerEdit(id: string) {
   if (!held || !isCustomer(held)) return
   const entry = form({
     ...customerFields(held),
-    lv: field.select('等级', ['A 级', 'B 级', 'C 级'] as string[], { value: held.lv, none: false }),
+    lv: field.select('等级', ['A 级', 'B 级', 'C 级'] as string[], { value: held.level, none: false }),
     st: field.select('状态', CUSTOMER_CHOICES, { value: held.st as CustomerState, none: false }),
   })
   const showDetail = () => show('vCustomerDetail', id)
@@ -45,7 +45,7 @@ export async function vCustomerEdit(id: string) {
       next: showDetail,
     }),
   )
-  c(page({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.n }, card('', fields)))
+  c(page({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.name }, card('', fields)))
 }
 
 function customerFields(held?: Customer) {
@@ -53,14 +53,14 @@ function customerFields(held?: Customer) {
     field.text(label, { value, max, note, hint: `请输入${label}` })
   return {
     n: field.text('客户名称', {
-      value: held?.n,
+      value: held?.name,
       hint: '请输入客户名称',
       required: !held && '请填写客户名称',
       max: 100,
     }),
     type: text(held ? '类型' : '客户类型', held?.type, 40, '批发商/经销商/商超/零售商/终端'),
     contact: text('联系人', held?.contact, 50),
-    ph: text(held ? '电话' : '联系电话', held?.ph, 40),
+    ph: text(held ? '电话' : '联系电话', held?.phone, 40),
     addr: text('地址', held?.addr, 200),
     credit: field.number(held ? '信用额度' : '信用额度（元）', {
       value: held?.credit,
@@ -69,6 +69,6 @@ function customerFields(held?: Customer) {
       note: held ? '0 为不限' : '不填为 10 万元。不设额度的客户，保存后可改为 0（不限）',
     }),
     term: text('账期', held?.term, 40, '月结 30 天 / 月结 60 天 / 现款'),
-    note: field.text('备注', { value: held?.note, hint: '选填', max: 500 }),
+    note: field.text('备注', { value: held?.remark, hint: '选填', max: 500 }),
   } satisfies Record<Exclude<keyof CustomerForm, 'lv' | 'st'>, unknown>
 }

@@ -32,8 +32,8 @@ export async function openCustomers() {
   if (!first) await ready([CUSTOMERS])
   const { data: totals } = await here(counting)
   let query = ''
-  const matches = ({ n, contact, ph }: Customer) =>
-    `${n}\n${contact}\n${ph}`.toLowerCase().includes(query.trim().toLowerCase())
+  const matches = ({ name, contact, phone }: Customer) =>
+    `${name}\n${contact}\n${phone}`.toLowerCase().includes(query.trim().toLowerCase())
   const draw = (): void =>
     c(
       page(
@@ -74,8 +74,8 @@ function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/acc
   )
 }
 
-export const customerTags = ({ lv, st }: Customer) =>
-  html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')}
+export const customerTags = ({ level, st }: Customer) =>
+  html`${tag(level, level === 'A 级' ? 'green' : level === 'B 级' ? 'blue' : 'gray')}
   ${tag(st, customerState({ st }).tone)}`
 
 /** The percentage of the credit limit that a customer has used. A limit of 0 stands for none. */
@@ -85,17 +85,18 @@ export const creditUse = (customer: Customer) =>
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 
 function customerRow(customer: Customer) {
-  const { id, n, type, contact, ph, owner, ownerId, collabs, visitedAt, amt, back, term, credit } = customer
+  const { id, name, type, contact, phone, owner, ownerId, collabs, visitedAt, amt, back, term, credit } =
+    customer
   const due = cusDue(customer)
   const use = creditUse(customer) ?? 0
   const used = credit
     ? `信用占用 ${use}%（额度 ${roundedYuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
     : '信用额度 不限'
   return row({
-    title: n,
+    title: name,
     mark: customerTags(customer),
     text: [
-      dotted(id, type, `${contact} ${ph}`.trim()),
+      dotted(id, type, `${contact} ${phone}`.trim()),
       spread(
         `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
         visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',

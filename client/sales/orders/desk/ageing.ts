@@ -44,7 +44,7 @@ export async function vAging() {
         table(
           accounts.toSorted((a, b) => b.due - a.due),
           [
-            ['客户', ({ n, label = marketOf(n), term }) => over(label, term)],
+            ['客户', ({ name, label = marketOf(name), term }) => over(label, term)],
             ['应收', (each) => roundedYuan(each.due), 'sum'],
             ...BANDS.map(
               ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,

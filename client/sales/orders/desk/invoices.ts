@@ -74,9 +74,9 @@ export async function vInvoices() {
         table(
           titles,
           [
-            ['客户', ({ n }) => firstWord(n)],
-            ['发票抬头', ({ n }) => n],
-            ['税号', ({ tax }) => tax || '—'],
+            ['客户', ({ name }) => firstWord(name)],
+            ['发票抬头', ({ name }) => name],
+            ['税号', ({ taxno }) => taxno || '—'],
             ['开户行账号', () => '—'],
           ],
           { none: '暂无客户' },

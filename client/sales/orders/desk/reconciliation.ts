@@ -20,7 +20,7 @@ import { firstWord, toHub } from '../pieces'
 
 type Line = Turnover & ReturnType<typeof reconciled>
 
-const nameOf = ({ n, label }: Turnover) => label ?? firstWord(n)
+const nameOf = ({ name, label }: Turnover) => label ?? firstWord(name)
 
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
