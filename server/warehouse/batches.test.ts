@@ -44,6 +44,20 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
   expect(await moves('z')).toEqual([-0.1, 0.1])
 })
 
+test('a faulty batch that a paper names leaves before the older ones', async () => {
+  const sku = await newMaterial('油封')
+  const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
+  const book = (line: StockLine, rel: string) =>
+    app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel }))
+  for (const batch_no of ['ZD-1', 'ZD-10', 'ZD-11'])
+    await book({ sku, wh: 'WH-01', qty: 5, batch: { batch_no } }, '')
+  await book({ sku, wh: 'WH-01', qty: -6 }, '退回供应商：批次ZD-10召回')
+  expect((await held(sku)).map(({ batch_no, qty }) => [batch_no, qty])).toEqual([
+    ['ZD-1', 4],
+    ['ZD-11', 5],
+  ])
+})
+
 test('issues at the same time never take more than is there', async () => {
   const sku = await newMaterial('油墨')
   for (const qty of [2, 3]) await receive({ sku, qty })

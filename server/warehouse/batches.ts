@@ -84,17 +84,27 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
 }
 
 /**
- * Lets the batches follow goods that left a warehouse: the named one, else the oldest that lie there, then those of which
- * nobody told the place. Not all goods came in with a batch, so they give only as much as they hold.
+ * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
+ * batch goes back to its supplier, then the oldest that lie there, then those of which nobody told the place. Not all goods
+ * came in with a batch, so they give only as much as they hold.
  */
 export async function drawBatches(
   change: Booker,
   { sku, qty, rel, wh, batch }: { sku: string; qty: number; rel: string; wh?: string; batch?: number },
 ) {
-  const held = await batchesOf(change, sku)
+  const all = await batchesOf(change, sku)
+  const named = all.filter(({ batch_no }) => names(rel, batch_no))
+  const held = [...named, ...all.filter((each) => !named.includes(each))]
   const there =
     wh === undefined ? held : [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
   await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : there, qty, rel)
+}
+
+/** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
+function names(text: string, no: string) {
+  const isWithin = (letter = '') => /[\w-]/.test(letter)
+  const around = text.split(no)
+  return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
 }
 
 /** What a warehouse holds of a material, in the unit of its batches. */

@@ -22,9 +22,9 @@ export function customerState({ st }: { st: string }): Customer & { tone: Tone }
 }
 
 /** An empty text where nothing speaks against selling to them. */
-export function stoppedNote(customer?: { n: string; st: string }) {
+export function stoppedNote(customer?: { name: string; st: string }) {
   const stopped = customer && customerState(customer).stopped
-  return stopped ? `客户「${customer.n}」${stopped}` : ''
+  return stopped ? `客户「${customer.name}」${stopped}` : ''
 }
 
 export type ContractState = '履行中' | '已到期' | '已续签'

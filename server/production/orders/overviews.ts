@@ -12,6 +12,7 @@ import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { batchesUsed } from '../../warehouse/batches'
+import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
@@ -99,8 +100,9 @@ async function batchesOf(reading: InCompany, no: string) {
       const { sku, name, qty, unit } = item
       const found = await lastInspection(reading, item, at)
       const nos = await batchesUsed(reading, no, sku)
+      const vendor = found && ((await VENDORS.get(reading, found.vid))?.name ?? found.vendor)
       const rate = found && strictPercent(found.good, found.total)
-      batches.push({ name, qty, unit, at, nos, vendor: found?.vendor, rate })
+      batches.push({ name, qty, unit, at, nos, vendor, rate })
     }
   }
   return batches
