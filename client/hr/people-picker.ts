@@ -8,7 +8,7 @@ import { field } from '../kit/form'
 import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
-import { placeOf, shownName } from '../org/departments/departments'
+import { placeOf } from '../org/departments/departments'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40
@@ -32,7 +32,7 @@ export function peopleField(label: string, value: string[], { isMany = () => tru
           aria-label="移除${name}"
           @click=${() => change(chosen.filter((each) => each !== no))}
         >
-          ${name}（${shownName(dept)}） ×
+          ${name}（${dept}） ×
         </button>`
       return stack(
         chosen.length
@@ -57,11 +57,10 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   sheet('选择员工', (box) => {
     const lower = query.toLowerCase()
     const found = workingEmployees().filter(
-      ({ name, no, dept }) =>
-        `${name}\n${no}`.toLowerCase().includes(lower) || shownName(dept).includes(query),
+      ({ name, no, dept }) => `${name}\n${no}`.toLowerCase().includes(lower) || dept.includes(query),
     )
     const lines = [...groupBy(found, ({ dept }) => dept)].flatMap(([dept, people]) => [
-      `${shownName(dept)}（${people.length}）`,
+      `${dept}（${people.length}）`,
       ...people,
     ])
     function togglePick(no: string) {

@@ -15,7 +15,7 @@ import { workingEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { INDUSTRY } from '../shell/industry-words'
 import { may } from '../shell/may'
-import { inIndustryWords, mirror } from '../shell/mirrors'
+import { mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, c, redraw } from '../shell/routing'
@@ -34,7 +34,7 @@ const ATTENDANCE_GROUPS = mirror('attGroups')
 
 async function loadRoster(): Promise<Shift[]> {
   const [shifts] = await ready([], apiGet('/hr/shifts'), loadEmployees())
-  return shifts.map((shift) => inIndustryWords<Shift & { demo?: true }>(shift))
+  return shifts
 }
 
 export async function vRosterHome() {

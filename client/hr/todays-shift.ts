@@ -2,7 +2,6 @@
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import type { Colour } from '../kit/colours'
-import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { onReload } from '../shell/storage/lists'
 
@@ -12,7 +11,7 @@ onReload(() => (shift = undefined))
 
 export async function loadTodaysShift() {
   const reply = await settled(apiGet('/hr/shift/today'))
-  if (reply.ok) shift = reply.data && inIndustryWords<Shift & { demo?: true }>(reply.data)
+  if (reply.ok) shift = reply.data
 }
 
 const COLOURS: Record<string, Colour> = { 早班: 'blue', 中班: 'amber', 晚班: 'pur' }

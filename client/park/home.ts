@@ -7,7 +7,6 @@ import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi, rateText } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
-import { worded } from '../shell/industry-words'
 import { loadLists } from '../shell/mirrors'
 import { apiGet } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
@@ -144,7 +143,7 @@ function demonstration(fireOnline: View) {
     ),
     card(
       '能耗分项（本月 万kWh）',
-      uses.map(([label, value]) => barRow(worded(label), value, 60)),
+      uses.map(([label, value]) => barRow(label, value, 60)),
     ),
     side(
       kpi('节能收益', '-11%', '', '本月省约 10.5 万元电费'),
@@ -154,7 +153,7 @@ function demonstration(fireOnline: View) {
       '安全监控',
       rows([
         row({
-          title: worded('📹 纸张仓库 · 温升预警（已处理）'),
+          title: '📹 纸张仓库 · 温升预警（已处理）',
           text: '14:02 3# 堆垛温度 +4℃ · 已通知当班',
         }),
         row({ title: '🚗 东门 · 车辆滞留', text: '13:47 排队超 15 分钟 · 已调度至 B 区' }),

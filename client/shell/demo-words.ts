@@ -2,8 +2,8 @@
  * The demonstration's records speak of a printing plant. On a device of another industry, they are put into its words
  * where the page shows them, so that no record or reply has to say what may be reworded. Fields keep what is stored.
  */
-import { INDUSTRY, rewordText } from './industry-words'
-import { isDemoCompany } from './storage/lists'
+import { INDUSTRY, rewordText, worded } from './industry-words'
+import { isDemoCompany, showsDemo } from './storage/lists'
 
 const watch = new MutationObserver((changes) => {
   for (const { target, addedNodes } of changes) {
@@ -17,10 +17,16 @@ const watch = new MutationObserver((changes) => {
 /** Call it when a session starts. Whoever works in a real company needs no second look at what is drawn. */
 export function speakDemo() {
   watch.disconnect()
-  if (INDUSTRY === 'print' || !isDemoCompany()) return
+  if (INDUSTRY === 'print' || !showsDemo()) return
   watch.observe(document.body, { childList: true, characterData: true, subtree: true })
   rewordWithin(document.body)
 }
+
+/** What the page shows for a stored text. */
+export const asDrawn = (text: string) => (showsDemo() ? worded(text) : text)
+
+/** A word of the system's own that gets stored: the demonstration keeps that of a printing plant. */
+export const asStored = (word: string) => (isDemoCompany() ? word : worded(word))
 
 function rewordWithin(node: Node) {
   if (node instanceof Text) return rewordText(node)

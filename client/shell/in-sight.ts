@@ -1,4 +1,5 @@
 /** Leading to one record of a screen that lists many. */
+import { asDrawn } from './demo-words'
 import { screenNow } from './routing'
 import './in-sight.css'
 
@@ -35,7 +36,8 @@ function recordWith(words: string[]) {
   // A mere number would also be found among the amounts.
   if (keyed || words.every((word) => /^\d+$/.test(word))) return keyed ?? undefined
   const records = [...document.querySelectorAll<HTMLElement>('#content :is(.row, tr, .card)')]
-  const found = records.filter(({ textContent }) => words.every((word) => holds(textContent, word)))
+  const drawn = words.map(asDrawn)
+  const found = records.filter(({ textContent }) => drawn.every((word) => holds(textContent, word)))
   return found.sort((a, b) => a.textContent!.length - b.textContent!.length)[0]
 }
 

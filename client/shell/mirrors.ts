@@ -3,11 +3,10 @@
  * the next load brings what changed.
  */
 import type { Reply } from '../../api/contract'
-import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/lists'
-import { reword } from './industry-words'
+import type { ListChanges, ListName, Stored, Window } from '../../api/lists'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
-import { isDemoCompany, onReload } from './storage/lists'
+import { onReload } from './storage/lists'
 
 /** The rows in the order of their creation. It is one array for the life of the page, refilled in place. */
 export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
@@ -81,7 +80,7 @@ export async function loadLists(
         if (held.copy) device.remove(personalKey(held.copy))
         return false
       }
-      if (changes) take(held, changes as ListChanges<Stamps>)
+      if (changes) take(held, changes as ListChanges<object>)
       return changes?.more
     })
   }
@@ -92,7 +91,6 @@ export async function loadLists(
 export async function windowOf<Name extends ListName>(list: Name, window: Window = {}) {
   const given = Object.entries({ list, ...window }).filter(([, value]) => value !== undefined)
   const reply = await apiGet(`/lists/window?${new URLSearchParams(given as string[][])}`)
-  if (reply.ok) for (const row of reply.data.rows) inIndustryWords(row as Stamps)
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
 
@@ -131,37 +129,11 @@ export function newestIn(list: ListName) {
   return apiGet(`/lists/newest?${new URLSearchParams({ list })}`)
 }
 
-/** What the back end sums up of the demonstration's records, in the words of the device's industry. */
-export const toldInIndustryWords = <Told>(told: Told) => (isDemoCompany() ? reword(told) : told)
-
-/** As `toldInIndustryWords`, for a reply. */
-export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
-  const reply = await settled(request)
-  if (reply.ok) toldInIndustryWords(reply.data)
-  return reply
-}
-
-/** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
-export function inIndustryWords<Row extends object>(row: Row): Row {
-  const { demo } = row as Pick<Stamps, 'demo'>
-  if (demo === true) return reword(row)
-  const fields = row as Record<string, unknown>
-  for (const field of demo ?? []) fields[field] = reword(fields[field])
-  return row
-}
-
-/** As `inIndustryWords`, for the row or the rows of a reply. */
-export async function inWords<Data extends object>(request: Promise<Reply<Data>>) {
-  const reply = await request
-  if (reply.ok) for (const row of [reply.data].flat() as object[]) inIndustryWords(row)
-  return reply
-}
-
-function take(held: Held, { cursor, afresh, rows, more }: ListChanges<Stamps>) {
+function take(held: Held, { cursor, afresh, rows, more }: ListChanges<object>) {
   held.cursor = cursor
   if (afresh) held.rows.clear()
   for (const [place, row] of rows) {
-    if (row) held.rows.set(place, inIndustryWords(row))
+    if (row) held.rows.set(place, row)
     else held.rows.delete(place)
   }
   // Screens never see half of a list.

@@ -13,7 +13,7 @@ import { callout, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
 import { ifMay, may } from '../shell/may'
-import { inIndustryWords, loadLists } from '../shell/mirrors'
+import { loadLists } from '../shell/mirrors'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, here, screenNow } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -40,7 +40,11 @@ export function vInvBatch() {
         ),
       ),
       callout(
-        '领料、发货等出库会自动扣减最早的批次；在这里出库只减批次，不减库存，需要减库存时请到「出入库管理」开出库单',
+        [
+          '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
+          '· 领料、发货等出库会自动扣减最早的批次',
+          '· 在这里入库、出库只改批次，不改库存；需要改库存时请到「出入库管理」开单',
+        ].join('\n'),
         'gray',
       ),
       shortages(alerts),
@@ -67,7 +71,7 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
 function shortages({ low_stock }: BatchAlerts) {
   if (!low_stock.length) return nothing
   const lines = low_stock.slice(0, 6).map((each) => {
-    const { name, qty, safe_qty, unit } = inIndustryWords({ ...each })
+    const { name, qty, safe_qty, unit } = each
     return html`<span class="wms-batch"
       ><span>${name}</span><span>现 ${qty} / 安全 ${safe_qty} ${unit}</span></span
     >`
@@ -76,7 +80,7 @@ function shortages({ low_stock }: BatchAlerts) {
 }
 
 function materialRow(batches: Batch[]) {
-  const { mat_name, sku, unit } = inIndustryWords({ ...batches[0]! })
+  const { mat_name, sku, unit } = batches[0]!
   return row({
     title: html`<span class="wms-batch"
       ><span>${mat_name || sku} <small class="note">${sku}</small></span
@@ -129,7 +133,7 @@ function receiveForm(known: { newest: number }, reload: () => unknown) {
 
 function issueForm(list: Batch[], known: { newest: number }, reload: () => unknown) {
   const required = '请填完整'
-  const suggest = [...new Map(list.map((batch) => [batch.sku, inIndustryWords({ ...batch }).mat_name]))]
+  const suggest = [...new Map(list.map((batch) => [batch.sku, batch.mat_name]))]
   const issue = form({
     sku: field.text('物料 SKU', { required, max: 100, suggest }),
     qty: field.number('出库数量', { required, above: 0 }),

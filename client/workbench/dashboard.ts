@@ -2,7 +2,6 @@
 import type { DataOf } from '../../api/contract'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
-import { toldInIndustryWords } from '../shell/mirrors'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { here, leaving } from '../shell/routing'
 
@@ -24,7 +23,7 @@ onReload(recall)
 export async function loadDashboard() {
   const reply = await settled(apiGet('/dashboard/cfg'))
   if (!reply.ok) return
-  DASHBOARD = { ...reply.data, reminders: toldInIndustryWords(reply.data.reminders) }
+  DASHBOARD = reply.data
   device.write(personalKey('ly_dashboard'), DASHBOARD)
   // The back end answers this with the day's reminder of unconfirmed announcements.
   if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))

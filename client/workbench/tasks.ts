@@ -7,7 +7,6 @@ import { card, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { worded } from '../shell/industry-words'
 import { may } from '../shell/may'
-import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { nav, show } from '../shell/routing'
 import { onReload } from '../shell/storage/lists'
@@ -20,7 +19,7 @@ onReload(() => (tasks = undefined))
 export async function loadTasks() {
   if (!may({ module: 'mes' })) return void (tasks = undefined)
   const reply = await settled(apiGet('/floor/tasks'))
-  if (reply.ok || !reply.offline) tasks = reply.data?.map(inIndustryWords)
+  if (reply.ok || !reply.offline) tasks = reply.data
 }
 
 export function toReport(): View {

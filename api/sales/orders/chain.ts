@@ -73,8 +73,9 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   issued: boolean
   mats: Need[]
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
-  /** What workers have earned on it, by the step. */
+  /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
+  hours?: Record<string, number>
 }
 
 interface Need {

@@ -17,7 +17,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { approvalTabBar } from '../forms/tab-bar'
-import { shownName } from '../../org/departments/departments'
 
 const SCOPES = ['企业', '个人'] as const
 const SECTIONS = ['全部', '模板诊断', '人员诊断', '部门诊断'] as const
@@ -135,17 +134,7 @@ function diagnoses({ types, approvers, depts }: Dashboard) {
       card('审批人处理量', bars(approvers, '次', '暂无审批记录')),
       card('🏆 审批效率排行', rows(ranked, rank, '暂无审批记录')),
     ])}
-    ${section(
-      '部门诊断',
-      card(
-        '部门待办分布',
-        bars(
-          depts.map((each) => ({ ...each, name: shownName(each.name) })),
-          '单',
-          '暂无部门数据',
-        ),
-      ),
-    )}
+    ${section('部门诊断', card('部门待办分布', bars(depts, '单', '暂无部门数据')))}
   </div>`
 }
 

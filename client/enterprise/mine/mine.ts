@@ -6,12 +6,10 @@ import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import { card, type View } from '../../kit/page'
 import { tapped } from '../../kit/rows'
-import { shownName } from '../../org/departments/departments'
 import { loadAdmins, securityScore } from '../../org/protection/security-score'
 import { loadTodaysShift } from '../../hr/todays-shift'
 import { myCompany, myIndustry, myUser } from '../../shell/company'
 import { buildNav } from '../../shell/frame/frame'
-import { toldInIndustryWords } from '../../shell/mirrors'
 import { c, here, show } from '../../shell/routing'
 import { loadProfile } from '../../shell/session'
 import { vSwitchCompany } from '../../shell/company-switch'
@@ -69,8 +67,8 @@ export function aboutMe(): View {
           <h1>${name || '用户'} ${tag(text, colour)}</h1>
           <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
           <p>
-            <b>${toldInIndustryWords(company.name) || '未加入企业'}</b>
-            ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${shownName(dept)}` : ''}` : nothing}
+            <b>${company.name || '未加入企业'}</b>
+            ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}
           </p>
         </div>
       </div>

@@ -13,7 +13,6 @@ import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { BRAND, state } from '../../shell/state'
-import { shownName } from '../../org/departments/departments'
 import '../enterprise.css'
 
 export function vEditProfile() {
@@ -67,7 +66,7 @@ export function vEditProfile() {
         ),
         card('', html`<div class="form">${profile.fields()}</div>`),
         card('', [
-          facts(['手机号', phone], ['部门', shownName(dept ?? '')], ['职位', shownName(pos ?? '')]),
+          facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
           html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
         ]),
         button('保存', save, 'main'),

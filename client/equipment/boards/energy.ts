@@ -10,7 +10,6 @@ import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -41,7 +40,6 @@ const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh 
 function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
   const { mom } = total
   const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
-  const operations = by_op.map((each) => inIndustryWords({ ...each }))
   return [
     kpis(
       kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
@@ -52,9 +50,9 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
     callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} ${TOTAL_UNIT}`),
     card(
       '分项能耗（按工序）',
-      operations.length
+      by_op.length
         ? bars(
-            operations.map((each) => barRow(each.op, each.kwh, mostOf(by_op), 'amber', used(each))),
+            by_op.map((each) => barRow(each.op, each.kwh, mostOf(by_op), 'amber', used(each))),
             true,
           )
         : empty('暂无能耗数据', small('报工时会按设备功率×运行时长自动计算')),
@@ -74,9 +72,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
     manual.length
       ? card(
           '抄表记录',
-          rows(manual, (each) =>
-            row({ title: `${each.date} · ${inIndustryWords({ ...each }).area}`, text: used(each) }),
-          ),
+          rows(manual, (each) => row({ title: `${each.date} · ${each.area}`, text: used(each) })),
         )
       : nothing,
   ]

@@ -10,7 +10,6 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -90,25 +89,22 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
 }
 
 function operations(items: OeeBoard['items']) {
-  return table(
-    items.map((each) => inIndustryWords({ ...each })),
+  return table(items, [
+    ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
+    ['运行h', ({ run_h }) => run_h || '—', 'n'],
+    ['产量', ({ output }) => output, 'n'],
+    ['合格', ({ good }) => toned(fmt(good), 'green'), 'n'],
     [
-      ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
-      ['运行h', ({ run_h }) => run_h || '—', 'n'],
-      ['产量', ({ output }) => output, 'n'],
-      ['合格', ({ good }) => toned(fmt(good), 'green'), 'n'],
-      [
-        'OEE',
-        ({ run_h, oee }) =>
-          run_h ? toned(`${oee}%`, oee >= 85 ? 'green' : oee >= 60 ? 'blue' : 'amber') : toned('—', 'gray'),
-        'sum',
-      ],
+      'OEE',
+      ({ run_h, oee }) =>
+        run_h ? toned(`${oee}%`, oee >= 85 ? 'green' : oee >= 60 ? 'blue' : 'amber') : toned('—', 'gray'),
+      'sum',
     ],
-  )
+  ])
 }
 
 function downtimeRow(record: OeeBoard['manual'][number]) {
-  const { machine, plan_min, down_min, output } = inIndustryWords({ ...record })
+  const { machine, plan_min, down_min, output } = record
   return row({ title: machine, text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${output}` })
 }
 

@@ -15,7 +15,6 @@ import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
 import { may } from '../../shell/may'
 import { myUser } from '../../shell/company'
-import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -50,7 +49,7 @@ export async function vRectify() {
         kpi('已完成', count - open.length, '单', '已闭环'),
         kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
       ),
-      rows(orders.map(inIndustryWords), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+      rows(orders, orderRow, '暂无整改单，巡检发现异常后会自动生成'),
       ordersReach.more('查看更早的整改单', orders.length < count),
     ),
   )
@@ -98,7 +97,7 @@ export async function vInspectLog() {
       card(
         '',
         table(
-          lines.map(inIndustryWords),
+          lines,
           [
             ['时间', ({ time }) => minuteOf(time)],
             ['巡检点', ({ point }) => point],
@@ -142,7 +141,7 @@ function showEvidence({ point, time, by, items, photos, loc }: PatrolLine) {
 function exportLog() {
   return saved(apiGet('/patrol/log?limit=20000'), {
     next({ lines, more }) {
-      const cells = lines.map(inIndustryWords).map((line) => {
+      const cells = lines.map((line) => {
         const { ok, bad } = tally(line.items)
         return [
           minuteOf(line.time),

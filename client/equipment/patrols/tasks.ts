@@ -16,7 +16,6 @@ import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
@@ -48,7 +47,7 @@ export async function vInspect() {
       card(
         isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
         rows(
-          tasks.map(inIndustryWords),
+          tasks,
           taskRow,
           isWorker ? '您当前没有被分配巡检任务' : '今天没有巡检任务，请在「巡检计划」中新增或启用巡检点',
         ),
@@ -94,7 +93,7 @@ export async function vInspectDetail(id: string) {
   state.v = 'inspectd'
   const [opened] = await ready([], apiGet(`/patrol/task?id=${encodeURIComponent(id)}`))
   const stillShown = screenNow()
-  let task = inIndustryWords(opened)
+  let task = opened
   /** Results that were tapped and aren't stored yet: they show at once, and go if the back end doesn't take them. */
   const tapped = new Map<number, { r: CheckItem['r'] }>()
   /** Photos that didn't get through. They are sent again with the submission, so that none has to be taken twice. */
@@ -103,7 +102,7 @@ export async function vInspectDetail(id: string) {
 
   /** Sends changes one after the other, so that the last tap holds and a submission comes after all of them. */
   function store(request: () => Promise<Reply<PatrolTask>>) {
-    const next = (stored: PatrolTask) => (task = inIndustryWords(stored))
+    const next = (stored: PatrolTask) => (task = stored)
     return (sending = sending.then(() => saved(request(), { next })))
   }
 
@@ -151,7 +150,7 @@ export async function vInspectDetail(id: string) {
     }
     await saved(apiPost('/patrol/task/submit', { id }), {
       alert: true,
-      done: (submitted) => summaryOf(inIndustryWords(submitted)),
+      done: (submitted) => summaryOf(submitted),
       next: () => show('vInspect'),
     })
   }

@@ -11,7 +11,6 @@ import { dotted } from '../../kit/texts'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -35,7 +34,7 @@ export function vAIQC() {
     content: (board, { reload }) => [
       totals(board),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
-      card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
+      card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
         button('＋ 录入抽检记录', () => enterSampling(reload), 'main'),

@@ -13,7 +13,6 @@ import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -42,7 +41,7 @@ export function vQCInsp(onlyPending = false) {
     content: ([{ list, more }, stats], { reload }) => [
       figures(stats),
       chips<typeof filter>(FILTERS, filter, (chosen) => ((filter = chosen), reload())),
-      rows(list.map(inIndustryWords), (order) => orderRow(order, reload), '暂无检验单'),
+      rows(list, (order) => orderRow(order, reload), '暂无检验单'),
       shown.more('更早的检验单', more, reload),
     ],
   })

@@ -3,13 +3,12 @@ import type { Reply } from '../../../api/contract'
 import type { Rejected } from '../../../api/equipment/quality'
 import { batchOf } from '../../../api/equipment/quality/rules'
 import { fmt } from '../../kit/figures'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 
 /** For `ready`. The form opens without it too. */
 export async function loadRejected(): Promise<Reply<Rejected[]>> {
   const reply = await settled(apiGet('/qc/rejected'))
-  return { ok: true, data: (reply.data ?? []).map(inIndustryWords) }
+  return { ok: true, data: reply.data ?? [] }
 }
 
 /** An empty text where nothing was rejected. */

@@ -12,7 +12,6 @@ import { manyCards } from '../../kit/long-list'
 import { callout, card, stack } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inTrade } from '../../shell/industry-words'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -22,7 +21,7 @@ export type Products = [code: string, lines: Stored<'productBills'>[]][]
 
 export async function loadBills(): Promise<Reply<Products>> {
   const reply = await apiGet('/cost/bom')
-  return reply.ok ? { ...reply, data: byProduct(reply.data.list.map(inIndustryWords)) } : reply
+  return reply.ok ? { ...reply, data: byProduct(reply.data.list) } : reply
 }
 
 export function openBill(products: () => Products, reload: () => Promise<void>) {

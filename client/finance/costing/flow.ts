@@ -11,7 +11,6 @@ import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
 import { FULL_COST } from '../../production/orders/pieces'
 import { ifMay, may } from '../../shell/may'
-import { inDeviceWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, goBack, show } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
@@ -40,10 +39,7 @@ export function vOpFlow(wo_no: string) {
         content,
       ),
     load: () =>
-      together(
-        inDeviceWords(apiGet(`/prod/op/list?${query}`)),
-        may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS,
-      ),
+      together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
       sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} ${wo.unit}`
       const waiting = segs.filter(isWaiting).length

@@ -10,7 +10,6 @@ import { card, empty, note, notes, page, stack, type View } from '../../kit/page
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -44,11 +43,7 @@ export function vCostWo() {
           button('📄 汇总到成本单', sumUpInSheets),
         ),
       ),
-      rows(
-        list.map(inIndustryWords),
-        costRow,
-        empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始'))),
-      ),
+      rows(list, costRow, empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始')))),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
         '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',
@@ -97,7 +92,7 @@ function costRow(cost: WorkCost) {
 async function openDetail(wo_no: string) {
   const reply = await here(apiGet(`/cost/wo/detail?${new URLSearchParams({ wo_no })}`))
   if (!reply.ok) return toast(reply.msg || '无数据', false)
-  const cost = inIndustryWords(reply.data.cost)
+  const { cost } = reply.data
   const { consumeOnlyOps } = cost.detail
   const { unit = '件' } = cost
   sheet(

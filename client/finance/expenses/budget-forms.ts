@@ -12,13 +12,13 @@ import { field, form } from '../../kit/form'
 import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { amountField, cancel, choiceField, deptName, loadChoices, type Reload } from './pieces'
+import { amountField, cancel, choiceField, loadChoices, type Reload } from './pieces'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
   const choices = await loadChoices()
   if (!choices) return
   const entry = form({
-    dept: choiceField('部门', [...book.budgets.map(({ dept }) => dept), ...choices.depts], '', deptName),
+    dept: choiceField('部门', [...book.budgets.map(({ dept }) => dept), ...choices.depts]),
     item: choiceField(
       '费用科目',
       book.items.map(({ name }) => name),

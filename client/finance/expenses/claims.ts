@@ -18,16 +18,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import {
-  amountField,
-  cancel,
-  choiceField,
-  deptName,
-  loadChoices,
-  type Reload,
-  statusColour,
-  statusTag,
-} from './pieces'
+import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
 import { openQuickClaim } from './quick-claim'
 
 interface Paging {
@@ -59,7 +50,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
     row({
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
-      text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
+      text: [`${no} ｜ ${date} ｜ ${dept} · ${by}`, memo],
       buttons:
         stateOf(st).waits &&
         may(BUDGETING) &&
@@ -86,7 +77,7 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
       '费用科目',
       book.items.map(({ name }) => name),
     ),
-    dept: choiceField('所属部门', [...own, ...book.budgets.map(({ dept }) => dept)], myUser().dept, deptName),
+    dept: choiceField('所属部门', [...own, ...book.budgets.map(({ dept }) => dept)], myUser().dept),
     amt: amountField('金额（元）', '请填写金额', '0.00'),
     memo: field.text('事由', { hint: '简要说明用途', max: 200 }),
   })

@@ -20,7 +20,7 @@ import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import { changeOf, deptName, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
+import { changeOf, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const
@@ -118,7 +118,7 @@ function figures({ book, claims, openTab }: Hub) {
   const thisMonth = book.isDemo ? total.used : yearMonths(book)[book.month - 1]!.used
   const pending = claims.totals['待审批']
   const over = book.budgets.filter(isOver)
-  const overNames = over.map(({ dept, item }) => deptName(dept) + item).join('、')
+  const overNames = over.map(({ dept, item }) => dept + item).join('、')
   const leading = (tab: Tab, figure: View) =>
     html`<button class="kpi-tap" @click=${() => openTab(tab)}>${figure}</button>`
   return html`<div class="expense-figures">

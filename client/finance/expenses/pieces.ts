@@ -14,10 +14,8 @@ import { field } from '../../kit/form'
 import { spread, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { worded } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
-import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Asks the back end again and draws the screen. */
 export type Reload = () => unknown
@@ -27,9 +25,7 @@ export const PAGE = 100
 
 export const toHub = () => backTo('返回费控中心', 'vCost')
 
-/** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
-export const deptName = (dept: string) => (isDemoCompany() ? worded(dept) : dept)
-export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
+export const placeName = ({ dept, item }: Place) => `${dept} · ${item}`
 
 export const statusColour = (st: Status): Colour => stateOf(st).colour
 export const statusTag = (st: Status) => tag(st, statusColour(st))
@@ -98,14 +94,11 @@ export const amountField = (label: string, missing: string, hint = '0', value?: 
   field.number(label, { required: missing, hint, value, check: (amt) => amt <= 0 && missing })
 
 /** One of the names; the wanted one is chosen if it is among them, else the first. */
-export function choiceField(
-  label: string,
-  names: readonly string[],
-  wanted = '',
-  shown = (name: string) => name,
-) {
-  const choices = [...new Set(names)].map((name) => [name, shown(name)] as const)
-  return field.select(label, choices, { required: true, value: names.includes(wanted) ? wanted : names[0] })
+export function choiceField(label: string, names: readonly string[], wanted = '') {
+  return field.select(label, [...new Set(names)], {
+    required: true,
+    value: names.includes(wanted) ? wanted : names[0],
+  })
 }
 
 /** The departments and the budgeted items that a form offers. Without an answer, the user is told and nothing comes back. */

@@ -26,7 +26,7 @@ import { apiPost } from '../../shell/rest'
 import { redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountField, choiceField, deptName, loadChoices } from './pieces'
+import { amountField, choiceField, loadChoices } from './pieces'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
 
@@ -36,7 +36,7 @@ export async function openQuickClaim(item = '', dept = '') {
   let noInv = false
   const entry = form({
     name: field.text('报销人姓名', { required: true, value: myName(), max: 40 }),
-    dept: choiceField('报销部门', choices.depts, dept || myUser().dept, deptName),
+    dept: choiceField('报销部门', choices.depts, dept || myUser().dept),
     // Without budgets, no item is more likely than another, and each is booked to its own account.
     item: choices.budgeted.length
       ? choiceField('费用科目', choices.items, item)
@@ -53,7 +53,7 @@ export async function openQuickClaim(item = '', dept = '') {
   })
   const without = form({
     reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
-    memo: field.text('无票情况说明', { lines: 2, max: 1000, hint: '无票情况说明' }),
+    memo: field.text('无票情况说明', { required: true, lines: 2, max: 1000, hint: '无票情况说明' }),
   })
   const invoice = invoiceBlock(
     () => entry.draft.amt ?? 0,
@@ -79,7 +79,7 @@ export async function openQuickClaim(item = '', dept = '') {
     '费用报销单',
     ({ close, redraw }) =>
       html`<div class="form">
-          <p class="note">科目：${item || '未指定'}${dept && ` · ${deptName(dept)}`}</p>
+          <p class="note">科目：${item || '未指定'}${dept && ` · ${dept}`}</p>
           ${entry.fields('name', 'dept', 'item', 'amt', 'date', 'reason')}
           ${spread(
             html`<b>发票</b>`,
@@ -149,7 +149,7 @@ function tellFiled(doc: ApprovalDocument) {
   const amt = Number(vals['报销金额'])
   const lines = [
     `单号：${no}`,
-    `报销人：${vals['报销人']}（${deptName(vals['报销部门']!)}）`,
+    `报销人：${vals['报销人']}（${vals['报销部门']!}）`,
     `科目：${vals['费用科目'] || '未指定'}`,
     `金额：${yuan(amt)}`,
     `费用发生日期：${vals['费用发生日期']}`,

@@ -24,7 +24,6 @@ import {
   cancel,
   changeOf,
   choiceField,
-  deptName,
   periodOf,
   placeName,
   type Reload,
@@ -126,7 +125,7 @@ function newRequest(book: BudgetBook, depts: string[], filed: Reload, raise?: Pl
         when: (): boolean => entry.draft.scope === '月度',
       },
     ),
-    dept: choiceField('部门', depts, raise?.dept, deptName),
+    dept: choiceField('部门', depts, raise?.dept),
     item: choiceField(
       '费用科目',
       book.items.map(({ name }) => name),

@@ -17,7 +17,6 @@ import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here } from '../../shell/routing'
-import { deptName } from './pieces'
 
 export async function vExpenseStat() {
   const [summary] = await ready([], apiGet('/expense/summary'))
@@ -35,11 +34,7 @@ export async function vExpenseStat() {
         kpi('审批中', all - passed - rejected, '张', '待处理', 'wn'),
         kpi('已驳回', rejected, '张', '需补充材料'),
       ),
-      bars(
-        '按部门',
-        summary.byDept.map(([dept, amt]) => [deptName(dept), amt]),
-        total,
-      ),
+      bars('按部门', summary.byDept, total),
       bars('按报销类型', summary.byKind, total),
       bars('按订单 / 项目归属', summary.byOrder, total),
       card(

@@ -14,7 +14,7 @@ import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
-import { inWords, mirror, windowOf } from '../../shell/mirrors'
+import { mirror, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { isDescendant } from '../../org/departments/departments'
 import { myRecord } from '../../org/people/myself'
@@ -32,7 +32,7 @@ const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' 
 
 export async function vLeave() {
   state.v = 'leave'
-  const [{ quota }, own] = await ready([TEMPLATES], apiGet('/hr/balance'), inWords(apiGet('/hr/leave/mine')))
+  const [{ quota }, own] = await ready([TEMPLATES], apiGet('/hr/balance'), apiGet('/hr/leave/mine'))
   const kinds = leaveKinds(TEMPLATES.by('id').get('leave'))
   const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
   const entry = form({

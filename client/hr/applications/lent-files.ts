@@ -2,7 +2,6 @@
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
-import { shownName } from '../../org/departments/departments'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
@@ -23,7 +22,7 @@ export async function vArchive() {
   state.v = 'archive'
   await ready([ARCHIVES], loadEmployees())
   const entry = form({
-    emp: employeeField(({ name, dept }) => `${name}（${shownName(dept)}）`),
+    emp: employeeField(({ name, dept }) => `${name}（${dept}）`),
     file: field.select('档案类型', FILE_KINDS, { value: FILE_KINDS[0], required: true }),
     out: field.date('调出日期', { value: dayText() }),
     due: field.date('预计归还', { value: dayText(2) }),

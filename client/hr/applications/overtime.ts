@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { card, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
-import { inWords, windowOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -44,7 +44,7 @@ export async function vOvertime() {
 }
 
 async function ownOvertime() {
-  const reply = await inWords(apiGet('/hr/ot/mine'))
+  const reply = await apiGet('/hr/ot/mine')
   return reply.ok ? { ...reply, data: { rows: reply.data, more: false } } : reply
 }
 

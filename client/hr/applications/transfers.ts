@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { DEPTS, placeOf, shownName } from '../../org/departments/departments'
+import { DEPTS, placeOf } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -43,7 +43,7 @@ export async function vTransfer(emp?: string) {
       hint: worded('如 印刷车间'),
       max: 50,
       required,
-      suggest: DEPTS.map(({ n }) => shownName(n)),
+      suggest: DEPTS.map(({ n }) => n),
     }),
     pos: field.text('调入岗位', { hint: worded('如 副机长'), max: 50, required }),
     date: field.date('生效日期', { value: dayText(7) }),
@@ -51,7 +51,7 @@ export async function vTransfer(emp?: string) {
     reason: field.text('调岗原因', { hint: '请填写调岗原因', max: 500 }),
   })
   const told = ({ no, name, from, to }: Transfer) =>
-    `调岗申请已提交\n单号：${no}\n${name}：${`${placeShown(from)} → ${placeShown(to)}`.replaceAll(' · ', '·')}\n等待审批`
+    `调岗申请已提交\n单号：${no}\n${name}：${`${from} → ${to}`.replaceAll(' · ', '·')}\n等待审批`
   c(
     page(
       { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
@@ -71,9 +71,6 @@ export async function vTransfer(emp?: string) {
   )
 }
 
-/** "印刷车间 · 机长", as it was stored. */
-const placeShown = (place: string) => place.split(' · ').map(shownName).join(' · ')
-
 function transferRow(transfer: Transfer) {
   const { no, name, st, kind, from, to, date, reason, by } = transfer
   const decide = (ok: boolean) =>
@@ -85,11 +82,7 @@ function transferRow(transfer: Transfer) {
   return row({
     title: name,
     mark: [stateTag(st), kind ? tag(kind) : ''],
-    text: [
-      `${placeShown(from)} → ${placeShown(to)}`,
-      `生效 ${date} ｜ ${reason}`,
-      `单号 ${no} · 发起人 ${by}`,
-    ],
+    text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
     buttons: verdictButtons(transfer, decide),
   })
 }

@@ -18,7 +18,6 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct, over, signed } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
-import { deptOptions, shownName } from '../../org/departments/departments'
 
 type Type = Stored<'assessTypes'>
 
@@ -71,7 +70,7 @@ function typeCard(type: Type) {
   return card(
     edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
     stack(
-      type.meta ? note(`${shownName(dept)} · ${cycle} · 基础分 ${base}`) : nothing,
+      type.meta ? note(`${dept} · ${cycle} · 基础分 ${base}`) : nothing,
       rows(
         byScore,
         ([at, rule]) =>
@@ -201,7 +200,7 @@ async function typeForm(id = 0) {
     name: field.text('类型名称', { value: old?.name, hint: '如 环保考核', max: 50, required: true }),
     dept: field.one(
       '适用部门',
-      deptOptions(distinct(['全部', ...workingEmployees().map((each) => each.dept), dept]).filter(Boolean)),
+      distinct(['全部', ...workingEmployees().map((each) => each.dept), dept]).filter(Boolean),
       { value: dept, required: true },
     ),
     cycle: field.one('考核周期', CYCLES, { value: cycle, required: true }),

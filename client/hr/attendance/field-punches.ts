@@ -21,7 +21,6 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
-import { shownName } from '../../org/departments/departments'
 
 export async function vFieldPunch() {
   state.v = 'fieldpunch'
@@ -188,11 +187,11 @@ export async function vFieldConfirm(no: string) {
       {
         back: backTo('返回审批中心', 'vApprovalCenter'),
         title: '🛵 外勤打卡确认',
-        sub: `${no} · ${name} · ${shownName(dept)}`,
+        sub: `${no} · ${name} · ${dept}`,
       },
       card('', [
         facts(
-          ['提交人', `${name}（${shownName(dept)}）`],
+          ['提交人', `${name}（${dept}）`],
           ['打卡时间', `${shortDay(date)} ${hm}`],
           ['打卡类型', kind],
           ['外勤类型', type],

@@ -5,7 +5,7 @@ import { dayText } from '../../../api/times'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { inWords, windowOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -16,7 +16,7 @@ import { stateTag, verdictButtons, waitingAmong } from '../pieces'
 
 export async function vFixCard() {
   state.v = 'fixcard'
-  const [mine] = await ready([], inWords(apiGet('/att/fix/mine')))
+  const [mine] = await ready([], apiGet('/att/fix/mine'))
   const entry = form({
     date: field.date('补卡日期', { value: dayText(), max: dayText() }),
     period: field.one('补卡时段', FIX_PERIODS, { value: '上班卡', required: true }),

@@ -3,7 +3,6 @@ import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, monthDay, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
-import { shownName } from '../../org/departments/departments'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
@@ -42,11 +41,11 @@ export async function vAttStat() {
         {
           back: backTo('返回', 'vMine'),
           title: '考勤统计',
-          sub: all ? today() : `${today()} · ${shownName(dept)}`,
+          sub: all ? today() : `${today()} · ${dept}`,
         },
-        scopeNotice((dept) => `仅显示【${shownName(dept)}】考勤数据（${day.expected} 人）`),
+        scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
         kpis(
-          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${shownName(dept)}在职`),
+          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
           kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
           kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
           kpi('请假', day.leave.length, '人', kinds.join(' · ')),
@@ -59,7 +58,7 @@ export async function vAttStat() {
         card(
           '部门到岗率',
           day.depts.map((each) =>
-            barRow(shownName(each.name).slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
+            barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
           ),
         ),
         card(
@@ -94,7 +93,7 @@ function anomalyTable(anomalies: Anomaly[]) {
   return table(
     anomalies,
     [
-      ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
+      ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
       ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
       ['详情', ({ detail }) => detail],
       ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],

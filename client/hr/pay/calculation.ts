@@ -13,7 +13,7 @@ import {
 } from '../../../api/hr/pay-rules'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
-import { chips } from '../../kit/choices'
+import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -29,7 +29,6 @@ import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { distinct, over, myScope } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
-import { deptOptions, shownName } from '../../org/departments/departments'
 
 const CHAIN = '部门经理核实 → 财务核准 → 总经理签批 → 会计记账 → 财务打款'
 
@@ -49,10 +48,9 @@ async function loadCalculation() {
 }
 type Person = Awaited<ReturnType<typeof loadCalculation>>['people'][number]
 
-const subtitle = (count: number) =>
-  html`发放月份 ${monthText(payrollMonth())} · ${shownName(dept)} · ${count} 人`
+const subtitle = (count: number) => html`发放月份 ${monthText(payrollMonth())} · ${dept} · ${count} 人`
 const WHO = [
-  ['姓名 / 岗位', ({ name, pos }: Person) => over(name, shownName(pos) || '—')],
+  ['姓名 / 岗位', ({ name, pos }: Person) => over(name, pos || '—')],
   ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur'), 'state'],
 ] as const
 const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] as const
@@ -64,7 +62,7 @@ export async function vSalaryCalc() {
   state.v = 'salarycalc'
   const { sheet, people } = await loadCalculation()
   const edits = may('hr.edit') && people.length > 0
-  const depts = deptOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
+  const depts = asOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
   const said = form({
     note: field.text('核算说明（提交后进入审批）', {
       hint: '如：11月含旺季补贴与加班费，考勤已核对',
@@ -148,7 +146,7 @@ function submitForApproval({ note }: { note: string }) {
   return saved(apiPost('/hr/pay/submit', { month: payrollMonth(), dept, note }), {
     async next({ no, dept, count, gross, cut, net, chain }) {
       await show('vSalary')
-      const lines = `单号：${no}\n部门：${shownName(dept)} ｜ ${count} 人\n应发 ${money(gross)} ｜ 扣缴 ${money(cut)} ｜ 实发 ${money(net)}\n\n审批链：${chain.join(' → ')}\n`
+      const lines = `单号：${no}\n部门：${dept} ｜ ${count} 人\n应发 ${money(gross)} ｜ 扣缴 ${money(cut)} ｜ 实发 ${money(net)}\n\n审批链：${chain.join(' → ')}\n`
       myConfirm(
         '工资核算单已提交',
         html`<span class="lines">${lines}</span>${toned('核算通过后方可执行工资发放', 'gray')}`,

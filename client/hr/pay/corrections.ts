@@ -27,7 +27,6 @@ import { state } from '../../shell/state'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
-import { deptOptions, shownName } from '../../org/departments/departments'
 
 const back = () => backTo('返回工资管理', 'vSalary')
 const toSheet = () => show('vSalary')
@@ -44,7 +43,7 @@ export async function vPayEdit(no: string) {
       {
         back: back(),
         title: '编辑工资条',
-        sub: html`${slip.name} · ${shownName(slip.dept)} · ${slip.month}`,
+        sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
       },
       PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip)),
       actions(
@@ -113,7 +112,7 @@ export async function vPayLog(no: string) {
     })
   c(
     page(
-      { back: back(), title: '调薪记录', sub: html`${name} · ${shownName(dept)} · ${entries.length} 条` },
+      { back: back(), title: '调薪记录', sub: html`${name} · ${dept} · ${entries.length} 条` },
       rows(entries, entryRow, empty('暂无调薪记录', note('修改工资条后会自动留痕'))),
     ),
   )
@@ -127,7 +126,7 @@ export async function vPayBatch() {
     if (reply.ok) ({ slips } = reply.data)
   }
   const batch = form({
-    dept: field.select('选择部门', deptOptions(distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)])), {
+    dept: field.select('选择部门', distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)]), {
       value: ALL_DEPTS,
       required: true,
     }),

@@ -20,7 +20,6 @@ import { savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
 import { minus, monthChips, payStateTag, seesPay } from './month'
-import { shownName } from '../../org/departments/departments'
 
 /** Who keeps the books looks here for everybody's pay. */
 const WHO_SEES_PAY =
@@ -73,7 +72,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
-    ['部门 / 岗位', `${shownName(dept)} / ${shownName(pos)}`],
+    ['部门 / 岗位', `${dept} / ${pos}`],
     ['基本工资', money(base)],
     ['加班费', money(ot)],
     ['绩效奖金', money(perf)],

@@ -14,7 +14,6 @@ import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
 import { button, buttons, link } from '../../kit/buttons'
-import { shownName } from '../../org/departments/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -54,7 +53,7 @@ export async function vSalary() {
         tools: link('我的工资条 ›', () => show('vMyPayslip')),
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
-      scopeNotice((dept) => `仅显示【${shownName(dept)}】工资数据`),
+      scopeNotice((dept) => `仅显示【${dept}】工资数据`),
       calculationPanels(sheet),
       changedSince(slips),
       kpis(
@@ -78,7 +77,7 @@ export async function vSalary() {
       card(
         may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
         table(slips, [
-          ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
+          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
           ['发放月份', ({ month }) => monthText(month)],
           ['应发', (slip) => money(payFigures(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payFigures(slip).cut)}</span>`, 'n'],
@@ -120,7 +119,7 @@ function calculationPanels({ calcs }: PaySheet) {
     }[st as string]
     const trace = link('查看 ›', () => show('vDocTrace', no))
     const lines = [
-      `📋 本月工资核算：${st}（${shownName(dept)}）\n${no} · ${by} 提交 · 进度 ${cur}/${nodes} `,
+      `📋 本月工资核算：${st}（${dept}）\n${no} · ${by} 提交 · 进度 ${cur}/${nodes} `,
       trace,
       `\n${verdict ?? '⏳ 审批中，通过后方可发放'}`,
     ]

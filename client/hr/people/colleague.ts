@@ -5,7 +5,6 @@ import { actions } from '../../kit/buttons'
 import { face } from '../../kit/face'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
-import { shownName } from '../../org/departments/departments'
 import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
 import { doNav, nav, show } from '../../shell/routing'
 import { myScope } from '../pieces'
@@ -27,8 +26,8 @@ export function colleaguePage(employee: Employee) {
         ['姓名', html`${name} ${headMark(employee)}`],
         ['标签', tags.join('、')],
         ['工号', no],
-        ['部门', shownName(dept)],
-        ['岗位', shownName(pos)],
+        ['部门', dept],
+        ['岗位', pos],
         ['入职日期', join],
         ['手机号', number && dial(number, maskTel(number))],
         ...(isOwn ? [['紧急联系人', employee.emg] as const] : []),
@@ -40,14 +39,14 @@ export function colleaguePage(employee: Employee) {
     ),
     isOwn ? selfService(no) : nothing,
     card(
-      html`${shownName(dept)} · 其他同事`,
+      html`${dept} · 其他同事`,
       rows(
         colleagues,
         (each) =>
           row({
             icon: face(each.avatar, each.name),
             title: each.name,
-            text: shownName(each.pos),
+            text: each.pos,
             open: () => openEmployee(each.no),
           }),
         '本部门暂无其他同事',

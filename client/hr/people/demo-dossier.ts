@@ -1,5 +1,4 @@
 /** What the system keeps of nobody, made up from the employee number for the demonstration's dossiers. */
-import { worded } from '../../shell/industry-words'
 import { isDemoCompany } from '../../shell/storage/lists'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
@@ -56,6 +55,6 @@ export const DEMO_REWARDS = [
 
 export const DEMO_TRAINING = [
   ['安全生产培训', dayText(-286), '合格'],
-  [worded('印刷工艺提升'), dayText(-189), '合格'],
+  ['印刷工艺提升', dayText(-189), '合格'],
   ['消防应急演练', dayText(-138), '参与'],
 ]

@@ -5,7 +5,6 @@ import { yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { button, buttons } from '../../kit/buttons'
-import { shownName } from '../../org/departments/departments'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, facts, note, page, stack } from '../../kit/page'
@@ -59,8 +58,8 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           facts(
             ['工号', no],
             ['姓名', name],
-            ['部门', shownName(dept)],
-            ['岗位', shownName(pos)],
+            ['部门', dept],
+            ['岗位', pos],
             ['入职日期', join],
             ...(left ? [['离职日期', left] as const] : []),
             ['手机号', ph],

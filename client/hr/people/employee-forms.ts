@@ -9,7 +9,7 @@ import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, locked, page } from '../../kit/page'
-import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/departments/departments'
+import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
 import {
   changeEmployee,
   type Employee,
@@ -37,17 +37,17 @@ function phoneField(digits: number, fault: string, value = '') {
 
 /** The fields of department and post. A form hands its changes to `follow`, so that the post fits the department. */
 function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '', moves = () => true) {
-  const depts = DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const)
+  const depts = DEPTS.map(({ id = 0, n }) => [id, n] as const)
   // Somebody's department may not be on the chart.
   const isListed = deptId === undefined || depts.some(([id]) => id === deptId)
   return {
     fields: {
-      deptId: field.select<number>('部门', isListed ? depts : [[deptId!, shownName(now)], ...depts], {
+      deptId: field.select<number>('部门', isListed ? depts : [[deptId!, now], ...depts], {
         value: deptId,
         required: true,
         when: moves,
       }),
-      pos: field.select('岗位', () => deptOptions(postsOf(deptId)), { value: pos }),
+      pos: field.select('岗位', () => postsOf(deptId), { value: pos }),
     },
     follow(chosen: number | undefined, set: (values: { pos?: string }) => void) {
       if (chosen === deptId) return
@@ -180,8 +180,8 @@ function ownForm(employee: Employee) {
       facts(
         ['姓名', name],
         ['入职日期', join],
-        ['部门', shownName(dept)],
-        ['岗位', shownName(pos)],
+        ['部门', dept],
+        ['岗位', pos],
         ['合同编号', cno],
         ['合同状态', cst],
         ['合同开始', cs],

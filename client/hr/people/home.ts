@@ -6,7 +6,7 @@ import type { Risk, Risks } from '../../../api/hr/statistics'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { button, buttons } from '../../kit/buttons'
-import { placeOf, shownName } from '../../org/departments/departments'
+import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
@@ -52,7 +52,7 @@ export async function vHr() {
     c(
       page(
         { title: '智能人事', sub: '档案 · 劳动合同 · 岗位' },
-        scopeNotice((dept) => `当前仅显示【${shownName(dept)}】人员（${employed} 人），其他部门数据不可见`),
+        scopeNotice((dept) => `当前仅显示【${dept}】人员（${employed} 人），其他部门数据不可见`),
         kpis(
           kpi('在职员工', employed, '人', `含试用期 ${inState('试用')} 人`),
           kpi('本月新入职', joinedIn(thisMonth()), '人', `较上月 ${more < 0 ? more : `+${more}`}`),
@@ -89,9 +89,7 @@ export async function vHr() {
           chips(
             [
               ['全部', '全部'],
-              ...[...depts].map(
-                ([dept, { length }]) => [dept, html`${shownName(dept)}（${length}）`] as const,
-              ),
+              ...[...depts].map(([dept, { length }]) => [dept, html`${dept}（${length}）`] as const),
             ],
             chosenDept,
             (dept) => {
@@ -151,7 +149,7 @@ export async function vHrRisk() {
       levels.map((level) => {
         const [name, holds, edge] = LEVELS[level]
         const riskRow = ({ emp, name, dept, text }: Risk) =>
-          row({ title: `${name} · ${shownName(dept)}`, text, edge, open: () => openEmployee(emp) })
+          row({ title: `${name} · ${dept}`, text, edge, open: () => openEmployee(emp) })
         return card(
           `${name} ${summary[level]}`,
           rows(
@@ -194,8 +192,8 @@ function employeeTable(people: Employee[]) {
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
-      ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept)), 'name'],
-      ['岗位', (each) => dimmed(each, shownName(each.pos))],
+      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept), 'name'],
+      ['岗位', (each) => dimmed(each, each.pos)],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
       ['合同', contractTag],
     ],

@@ -5,7 +5,6 @@ import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { shownName } from '../../org/departments/departments'
 import type { Employee } from '../../org/people/employees'
 import { ifMay } from '../../shell/may'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -22,10 +21,7 @@ export function personHead(employee: Employee, mark: View, below?: View) {
     >
     <div>
       <p>${over(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
-      <p>
-        ${tag(shownName(dept), 'blue')} ${pos ? tag(shownName(pos)) : nothing}
-        ${below ? headMark(employee) : nothing}
-      </p>
+      <p>${tag(dept, 'blue')} ${pos ? tag(pos) : nothing} ${below ? headMark(employee) : nothing}</p>
       ${below}
     </div>
   </div>`

@@ -9,7 +9,6 @@ import { callout, card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -41,7 +40,7 @@ export async function vAnnList() {
         ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
         ${may({ role: 'manager', module: 'notice', edit: true }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
       </div>`,
-      rows(list.map(inIndustryWords), announcementRow, '还没有公告'),
+      rows(list, announcementRow, '还没有公告'),
       listReach.more('查看更早的公告', list.length < count),
     ),
   )
@@ -76,8 +75,7 @@ function announcementRow(announcement: ListedAnnouncement) {
 
 export async function vAnnDetail(id: number) {
   state.v = 'anndetail'
-  const [given] = await ready([], apiGet(`/ann/detail?id=${id}`))
-  const announcement = inIndustryWords(given)
+  const [announcement] = await ready([], apiGet(`/ann/detail?id=${id}`))
   const { title, body, imgUrl, files, reads, top, st, needRead, isRead } = announcement
   const awaitsMe = needRead && !isRead
   c(

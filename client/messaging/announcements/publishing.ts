@@ -16,7 +16,6 @@ import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
 import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
-import { deptOptions } from '../../org/departments/departments'
 
 export async function vAnnEdit(templateId?: number) {
   state.v = 'annedit'
@@ -33,14 +32,10 @@ export async function vAnnEdit(templateId?: number) {
         max: 200,
       }),
       type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: '通知' }),
-      scope: field.select<string>(
-        '通知范围',
-        deptOptions([...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)]),
-        {
-          required: true,
-          value: '全员',
-        },
-      ),
+      scope: field.select<string>('通知范围', [...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)], {
+        required: true,
+        value: '全员',
+      }),
       body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
       scheduled: field.toggle('⏰ 定时发布'),
       when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),

@@ -12,7 +12,6 @@ import { page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
-import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -27,7 +26,6 @@ const statisticsReach = reach(50)
 export async function vAnnStats() {
   state.v = 'annstats'
   const [{ list, count, people }] = await ready([], apiGet(`/ann/stats?newest=${statisticsReach.newest}`))
-  list.forEach(inIndustryWords)
   c(
     page(
       {
@@ -76,7 +74,7 @@ function urge(id: number) {
 async function exportStatistics() {
   const reply = await here(apiGet('/ann/stats?whole=1'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const list = reply.data.list.map(inIndustryWords)
+  const { list } = reply.data
   const name = `公告阅读统计-${todayShort()}.csv`
   const head = [
     '公告标题',

@@ -5,7 +5,6 @@ import { updateBadge } from '../notices/badges'
 import { type Chat, CHATS, loadChats, chatsChanged, colourOf, type Membership, touchChat } from './chats'
 import { saveMessages, type Message, openMessages } from './messages'
 import { announceMessage } from './new-message'
-import { worded } from '../../shell/industry-words'
 
 const GROUPS: Record<string, Membership & { name: string }> = {
   all: {
@@ -36,7 +35,7 @@ export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, members }] of Object.entries(GROUPS)) {
-    begin(id, worded(name), id === 'all' ? '群聊' : '部门', members.length)
+    begin(id, name, id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
@@ -49,8 +48,7 @@ function begin(id: string, name: string, type: Chat['type'], members: number) {
     CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
 }
 
-async function say(id: string, ts: number, n: string, line: string) {
-  const t = worded(line)
+async function say(id: string, ts: number, n: string, t: string) {
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
@@ -72,8 +70,7 @@ async function simulateMessage(
   line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
 ) {
   await loadChats()
-  const [id, name, words] = line
-  const text = worded(words)
+  const [id, name, text] = line
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
   if (!chat || chat.ckey) return
   chat.unread++

@@ -15,7 +15,6 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, newest, show } from '../../shell/routing'
@@ -49,7 +48,6 @@ export async function vCommunity() {
     const reply = await newest('feed', load())
     if (!reply.ok) return toast(reply.msg || '加载失败', false)
     feed = reply.data
-    feed.posts.forEach(inIndustryWords)
     boxes.clear()
     draw()
   }
@@ -156,7 +154,6 @@ export async function vCommunity() {
       ),
     )
   }
-  feed.posts.forEach(inIndustryWords)
   draw()
 }
 

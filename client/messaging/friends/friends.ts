@@ -6,7 +6,6 @@ import { tag } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/rows'
-import { inDeviceWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, doNav, redraw, show } from '../../shell/routing'
@@ -63,7 +62,7 @@ function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
 
 export async function vMyQr() {
   state.v = 'myqr'
-  const [own] = await ready([], inDeviceWords(apiGet('/friend/qr')))
+  const [own] = await ready([], apiGet('/friend/qr'))
   c(
     page(
       { back: ['返回', toList], title: '我的二维码' },

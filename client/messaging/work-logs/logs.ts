@@ -12,7 +12,6 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, newest, redraw, show } from '../../shell/routing'
@@ -54,7 +53,7 @@ export async function vWorklog() {
         chips(tabs, openTab, (tab) =>
           tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()),
         ),
-        rows(logs.map(inIndustryWords), logRow, '还没有日志，点上面按钮写一篇'),
+        rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
         logs.length < (openTab ? team : mine)
           ? button('更早的日志', () => older(logs.length + SPAN))
           : nothing,
@@ -79,7 +78,7 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
 export async function vWorklogView(id: number) {
   state.v = 'worklogview'
   const [log] = await ready([WORK_LOG_FIELDS], apiGet(`/worklog/detail?id=${id}`))
-  const { name, dept, date, values } = inIndustryWords(log)
+  const { name, dept, date, values } = log
   const escalate = () =>
     saved(apiPost('/worklog/escalate', { id }), { alert: true, done: `已提醒 ${name} 的上级关注该问题` })
   c(

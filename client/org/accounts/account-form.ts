@@ -16,7 +16,7 @@ import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
-import { deptOptions, DEPTS, loadDepts, placeOf } from '../departments/departments'
+import { DEPTS, loadDepts, placeOf } from '../departments/departments'
 import { workingEmployees, firstLoad } from '../people/employees'
 import { passwordRule, passwordFaults, passwordScore } from './passwords'
 
@@ -119,7 +119,7 @@ export async function vAccAdd() {
       hint: '11 位手机号',
       check: (ph) => !isPhone(ph) && '手机号格式不正确',
     }),
-    dept: field.select('所属部门', () => deptOptions(DEPTS.map((dept) => dept.n))),
+    dept: field.select('所属部门', () => DEPTS.map((dept) => dept.n)),
     r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
   })
 

@@ -9,7 +9,7 @@ import { card, empty, notes, page } from '../../kit/page'
 import { apiPost, settled } from '../../shell/rest'
 import { c, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { type Dept, placeOf, shownName, takeDepts } from './departments'
+import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
 
 type Scope = 'dept' | 'all'
@@ -40,9 +40,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         inSight().map((each) => [
           each.no,
           html`${each.name}
-            <small
-              >${scope === 'dept' && members.includes(each) ? shownName(each.pos) : placeOf(each)}</small
-            >`,
+            <small>${scope === 'dept' && members.includes(each) ? each.pos : placeOf(each)}</small>`,
         ]),
       { value: present.map(({ no }) => no) },
     ),
@@ -57,7 +55,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         {
           back: ['返回组织架构管理', () => show('vOrgMgr')],
           title: '设置部门主管',
-          sub: `${shownName(dept.n)} · ${members.length} 名成员`,
+          sub: `${dept.n} · ${members.length} 名成员`,
         },
         html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
         chips<Scope>(

@@ -3,8 +3,8 @@ import { DEMO_DEPTS, isBelow } from '../../../api/org/departments'
 import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
 import type { Who } from '../../../api/org/who'
-import { worded } from '../../shell/industry-words'
-import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
+import { dotted } from '../../kit/texts'
+import { firstRows, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
 import { workingEmployees } from '../people/employees'
 
@@ -28,30 +28,13 @@ export const DEPTS: Dept[] = []
 function firstDepts() {
   const demo = () =>
     DEMO_DEPTS.map(([n, parent, head, ...p]) => ({ n, p, head: head ? [head] : [], parent: parent || null }))
-  refill(DEPTS, firstRows<Dept>({ demo }, { asWritten: true }))
+  refill(DEPTS, firstRows<Dept>({ demo }))
 }
 firstDepts()
 onReload(firstDepts)
 
-const DEMO_NAMES = new Set(DEMO_DEPTS.flatMap(([name, , , ...posts]) => [name, ...posts]))
-
-/**
- * A department or a post as a screen shows it: the demonstration's own in the words of the device's industry. The
- * stored name is a key, so requests send that one.
- */
-export function shownName(name: string) {
-  return DEMO_NAMES.has(name) && isDemoCompany() ? worded(name) : name
-}
-
 /** "印刷车间 · 机长", or only the department of somebody without a post. */
-export function placeOf({ dept, pos }: { dept: string; pos: string }) {
-  return [dept, pos].filter(Boolean).map(shownName).join(' · ')
-}
-
-/** Departments as the choices of a form's field. */
-export function deptOptions(names: readonly string[]) {
-  return names.map((name) => [name, shownName(name)] as const)
-}
+export const placeOf = ({ dept, pos }: { dept: string; pos: string }) => dotted(dept, pos)
 
 export async function loadDepts() {
   const reply = await settled(apiGet('/dept/list'))

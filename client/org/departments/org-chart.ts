@@ -12,7 +12,7 @@ import { companyName } from '../../shell/company'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { callLink } from '../people/address-book'
-import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf, shownName } from './departments'
+import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
 import { workingEmployees, type Employee, openEmployee, telOf } from '../people/employees'
 import '../org.css'
 
@@ -48,14 +48,13 @@ function draw(none: View) {
             table(DEPTS, [
               [
                 '部门',
-                (dept) =>
-                  html`<span class="level" .style=${level(dept)}>${branch(dept)}${shownName(dept.n)}</span>`,
+                (dept) => html`<span class="level" .style=${level(dept)}>${branch(dept)}${dept.n}</span>`,
               ],
               [
                 '岗位',
                 (dept) =>
                   of(dept)
-                    .map((employee) => shownName(employee.pos))
+                    .map((employee) => employee.pos)
                     .join('、'),
               ],
               ['人数', (dept) => of(dept).length, 'n'],
@@ -72,13 +71,12 @@ function deptCard(dept: Dept, people: Employee[]) {
     .style=${level(dept)}
     @click=${() => show('vDeptContacts', dept.n)}
   >
-    <h2>${branch(dept)}${shownName(dept.n)}<span class="more">${people.length} 人 ›</span></h2>
+    <h2>${branch(dept)}${dept.n}<span class="more">${people.length} 人 ›</span></h2>
     <p class="note">
-      主管：${deptHeadsOf(dept.n).join('、') || '未设置'} ｜
-      ${dept.parent ? `上级：${shownName(dept.parent)}` : '顶级'}
+      主管：${deptHeadsOf(dept.n).join('、') || '未设置'} ｜ ${dept.parent ? `上级：${dept.parent}` : '顶级'}
     </p>
     <span class="tags">
-      ${people.length ? people.map((employee) => tag(shownName(employee.pos))) : html`<span class="note">暂无人员</span>`}
+      ${people.length ? people.map((employee) => tag(employee.pos)) : html`<span class="note">暂无人员</span>`}
     </span>
   </button>`
 }
@@ -96,7 +94,7 @@ export function vDeptContacts(dept: string) {
     page(
       {
         back: ['返回组织架构', () => show('vOrg')],
-        title: shownName(dept),
+        title: dept,
         sub: `${people.length} 人 · 点击号码直接拨打`,
       },
       people.length
@@ -112,7 +110,7 @@ function contactRow(employee: Employee) {
   return row({
     icon: face(avatar, name),
     title: name,
-    mark: tag(shownName(pos)),
+    mark: tag(pos),
     text: html`${placeOf({ dept, pos })} ${number ? callLink(number, name, maskTel(number)) : nothing}`,
     end: '详情',
     open: () => openEmployee(no),

@@ -15,16 +15,7 @@ import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import {
-  type Dept,
-  DEPTS,
-  loadDepts,
-  possibleParents,
-  takeDepts,
-  TOP,
-  placeOf,
-  shownName,
-} from './departments'
+import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP, placeOf } from './departments'
 import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
 import { branch, level } from './org-chart'
 import '../org.css'
@@ -75,9 +66,7 @@ function deptPanel(dept: Dept, redraw: () => void) {
   const heads = dept.head ?? []
   return html`<section class="card dept ${dept.parent ? 'nested' : ''}" .style=${level(dept)}>
     <h2>
-      ${branch(dept)}${shownName(dept.n)}<span class="more"
-        >${dept.parent ? `上级：${shownName(dept.parent)}` : '顶级'}</span
-      >
+      ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
     </h2>
     <div class="tags">
       ${dept.p.length ? dept.p.map((post) => postChip(dept, post, redraw)) : html`<span class="note">暂无岗位</span>`}
@@ -114,9 +103,9 @@ function deptPanel(dept: Dept, redraw: () => void) {
 }
 
 function postChip(dept: Dept, post: string, redraw: () => void) {
-  if (!may('hr.edit')) return tag(shownName(post))
+  if (!may('hr.edit')) return tag(post)
   return html`<span class="tag gray post">
-    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${shownName(post)} ✎</button>
+    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${post} ✎</button>
     <button aria-label="删除岗位${post}" @click=${() => deletePost(dept, post, redraw)}>×</button>
   </span>`
 }
@@ -147,12 +136,11 @@ async function addDepartment(redraw: () => void) {
 async function deleteDepartment({ id = 0, n, p, head = [], parent }: Dept, redraw: () => void) {
   const people = workingEmployees().filter(({ dept }) => dept === n).length
   const lost = [
-    people &&
-      `${people} 名员工仍记在该部门名下，由上级部门${parent ? `「${shownName(parent)}」` : ''}的主管审批`,
-    p.length && `岗位 ${p.map(shownName).join('、')} 将被删除`,
+    people && `${people} 名员工仍记在该部门名下，由上级部门${parent ? `「${parent}」` : ''}的主管审批`,
+    p.length && `岗位 ${p.join('、')} 将被删除`,
     head.length && `${head.join('、')} 不再是部门主管`,
   ].filter(Boolean)
-  const question = [`确定删除部门「${shownName(n)}」？`, ...lost].join('\n')
+  const question = [`确定删除部门「${n}」？`, ...lost].join('\n')
   if (await ask(question)) await change(apiPost('/dept/del', { id }), redraw)
 }
 
@@ -172,7 +160,7 @@ function chooseWages({ id = 0, n, wages = '' }: Dept, redraw: () => void) {
   const choose = (chosen: typeof wages) =>
     change(apiPost('/dept/save', { id, ...editOf({ wages }, { wages: chosen }) }), redraw)
   menu(
-    `「${shownName(n)}」的工资计入`,
+    `「${n}」的工资计入`,
     (['', ...WAGE_SUBJECTS] as const).map((each) => [wagesText(each), () => choose(each)]),
   )
 }
@@ -221,7 +209,7 @@ function moveForm() {
         ),
       { required: true },
     ),
-    deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
+    deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, n] as const), {
       required: true,
     }),
     pos: field.text('调入岗位', { hint: worded('如 副机长'), required: '请填写调入岗位', max: 50 }),

@@ -19,7 +19,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loadEmployees } from '../people/choices'
-import { DEPTS, loadDepts, deptOptions } from '../departments/departments'
+import { DEPTS, loadDepts } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
 import '../org.css'
 
@@ -39,7 +39,7 @@ export async function vInvitePage() {
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({
-    dept: field.select('加入后归属部门', deptOptions(depts), { value: depts[0], required: true }),
+    dept: field.select('加入后归属部门', depts, { value: depts[0], required: true }),
     days: field.select(
       '邀请有效期',
       [
@@ -57,7 +57,7 @@ export async function vInvitePage() {
       required: '请填写手机号',
       check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
-    deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
+    deptName: field.select('部门', depts, { value: depts[0], required: true }),
     pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
     role: field.select('角色', rolesToGive(), { value: 'staff', required: true }),
   })
@@ -147,7 +147,7 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
       required: true,
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
-    deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
+    deptName: field.select('部门', depts, { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),
     role: field.select('系统角色', roles, {
       value: roles.some(([each]) => each === role) ? role : 'staff',

@@ -16,7 +16,7 @@ import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { deptHeadsOf, placeOf, shownName } from '../departments/departments'
+import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
 import '../org.css'
@@ -123,17 +123,13 @@ function employeeLines(wanted: string) {
 }
 
 function findMembers(members: readonly Member[], wanted: string) {
-  return members.filter(({ name, dept, phone }) =>
-    `${name}${shownName(dept)}${phone}`.toLowerCase().includes(wanted),
-  )
+  return members.filter(({ name, dept, phone }) => `${name}${dept}${phone}`.toLowerCase().includes(wanted))
 }
 
 function findEmployees(employees: readonly Employee[], wanted: string) {
   return employees.filter((employee) => {
     const { name, dept, pos, ph } = employee
-    return `${name}${shownName(dept)}${shownName(pos)}${ph ?? ''}${telOf(employee)}`
-      .toLowerCase()
-      .includes(wanted)
+    return `${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`.toLowerCase().includes(wanted)
   })
 }
 
@@ -159,7 +155,7 @@ function groupLines<Person extends { dept: string }>(
     const name = () => {
       const heads = headsOf?.(dept) ?? []
       return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
-          <i>${isFolded ? '▸' : '▾'}</i> ${shownName(dept)}（${members.length}）
+          <i>${isFolded ? '▸' : '▾'}</i> ${dept}（${members.length}）
         </button>
         ${heads.length ? html`<small>主管：${heads.join('、')}</small>` : nothing}`
     }
@@ -179,7 +175,7 @@ function cloudRow(member: Member) {
   return row({
     icon: [...name][0] ?? '-',
     title: name || '-',
-    mark: [dept ? tag(shownName(dept)) : nothing, left ? tag(left, 'red') : nothing],
+    mark: [dept ? tag(dept) : nothing, left ? tag(left, 'red') : nothing],
     text: phone ? `📱 ${phone}` : '无手机号',
     end: phone ? callLink(phone, name) : nothing,
     open: () => show('vMemberDetail', id),
@@ -193,7 +189,7 @@ function localRow(employee: Employee) {
   return row({
     icon: face(avatar, name),
     title: name,
-    mark: tag(shownName(pos)),
+    mark: tag(pos),
     text: html`${placeOf({ dept, pos })} ${tags.map(tagChip)}`,
     end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
       <button

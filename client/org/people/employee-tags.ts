@@ -8,7 +8,7 @@ import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { c, screenNow } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
-import { placeOf, shownName } from '../departments/departments'
+import { placeOf } from '../departments/departments'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
 
@@ -22,7 +22,7 @@ export function vEmpTags(no: string) {
       value: tags.filter((tag) => !PRESETS.includes(tag)).join('、'),
       hint: '如 夜班负责人、叉车证',
     }),
-    isHead: field.toggle(`设为 ${shownName(dept)} 部门主管`, {
+    isHead: field.toggle(`设为 ${dept} 部门主管`, {
       value: isHead,
       note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
       // Heads see their department's pay and pass its papers.
@@ -59,6 +59,6 @@ async function saveTags(employee: Employee, edit: Edit<EmployeeFields>) {
   if (!(await changeEmployee(employee, edit))) return
   const { no, dept, tags = [], isHead } = employee
   const list = tags.join('、') || '无'
-  await say(`已保存\n标签：${list}${isHead ? `\n角色：${shownName(dept)} 部门主管` : ''}`)
+  await say(`已保存\n标签：${list}${isHead ? `\n角色：${dept} 部门主管` : ''}`)
   if (stillShown()) await openEmployee(no)
 }

@@ -20,7 +20,7 @@ let isLoaded = false
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
-  refill(EMPLOYEES, firstRows({ demo: demoEmployees }, { asWritten: true }))
+  refill(EMPLOYEES, firstRows({ demo: demoEmployees }))
   isLoaded = false
 }
 firstEmployees()

@@ -10,7 +10,6 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { canBeAsked, namesOfEmployees } from './choices'
 import { workingEmployees, reloadEmployees, type Employee } from './employees'
-import { toldInIndustryWords } from '../../shell/mirrors'
 
 /** "办理离职" or "办理复职" of the dossier. */
 export async function changeWorking(employee: Employee, next: () => unknown) {
@@ -70,7 +69,7 @@ export function left(duties: Leaving['duties']): View {
   if (!duties.length) return nothing
   return html`<p>名下还有以下事项，请安排人接手；待审批单据由主管理员代办：</p>
     ${facts(
-      ...toldInIndustryWords(duties).map(({ what, names, count }): [string, string] => [
+      ...duties.map(({ what, names, count }): [string, string] => [
         `${what} ${count}`,
         names.join('、') + (count > names.length ? ' 等' : ''),
       ]),

@@ -15,7 +15,6 @@ import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
-import { shownName } from '../departments/departments'
 import '../org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */
@@ -47,11 +46,11 @@ export function vMemberDetail(id: number) {
         html`<div class="portrait">
             <span class="face">${[...name][0] ?? '-'}</span>
             <h1>${name || '-'}</h1>
-            <p>${[dept || '未分组', pos].filter(Boolean).map(shownName).join(' · ')}</p>
+            <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
           </div>
           ${facts(
             ['姓名', name],
-            ['部门', shownName(dept)],
+            ['部门', dept],
             ['手机号', phone || '未填写'],
             ['账号', account],
             ['角色', roleName(role || 'staff')],
@@ -79,12 +78,12 @@ export async function vMemberEdit(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
   state.v = 'memedit'
-  const now = shownName(member.dept) || '未分组'
+  const now = member.dept || '未分组'
   let depts: ServerDept[] | undefined
   const deptChoices = () => {
     const present = [member.deptId, now] as const
     if (!depts) return [present]
-    const list = [[0, '未分组'] as const, ...depts.map((dept) => [dept.id, shownName(dept.name)] as const)]
+    const list = [[0, '未分组'] as const, ...depts.map((dept) => [dept.id, dept.name] as const)]
     return list.some(([id]) => id === member.deptId) ? list : [present, ...list]
   }
   const edit = form({

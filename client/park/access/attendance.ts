@@ -19,10 +19,9 @@ import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
-import { inDeviceWords } from '../../shell/mirrors'
 
 export function attendanceTab() {
-  return selfLoading(() => inDeviceWords(apiGet('/park/access/att/list')), dayView)
+  return selfLoading(() => apiGet('/park/access/att/list'), dayView)
 }
 
 function dayView(
@@ -95,7 +94,7 @@ function openMonth() {
   let report: AttendanceMonth | undefined
   const query = () =>
     selfLoading(
-      () => inDeviceWords(apiGet(`/park/access/att/month?month=${encodeURIComponent(picker.draft.month)}`)),
+      () => apiGet(`/park/access/att/month?month=${encodeURIComponent(picker.draft.month)}`),
       (data) => monthView((report = data)),
     )
   let body = query()

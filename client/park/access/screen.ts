@@ -12,7 +12,6 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { demoMark, demoNotice, type Reload, toPark, tools } from '../parts'
-import { inDeviceWords } from '../../shell/mirrors'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
 import { integrationTab } from './integration'
@@ -42,14 +41,12 @@ export function vAccess(tab = openTab) {
         content,
       ),
     load: () =>
-      inDeviceWords(
-        together(
-          apiGet('/park/access/stats'),
-          apiGet('/park/access/doors'),
-          apiGet('/park/access/logs?limit=80'),
-          apiGet('/park/access/persons'),
-          apiGet('/park/access/visitors'),
-        ),
+      together(
+        apiGet('/park/access/stats'),
+        apiGet('/park/access/doors'),
+        apiGet('/park/access/logs?limit=80'),
+        apiGet('/park/access/persons'),
+        apiGet('/park/access/visitors'),
       ),
     content([stats, doors, passages, persons, visitors], { redraw, reload }) {
       const views: Record<Tab, () => View> = {

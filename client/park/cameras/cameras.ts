@@ -24,7 +24,6 @@ import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
 import { openClouds } from './clouds'
 import { refreshStills } from './stills'
-import { inDeviceWords } from '../../shell/mirrors'
 
 type Tab = 'live' | 'dev' | 'alm'
 
@@ -66,7 +65,7 @@ export function vParkCam(tab = openTab) {
         },
         content,
       ),
-    load: () => inDeviceWords(together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms'))),
+    load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
     content([{ list, unhandled }, alarms], { reload, redraw }) {
       // The pictures are on the page once this drawing has ended.
       if (watched !== list) queueMicrotask(() => watch(list, redraw))

@@ -9,11 +9,10 @@ import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, type Reload, selfLoading } from '../parts'
-import { inDeviceWords } from '../../shell/mirrors'
 
 export function alarmsTab() {
   return selfLoading(
-    () => inDeviceWords(apiGet('/park/fire/alarms')),
+    () => apiGet('/park/fire/alarms'),
     (alarms, reload) =>
       rows(alarms, (alarm) => alarmRow(alarm, reload), empty('暂无告警记录', undefined, '🔕')),
   )

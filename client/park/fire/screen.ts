@@ -9,7 +9,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { demoNotice, toPark } from '../parts'
-import { inDeviceWords } from '../../shell/mirrors'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
 import { devicesTab } from './devices'
@@ -43,10 +42,7 @@ export function vParkFire(tab = openTab) {
   function refreshLater(redraw: () => void) {
     stop()
     const mine = (timer = window.setTimeout(async () => {
-      const reply = await newest(
-        'fire refresh',
-        inDeviceWords(apiGet('/park/fire/list', AbortSignal.timeout(REFRESH))),
-      )
+      const reply = await newest('fire refresh', apiGet('/park/fire/list', AbortSignal.timeout(REFRESH)))
       if (timer !== mine) return
       refreshed = reply.data?.list ?? refreshed
       redraw()
@@ -62,7 +58,7 @@ export function vParkFire(tab = openTab) {
     load() {
       stop()
       refreshed = undefined
-      return inDeviceWords(apiGet('/park/fire/list'))
+      return apiGet('/park/fire/list')
     },
     content(loaded, { redraw, reload }) {
       const devices = refreshed ?? loaded.list

@@ -1,7 +1,6 @@
 /** The choice of the work order on which a step's pieces count. */
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { field } from '../../kit/form'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 
@@ -32,7 +31,7 @@ export const orderChosen = (chosen?: string) => (chosen === NONE ? '' : chosen)
 /** The work orders that fit a step. Its page opens without them too, where there is no network. */
 export async function loadOrdersAt(code: string) {
   const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
-  return { ok: true as const, data: (reply.data ?? []).map(inIndustryWords) }
+  return { ok: true as const, data: reply.data ?? [] }
 }
 
 /**

@@ -9,7 +9,6 @@ import { manyCards } from '../../kit/long-list'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw } from '../../shell/routing'
@@ -27,7 +26,6 @@ export async function vPickAdmin() {
     apiGet('/floor/picks/store'),
     apiGet('/floor/picks/counts'),
   )
-  for (const request of [...waiting, ...issued]) inIndustryWords(request)
   c(
     page(
       {

@@ -19,7 +19,6 @@ import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inTrade } from '../../shell/industry-words'
-import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
 import type { heldFor } from '../goods'
 import './floor.css'
@@ -66,13 +65,6 @@ export function decisionButtons(pass: string, decide: (action: Decision['action'
   return decision(['驳回', () => decide('reject')], [pass, () => decide('pass')], 'small')
 }
 
-/** Puts the demonstration texts of a reply's `list` into the device's industry words. */
-export async function inOwnWords<Data extends { list: object[] }>(request: Promise<Reply<Data>>) {
-  const reply = await request
-  if (reply.ok) reply.data.list.forEach(inIndustryWords)
-  return reply
-}
-
 interface Page {
   list: { id: number }[]
   more: boolean
@@ -86,7 +78,7 @@ export function older<Shown extends Page>(
 ) {
   if (!shown.more) return nothing
   return button('查看更早的记录', async () => {
-    const reply = await here(inOwnWords(load(shown.list.at(-1)!.id)))
+    const reply = await here(load(shown.list.at(-1)!.id))
     if (!reply.ok) return toast(reply.msg || '加载失败', false)
     shown.list.push(...reply.data.list)
     shown.more = reply.data.more

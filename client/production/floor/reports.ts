@@ -14,7 +14,6 @@ import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -22,7 +21,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { ownAndWaiting } from './own-and-waiting'
 import { heading } from '../structure/pieces'
-import { decidedTag, decisionButtons, inOwnWords } from './pieces'
+import { decidedTag, decisionButtons } from './pieces'
 
 interface Job {
   order: Reportable
@@ -50,7 +49,7 @@ export async function vReport(filledIn?: number) {
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
 
   const lists = ownAndWaiting<Report>(
-    (query) => inOwnWords(apiGet(`/prodreport/list?${query}`)),
+    (query) => apiGet(`/prodreport/list?${query}`),
     { title: '今日报工', none: '今天还没报工', draw: ownRow },
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
@@ -135,9 +134,7 @@ export async function vReport(filledIn?: number) {
 
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
-    orders
-      .map(inIndustryWords)
-      .flatMap((order) => order.ops.map((op) => [`${order.no} ${op.id}`, { order, op }] as const)),
+    orders.flatMap((order) => order.ops.map((op) => [`${order.no} ${op.id}`, { order, op }] as const)),
   )
 }
 

@@ -3,20 +3,13 @@ import { SHIFT_HOURS } from '../../../api/production/materials/running/rules'
 import type { FedLine } from '../../../api/production/materials/running/lines'
 import { field, form } from '../../kit/form'
 import { card, empty, page } from '../../kit/page'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loose, toMes } from './pieces'
 
 /** Every line with what its steps use. */
-export async function loadFedLines() {
-  const reply = await apiGet('/mat/lines')
-  for (const { line, feeds } of reply.data ?? []) {
-    for (const row of [line, ...feeds, ...feeds.flatMap(({ uses }) => uses)]) inIndustryWords(row)
-  }
-  return reply
-}
+export const loadFedLines = () => apiGet('/mat/lines')
 
 /** The given line, else the one last shown, else the first. */
 export function chosenLine(lines: readonly FedLine[], id = state.mapLine) {

@@ -4,7 +4,6 @@ import { round } from '../../../api/money'
 import { barRow, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
-import { worded } from '../../shell/industry-words'
 
 const MACHINES = [
   { code: '#01', name: '胶印', use: 94, colour: 'green' },
@@ -44,10 +43,10 @@ export function demoFigures(operations: string[], dept?: string) {
   const schedule = own(SCHEDULE)
   const bars = own(MACHINES).map((machine) => {
     const name = operations[MACHINES.indexOf(machine)] ?? machine.name
-    return barRow(`${machine.code} ${worded(name)}`, machine.use, 100, machine.colour, `${machine.use}%`)
+    return barRow(`${machine.code} ${name}`, machine.use, 100, machine.colour, `${machine.use}%`)
   })
   const alerts = own(BATCHES).map(({ colour, title, detail }) =>
-    callout(html`<b>${title}</b><br />${worded(detail)}`, colour),
+    callout(html`<b>${title}</b><br />${detail}`, colour),
   )
   const cards =
     dept === undefined
@@ -67,15 +66,15 @@ export function demoFigures(operations: string[], dept?: string) {
       : callout(html`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
     kpis(...cards, kpi('停机时长', 1.6, 'h', '比昨日 -40%')),
     html`<div class="two">
-      ${card('设备利用率', bars.length ? bars : empty(worded('本部门暂无在产机台')))}
+      ${card('设备利用率', bars.length ? bars : empty('本部门暂无在产机台'))}
       ${card(
         '今日排产',
         table(
           schedule,
           [
             ['工单', ({ no }) => no],
-            ['工序', ({ op }) => worded(op)],
-            [worded('机台'), ({ code }) => code],
+            ['工序', ({ op }) => op],
+            ['机台', ({ code }) => code],
             ['进度', ({ progress }) => progress, 'n'],
             ['状态', ({ st, colour }) => tag(st, colour)],
           ],

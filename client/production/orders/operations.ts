@@ -18,7 +18,6 @@ import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
 import { DEVICES } from '../../equipment/devices/records'
 import { ifMay, may } from '../../shell/may'
-import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -59,7 +58,7 @@ export async function vWoOps(woNo: string) {
   })
 
   const act: Act = async (request, told) => {
-    const reply = await here(inWords(request))
+    const reply = await here(request)
     // A refusal often means that a colleague was quicker: the page then shows what they did.
     const now = reply.ok || reply.offline ? reply : await here(loadWorkOrder(woNo))
     if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data

@@ -10,6 +10,7 @@ import { locked } from '../../kit/page'
 import { entrances } from '../../kit/rows'
 import { DEVICES } from '../../equipment/devices/records'
 import { DEPTS } from '../../org/departments/departments'
+import { asStored } from '../../shell/demo-words'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
@@ -55,7 +56,7 @@ export function firstOf(label: string, choices: readonly (readonly [key: string,
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
 export function inOwnWords(words: readonly string[]) {
-  const choices = words.map((word) => [isDemoCompany() ? word : worded(word), worded(word)] as const)
+  const choices = words.map((word) => [asStored(word), worded(word)] as const)
   // Another industry may have one word for two of them.
   return choices.filter(([, text], at) => choices.findIndex(([, each]) => each === text) === at)
 }

@@ -1,11 +1,11 @@
 /** The work orders as this page sees them. A company may have thousands, so these screens ask for what they show. */
-import { inWords, mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 
 export const WORKORDERS = mirror('workOrders')
 
-export const loadWorkOrder = (no: string) => inWords(apiGet(`/prod/wo?${new URLSearchParams({ no })}`))
+export const loadWorkOrder = (no: string) => apiGet(`/prod/wo?${new URLSearchParams({ no })}`)
 
 /** Newest first. */
 export const loadWorkOrders = (newest: number, st?: string) =>
-  inWords(apiGet(`/prod/wos?${new URLSearchParams({ newest: String(newest), ...(st && { st }) })}`))
+  apiGet(`/prod/wos?${new URLSearchParams({ newest: String(newest), ...(st && { st }) })}`)

@@ -20,7 +20,7 @@ import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
-import { inWords, newestIn, rowOf } from '../../shell/mirrors'
+import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -97,7 +97,7 @@ export async function vDispatch(orderId: string) {
 }
 
 function saveDispatch(dispatch: Dispatch) {
-  return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
+  return saved(apiPost('/prod/wo/save', dispatch), {
     ...thenList,
     done: ({ no, prod, qty, machine, team, told }) =>
       `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${worded('机台')}：${machine}\n班组：${team}` +
@@ -244,7 +244,7 @@ async function endReceipts(no: string, rest: string) {
 
 function submitReceipt(receipt: NewReceipt, awaited: number) {
   const rest = round(awaited - receipt.qty, 6)
-  return saved(inWords(apiPost('/prod/wo/receive', receipt)), {
+  return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +

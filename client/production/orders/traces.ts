@@ -14,7 +14,7 @@ import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
-import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, newest, redraw, show } from '../../shell/routing'
@@ -31,11 +31,7 @@ declare module '../../shell/state' {
   }
 }
 
-async function findOrders(kw: string, no = '') {
-  const reply = await apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no })}`)
-  reply.data?.rows.forEach(inIndustryWords)
-  return reply
-}
+const findOrders = (kw: string, no = '') => apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no })}`)
 const loadOrigin = (no: string) => apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`)
 const tight = ({ qty, unit }: { qty: number; unit: string }) => `${fmt(qty)}${unit}`
 
@@ -177,8 +173,6 @@ export async function vQTrace(woNo?: string) {
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
   if (!no) return c(page(head, card('', empty('无工单'))))
   const [workOrder, { order, batches }] = await ready([], loadWorkOrder(no), loadOrigin(no))
-  if (order) inIndustryWords(order)
-  batches.forEach(inIndustryWords)
   const { ops, receipt, machine, st } = workOrder
   const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)
   const listed = (text: (batch: Batch) => string) => batches.map(text).join('、')

@@ -11,7 +11,7 @@ import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords, loadLists, windowOf } from '../../shell/mirrors'
+import { loadLists, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -96,7 +96,6 @@ async function loadTab(tab: Tab): Promise<Reply<Cards>> {
     return cards(await windowOf('inboundNotes', window), noteCard, none)
   }
   const orders = await apiGet(`/pur/po/list?newest=${window.newest}`)
-  orders.data?.rows.forEach(inIndustryWords)
   return cards(orders, orderCard, may(BUYING) ? '暂无采购单，点右上角「＋ 新建采购单」' : '暂无采购单')
 }
 

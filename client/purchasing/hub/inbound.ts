@@ -9,7 +9,6 @@ import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
-import { inIndustryWords } from '../../shell/mirrors'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -27,7 +26,7 @@ export async function vInbDetail(no: string) {
   if (!may('prices')) return hubLock()
   const [note] = await ready([], apiGet(`/pur/inbound?no=${encodeURIComponent(no)}`))
   if (!note) return toast('入库单不存在', false)
-  const { po, grn, sup, date, by, wh, whId, bin, lines } = inIndustryWords(note)
+  const { po, grn, sup, date, by, wh, whId, bin, lines } = note
   const value = sum(lines, ({ qty, price = 0 }) => qty * price)
   const toOrder = () => show('vPoDetail', po)
   c(

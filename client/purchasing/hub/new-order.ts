@@ -8,7 +8,7 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { INDUSTRY, SAMPLE_MATERIAL } from '../../shell/industry-words'
-import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
+import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -28,7 +28,7 @@ export async function orderForm(totals: HubTotals) {
   const fields = {
     supId: field.select(
       '供应商',
-      toldInIndustryWords(suppliers).map(({ id, name }) => [id, name] as const),
+      suppliers.map(({ id, name }) => [id, name] as const),
       suppliers.length
         ? { value: suppliers[0]!.id, none: false }
         : {

@@ -9,7 +9,7 @@ import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
-import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
+import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { savedOrRefreshed } from '../../shell/saving'
@@ -25,7 +25,6 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
     fetched(apiGet('/pur/po/suppliers')),
   ])
   if (!orders || !archive) return
-  toldInIndustryWords([orders, archive])
   const names = new Map(archive.map(({ id, name }) => [id, name]))
   const suppliers = [...new Map(orders.map(({ supId, sup }) => [supId, names.get(supId) ?? sup]))].filter(
     ([id]) => id,

@@ -2,7 +2,7 @@
 import type { Reply } from '../../../api/contract'
 import type { OrderDetail } from '../../../api/purchasing/hub/records'
 import { toast } from '../../kit/toast'
-import { inIndustryWords, mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 
@@ -21,18 +21,10 @@ export function showHub(tab: Tab): Promise<void> {
   return show('vPurchase')
 }
 
-export async function loadOrder(no: string) {
-  const reply = await apiGet(`/pur/po/detail?no=${encodeURIComponent(no)}`)
-  if (reply.data) [reply.data.order, ...reply.data.receipts, ...reply.data.notes].forEach(inIndustryWords)
-  return reply
-}
+export const loadOrder = (no: string) => apiGet(`/pur/po/detail?no=${encodeURIComponent(no)}`)
 
 /** What the form for a receipt knows of an order. */
-export async function loadArrival(no: string) {
-  const reply = await apiGet(`/pur/po/arrival?no=${encodeURIComponent(no)}`)
-  if (reply.data) inIndustryWords(reply.data)
-  return reply
-}
+export const loadArrival = (no: string) => apiGet(`/pur/po/arrival?no=${encodeURIComponent(no)}`)
 
 /** What a form opens with. When it can't be had, the user is told and nothing comes back. */
 export async function fetched<Data>(request: Promise<Reply<Data>>) {

@@ -21,15 +21,13 @@ import { c, show } from '../../shell/routing'
 import { barred } from '../pieces'
 import { hubLock, warehouseNote } from './pieces'
 import { hub, showHub } from './records'
-import { toldInIndustryWords } from '../../shell/mirrors'
 
 const NAMELESS = '未指定供应商'
 
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
-  const [told, accepted] = await ready([], apiGet('/pur/accounts'), apiGet('/pur/receipt/accepted'))
-  const accounts = toldInIndustryWords(told)
+  const [accounts, accepted] = await ready([], apiGet('/pur/accounts'), apiGet('/pur/receipt/accepted'))
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
     sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
@@ -87,8 +85,10 @@ function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Acc
 
 export async function vSupDetail(supId: string) {
   if (!may('prices')) return hubLock()
-  const [told] = await ready([], apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`))
-  const { account, orders, prepayments, payments } = toldInIndustryWords(told)
+  const [{ account, orders, prepayments, payments }] = await ready(
+    [],
+    apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),
+  )
   c(
     page(
       {

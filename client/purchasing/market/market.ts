@@ -19,16 +19,7 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, named, pair, stack } from '../pieces'
 import { miniChart, trendChart } from './charts'
 import { newsBox, outsideLink } from './news'
-import {
-  byPeriod,
-  entriesOf,
-  marketBase,
-  marketWord,
-  marketEntryOf,
-  type Period,
-  rangeOf,
-  trendOf,
-} from './prices'
+import { byPeriod, entriesOf, marketBase, marketEntryOf, type Period, rangeOf, trendOf } from './prices'
 import { FUTURES, type Maker, MARKET_HISTORY, MARKET_SRC, MARKET_VENDORS, type Reference } from './tables'
 
 const back = () => backTo('返回市场行情', 'vMarketHome')
@@ -79,11 +70,11 @@ function searchMarket(text: string) {
 
 function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: Reference) {
   return row({
-    title: marketWord(kw),
+    title: kw,
     mark: trendTag(trend),
     text: [
       html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
-      pair(`${shortDay(date)} · ${marketWord(src)}`, miniChart(hist)),
+      pair(`${shortDay(date)} · ${src}`, miniChart(hist)),
     ],
     open: () => show('vMarketDetail', kw),
   })
@@ -119,7 +110,7 @@ export function vMarketCustom(kw: string) {
 export function vMarketDetail(text: string) {
   state.v = 'mkt'
   const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = marketEntryOf(text) ?? {}
-  const name = marketWord(kw)
+  const name = kw
   const quotes = entriesOf(MARKET_SRC, text)
   const makers = isDemoCompany() ? entriesOf(MARKET_VENDORS, text) : []
   const { low, high, lowest } = rangeOf(quotes)
@@ -135,7 +126,7 @@ export function vMarketDetail(text: string) {
         kpis(
           kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
           kpi('最低报价', words(lowest?.p ?? '—')),
-          kpi('价格走势', words(trend), '', `${shortDay(date)} · ${marketWord(src)}`),
+          kpi('价格走势', words(trend), '', `${shortDay(date)} · ${src}`),
           kpi('来源数量', quotes.length, '个', '含批发平台'),
         ),
         card(
@@ -149,14 +140,14 @@ export function vMarketDetail(text: string) {
             [
               ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`],
               ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
-              ['规格', ({ spec }) => named(marketWord(spec))],
+              ['规格', ({ spec }) => named(spec)],
               ['日期', ({ date }) => shortDay(date)],
             ],
             { none: '暂无来源报价' },
           ),
         ),
         makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
-        marketWord(text).includes('纸') ? card('上游期货参考', futures()) : nothing,
+        text.includes('纸') ? card('上游期货参考', futures()) : nothing,
         card('实时资讯', news.view),
         button('🔍 刷新最新资讯', news.ask),
       ),
@@ -207,7 +198,7 @@ const TAGS: Record<string, Colour> = {
 
 function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
   return row({
-    title: marketWord(name),
+    title: name,
     mark: mark ? tag(mark, TAGS[mark]) : nothing,
     text: [
       `${area} · 来源 ${src}`,

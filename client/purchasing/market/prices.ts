@@ -2,9 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { DAY, monthDay, shortDay } from '../../../api/times'
-import { worded } from '../../shell/industry-words'
 import { device } from '../../shell/storage/device'
-import { isDemoCompany } from '../../shell/storage/lists'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
 
 /** A list that is stored on the device takes the place of the built-in one. */
@@ -15,11 +13,7 @@ export function marketBase(): Reference[] {
   return isUsable ? stored : REFERENCES
 }
 
-/** What the screen calls a commodity, a source or a maker: the demonstration speaks its device's words. */
-export const marketWord = (text: string) => (isDemoCompany() ? worded(text) : text)
-
-export const marketEntryOf = (name = '') =>
-  marketBase().find(({ kw }) => name.includes(kw) || name.includes(marketWord(kw)))
+export const marketEntryOf = (name = '') => marketBase().find(({ kw }) => name.includes(kw))
 
 /** What a table holds for a commodity or a material. */
 export function entriesOf<Entry>(table: Record<string, Entry[]>, text: string): Entry[] {

@@ -11,6 +11,7 @@ import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
+import { asStored } from '../../shell/demo-words'
 import { worded } from '../../shell/industry-words'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -36,11 +37,7 @@ export async function vPoQC(iid: number) {
     {
       total: field.number('本次到货总数', { value: awaited() }),
       good: field.number('合格数量', { value: awaited() }),
-      why: field.select(
-        '不合格原因',
-        REASONS.map((why) => worded<string>(why)),
-        { value: '—', none: false },
-      ),
+      why: field.select('不合格原因', REASONS.map(asStored), { value: '—', none: false }),
       wh: field.select(
         '入库仓库',
         WAREHOUSES.map(({ id, name }) => [id, name] as const),

@@ -1,9 +1,8 @@
 /** The customers and suppliers that the user may see: as a manager all of them, else as owner or collaborator. */
-import type { Stamps } from '../../../api/lists'
 import type { Party, PartyKind } from '../../../api/sales/customers/parties'
 import { ask } from '../../kit/dialogs'
 import { dotted } from '../../kit/texts'
-import { inIndustryWords, type Mirror, mirror } from '../../shell/mirrors'
+import { type Mirror, mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -13,7 +12,7 @@ export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v2' })
 const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
 
 export const partiesOf = (kind: PartyKind) =>
-  (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party & Stamps>
+  (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party>
 
 /** The totals and the first records, or nothing without a network. */
 export async function topOf(kind: PartyKind) {
@@ -22,16 +21,11 @@ export async function topOf(kind: PartyKind) {
     [],
     asked.then(({ data }) => ({ ok: true as const, data })),
   )
-  top?.first.forEach(inIndustryWords)
   return top
 }
 
 /** Every record of the kind, for a picker: also those that the user may not open. */
-export async function loadDirectory(kind: PartyKind) {
-  const reply = await settled(apiGet(`/archive/directory?kind=${kind}`))
-  reply.data?.forEach(inIndustryWords)
-  return reply
-}
+export const loadDirectory = (kind: PartyKind) => settled(apiGet(`/archive/directory?kind=${kind}`))
 
 /** Asks before a second record gets the name of another; true when there is none, or when the user means it. */
 export async function isNamedOnPurpose(kind: PartyKind, name: string) {

@@ -7,7 +7,6 @@ import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './dev
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { leaving } from '../routing'
-import { reword } from '../industry-words'
 import { unsaved } from './unsaved'
 
 export interface Rows<T> {
@@ -204,13 +203,9 @@ export function refill<T>(list: T[], rows: T[]) {
   for (const row of rows) list.push(row)
 }
 
-/**
- * What a list begins with. Demonstration rows come in the words of the device's industry, unless they are to be
- * stored on the back end (`asWritten`), where devices of other industries read them too.
- */
-export function firstRows<T>({ demo, initial }: Rows<T>, { asWritten = false } = {}): T[] {
-  if (!demo || !showsDemo()) return initial?.() ?? []
-  return asWritten ? demo() : reword(demo())
+/** What a list begins with. */
+export function firstRows<T>({ demo, initial }: Rows<T>): T[] {
+  return demo && showsDemo() ? demo() : (initial?.() ?? [])
 }
 
 /** The demonstration company: its empty lists are filled with demonstration rows. */

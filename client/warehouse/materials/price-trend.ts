@@ -7,17 +7,16 @@ import { table } from '../../kit/table'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { reword } from '../../shell/industry-words'
 import '../warehouse.css'
 
-const PRICE_HISTORY = reword([
+const PRICE_HISTORY = [
   { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
   { name: '金卡纸 200g', unit: '版', prices: [415, 412, 418, 422, 419, 420] },
   { name: '大红联纸 128g', unit: '卷', prices: [328, 332, 340, 346, 355, 360] },
   { name: '红色专用油墨', unit: '桶', prices: [560, 552, 545, 536, 528, 520] },
   { name: '烫金箔 金色', unit: '卷', prices: [255, 258, 262, 259, 261, 260] },
   { name: '瓦楞纸板 B级', unit: '扎', prices: [104, 102, 101, 99, 97, 96] },
-])
+]
 
 const ADVICE = {
   上涨: { colour: 'red', long: '⚠ 价格持续上涨，建议提前备货或锁定年度价', short: '锁价 / 提前备货' },

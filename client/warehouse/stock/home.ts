@@ -10,7 +10,7 @@ import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
-import { worded, reword } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -143,15 +143,15 @@ function demoCells(): Cell[] {
     '充足 充足 正常 充足 偏低 正常 充足 充足 预警 正常 充足 偏低 正常 充足 充足 充足 正常 充足 正常 正常'.split(
       ' ',
     )
-  return reword(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
+  return LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell)
 }
 
 type Move = Pick<StockDocument, 'at' | 'mat' | 'loc'> & { kind: string }
 
 function demoMoves(): Move[] {
-  return reword([
+  return [
     { at: `${dayText()} 14:10`, mat: '铜版纸 250g', kind: '入库', loc: 'A-03' },
     { at: `${dayText()} 13:45`, mat: '成品·对联礼盒', kind: '出库', loc: 'D-02' },
     { at: `${dayText()} 12:30`, mat: '半成品·福字', kind: '流转', loc: 'B-05' },
-  ])
+  ]
 }

@@ -11,7 +11,6 @@ import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, newest, show } from '../../shell/routing'
@@ -19,6 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
+import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
@@ -124,7 +124,11 @@ const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单',
 
 export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
-  const [documents] = await ready([WSTOCK, WAREHOUSES, VENDORS], loadDocuments({ limit: 1 }), loadEmployees())
+  const [documents] = await ready(
+    [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
+    loadDocuments({ limit: 1 }),
+    loadEmployees(),
+  )
   const known = { newest: documents.list[0]?.id ?? 0 }
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
   const vendors = [
@@ -193,7 +197,9 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
   function pickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
-    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
+    // What the supplier is said to deliver, and the materials that name it as their default.
+    const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
+    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
     offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
     entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
   }
@@ -238,7 +244,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
 async function isArrival(sku: string) {
   const { data = [] } = await here(apiGet(`/pur/awaited?sku=${encodeURIComponent(sku)}`))
   if (!data.length) return false
-  const orders = data.slice(0, 5).map(inIndustryWords)
+  const orders = data.slice(0, 5)
   const missing = orders.map(
     ({ no, qty, unit, mat }) => `采购单 ${no} 还有 ${fmt(qty)} ${unit} ${mat} 没有到货`,
   )
@@ -266,7 +272,7 @@ function withVendor(rel: string, id: string) {
 function book(booking: NewBooking) {
   return saved(apiPost('/wms/doc/book', booking), {
     alert: true,
-    done: (after) => bookedText(booking, inIndustryWords(after)),
+    done: (after) => bookedText(booking, after),
     next: () => show('vWInOut'),
   })
 }

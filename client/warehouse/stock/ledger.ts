@@ -10,7 +10,6 @@ import { toast } from '../../kit/toast'
 import { card, failed, loading, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { c, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -29,7 +28,7 @@ export function vStock() {
     const path = `/stock/list?limit=200&from=${shown.length}&kw=${encodeURIComponent(query)}` as const
     const reply = await newest('ledger', apiGet(path))
     if (reply.ok) {
-      const [all, { total }] = [[...shown, ...reply.data.list.map(inIndustryWords)], reply.data]
+      const [all, { total }] = [[...shown, ...reply.data.list], reply.data]
       const more = `继续显示（已显示 ${fmt(all.length)} / ${fmt(total)} 行）`
       lines = [ledgerTable(all), all.length < total ? button(more, () => loadLines(all)) : nothing]
     } else if (shown.length) toast(reply.msg || '加载失败', false)

@@ -4,7 +4,6 @@ import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/wa
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { toast } from '../../kit/toast'
-import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import type { View } from '../../kit/page'
@@ -33,10 +32,8 @@ export function movedAmount(document: StockDocument) {
 }
 
 /** The newest documents of the log that fit the query. */
-export async function loadDocuments(query: DocumentQuery = {}) {
-  const reply = await apiGet(`/wms/docs?${new URLSearchParams(query as Record<string, string>)}`)
-  if (reply.ok) reply.data.list.forEach(inIndustryWords)
-  return reply
+export function loadDocuments(query: DocumentQuery = {}) {
+  return apiGet(`/wms/docs?${new URLSearchParams(query as Record<string, string>)}`)
 }
 
 /** A button that adds older documents to those that are shown, while there are any. */

@@ -17,11 +17,10 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { worded } from '../../shell/industry-words'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
 import { named } from './pieces'
-import { categoryName, WAREHOUSES, whOf, WSTOCK } from './records'
+import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
@@ -96,19 +95,16 @@ function estimate(low: StockRow[]) {
 }
 
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS
-const DEMO_SOURCES = new Map(
-  Object.entries({ 纸张: paper, 油墨: ink, 包装: packaging, 耗材: consumables }).map(([cat, name]) => [
-    worded(cat),
-    worded(name),
-  ]),
-)
+const DEMO_SOURCES: Record<string, string | undefined> = {
+  纸张: paper,
+  油墨: ink,
+  包装: packaging,
+  耗材: consumables,
+}
 
 function vendorOf(row: StockRow) {
   const material = MATERIALS.by('sku').get(row.sku)
-  return (
-    (isDemoCompany() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) ||
-    '待指定供应商'
-  )
+  return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || '待指定供应商'
 }
 
 async function vReplenishApply(items: number) {

@@ -13,7 +13,7 @@ import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { countOf, inIndustryWords, newestIn, windowOf } from '../../shell/mirrors'
+import { countOf, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -165,7 +165,7 @@ function send(transfer: NewTransfer) {
   return saved(apiPost('/wms/move/send', transfer), {
     alert: true,
     next(sent) {
-      const { no, name, qty, unit, fromWh, toWh } = inIndustryWords(sent)
+      const { no, name, qty, unit, fromWh, toWh } = sent
       const lines = [
         `单号：${no}`,
         `${name} ${qty} ${unit}`,

@@ -5,7 +5,7 @@ import { busy } from '../../kit/buttons'
 import { layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { endings } from '../../shell/endings'
-import { worded } from '../../shell/industry-words'
+import { inTrade } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
@@ -60,7 +60,7 @@ export function openPanel() {
 async function greet() {
   const greeting = (example: string) =>
     `你好，${state.user || '同事'}（${roleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
-  if (showsDemo()) return tell(greeting(worded('「领5卷铜版纸」')))
+  if (showsDemo()) return tell(greeting(inTrade('「领5卷铜版纸」', '「领5个包装袋」')))
   const message = enter('ai', greeting(''))
   const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []
   if (!goods) return

@@ -12,7 +12,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { shortcuts } from '../shortcuts'
-import { activity, business, nameOf, production, risks, security, stockHealth } from './sections'
+import { activity, business, production, risks, security, stockHealth } from './sections'
 
 export function vExecDash(): void | Promise<void> {
   state.v = 'execdash'
@@ -64,7 +64,7 @@ function toReplenish({ stock }: Cockpit) {
   if (!stock?.low.length) return nothing
   const lines = stock.low.slice(0, 6).map((low) => {
     const { qty, min, unit } = low
-    return row({ title: nameOf(low), end: `${fmt(qty)}${unit} / 安全 ${fmt(min)}${unit}` })
+    return row({ title: low.name, end: `${fmt(qty)}${unit} / 安全 ${fmt(min)}${unit}` })
   })
   return card('⚠ 待补货物料', rows(lines))
 }

@@ -13,8 +13,7 @@ import {
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, daysToEnd, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { TOTAL_UNIT, worded } from '../../shell/industry-words'
-import { inIndustryWords } from '../../shell/mirrors'
+import { TOTAL_UNIT } from '../../shell/industry-words'
 import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Those that are left out stand as `undefined`. */
@@ -44,9 +43,11 @@ export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
 /** Hundreds of names would push the figures off the screen. */
 const MOST_NAMES = 20
 
-export const nameOf = (record: Named) => inIndustryWords({ ...record }).name
 const names = (list: Named[]) =>
-  list.slice(0, MOST_NAMES).map(nameOf).join('、') + (list.length > MOST_NAMES ? ' 等' : '')
+  list
+    .slice(0, MOST_NAMES)
+    .map(({ name }) => name)
+    .join('、') + (list.length > MOST_NAMES ? ' 等' : '')
 
 export function business({ sales, contracts, customers, work }: Cockpit): Cards {
   const amount = sum([contracts?.amount ?? 0, ...CONTRACTS.map(({ amt }) => amt)])
@@ -74,7 +75,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   const isDemo = isDemoCompany()
   return [
     isDemo && lines
-      ? kpi('今日产量', lines.out.toFixed(1), worded('万印'), worded(`产能 ${lines.cap} 万印/日`))
+      ? kpi('今日产量', lines.out.toFixed(1), '万印', `产能 ${lines.cap} 万印/日`)
       : work && kpi('今日产量', fmt(work.output), TOTAL_UNIT, '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     lines &&

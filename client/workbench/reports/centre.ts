@@ -9,7 +9,6 @@ import { fmt } from '../../kit/figures'
 import { notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { syncEmployees } from '../../org/people/employees'
-import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet, settled } from '../../shell/rest'
@@ -59,7 +58,7 @@ function kindRow(kind: ReportKind) {
 /** The table as it is at this moment. When it can't be had, the user is told why. */
 async function reportRows({ k }: ReportKind): Promise<Cell[][] | undefined> {
   const reply = await settled(apiGet(`/report/table?k=${k}`))
-  if (reply.ok) return [reply.data.headings, ...reply.data.rows.map((each) => inIndustryWords(each).cells)]
+  if (reply.ok) return [reply.data.headings, ...reply.data.rows.map((each) => each.cells)]
   await say(reply.msg || '加载失败')
   return undefined
 }

@@ -13,7 +13,6 @@ import { service } from '../../shell/service'
 import { paintCount } from '../../shell/frame/frame'
 import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
-import { inIndustryWords, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 import { doNav, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -59,7 +58,6 @@ export function vTodo() {
       // What a colleague settles meanwhile goes away by itself.
       clearTimeout(next)
       next = setTimeout(reload, 30_000)
-      toldInIndustryWords(data.groups)
       sub = `${data.total} 项待处理`
       return boardView(data, tab, (chosen) => {
         tab = chosen
@@ -204,7 +202,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no ?? ''),
     text(order) {
-      const { no, point, item, owner, due } = inIndustryWords({ ...order })
+      const { no, point, item, owner, due } = order
       return [`${point} · ${item}`, no, owner, given('期限', due)]
     },
   },
@@ -215,7 +213,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
         ? show('vStepScan', item.code)
         : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
     text(task) {
-      const { no, prod, step, left, unit } = inIndustryWords({ ...task })
+      const { no, prod, step, left, unit } = task
       return [`${prod} · ${step}`, no, left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡']
     },
   },
@@ -233,7 +231,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'blue',
     open: (item) => (item ? show('vInspectDetail', item.id) : show('vInspect')),
     text(task) {
-      const { point, time } = inIndustryWords({ ...task })
+      const { point, time } = task
       return [point, time]
     },
   },

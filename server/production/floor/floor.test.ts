@@ -319,12 +319,16 @@ describe('step dispatches', () => {
 
   test('a worker who has reported all pieces is reminded only to check out', async () => {
     const step = await newStep()
+    const earlier = (await dispatch({ ...step, qty: 10, members: [WORKER] })).data.no
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 10, hours: 0 })
+    await post('/floor/check-out', { code: step.code, worker: WORKER })
     const { no } = (await dispatch({ ...step, qty: 100, members: [WORKER] })).data
     const own = async () => {
       const { groups } = await get('/todo/board', app.staff)
       return groups
         .flatMap(({ type, items }: any) => (type === 'task' ? items : []))
-        .filter((each: any) => each.no === no)
+        .filter((each: any) => [earlier, no].includes(each.no))
     }
     expect(await own()).toMatchObject([{ left: 100 }])
     await checkIn(step.code, WORKER)

@@ -65,14 +65,12 @@ export const ownTasks: Waiting<'task'> = {
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
   async find(sql, session, most) {
-    const duties = (await ON_DUTY.all({ sql, session })).filter(
-      ({ worker }) => worker === workerId(session.user),
-    )
-    const onDuty = new Set(duties.map(({ code }) => code))
+    const tasks = await tasksOf({ sql, session })
     // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
-    const left = (await tasksOf({ sql, session })).filter(
-      ({ qty, done, code = '' }) => done < qty || onDuty.has(code),
-    )
+    const unended = (await ON_DUTY.all({ sql, session }))
+      .filter(({ worker }) => worker === workerId(session.user))
+      .map(({ code }) => tasks.findLast((task) => task.code === code))
+    const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))
     return firstOf(left, most, ({ no, prod, step, qty, done, unit, code }) => {
       return { no, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
     })

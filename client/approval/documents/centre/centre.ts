@@ -26,7 +26,6 @@ import { approvalTabBar } from '../../forms/tab-bar'
 import { templateIcon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
-import { shownName } from '../../../org/departments/departments'
 import './centre.css'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
@@ -143,7 +142,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     title: isToDo ? `${templateIcon(type)} ${type}` : type,
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
-      dotted(by, shownName(dept), dayOf(at)),
+      dotted(by, dept, dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
         ><span>单号 ${no}</span><span>${stateOf(st).waits ? waited : st}</span></span

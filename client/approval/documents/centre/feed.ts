@@ -16,7 +16,6 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
 import { dayOf, statusColour, statusTag, valuesText } from './items'
-import { inIndustryWords } from '../../../shell/mirrors'
 
 const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   approve: 'amber',
@@ -25,11 +24,7 @@ const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   mention: 'pur',
 }
 
-async function loadFeed(skip = 0) {
-  const reply = await apiGet(`/approval/feed?skip=${skip}`)
-  if (reply.ok) for (const { doc } of reply.data.items) inIndustryWords(doc)
-  return reply
-}
+const loadFeed = (skip = 0) => apiGet(`/approval/feed?skip=${skip}`)
 
 export async function vApprovalChat() {
   state.v = 'approvalchat'

@@ -7,17 +7,13 @@ import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
 import { tag } from '../../../kit/figures'
 import { toast } from '../../../kit/toast'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { newest } from '../../../shell/routing'
 
 export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' | 'sort' | 'skip', string>>
 
-export async function loadItems(filter: Filter): Promise<Reply<ItemPage>> {
-  const reply = await apiGet(`/approval/docs?${new URLSearchParams(filter)}`)
-  if (reply.ok) reply.data.list.forEach(inIndustryWords)
-  return reply
-}
+export const loadItems = (filter: Filter): Promise<Reply<ItemPage>> =>
+  apiGet(`/approval/docs?${new URLSearchParams(filter)}`)
 
 /** The button under a list that has more pages. It adds the next page to `shown`. */
 export function moreButton(shown: ItemPage, filter: Filter, draw: () => void) {

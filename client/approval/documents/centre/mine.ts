@@ -12,7 +12,6 @@ import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag } from './items'
-import { shownName } from '../../../org/departments/departments'
 import './centre.css'
 
 export async function vMyDocs() {
@@ -43,7 +42,7 @@ function application(item: ApprovalItem) {
   return row({
     title: type,
     mark: [noInvoiceTag(item), statusTag(stateOf(st).waits ? '审批中' : st)],
-    text: [dotted(no, dayOf(at), shownName(dept)), `审批进度：${prog} · 流转记录 ${logs} 条`],
+    text: [dotted(no, dayOf(at), dept), `审批进度：${prog} · 流转记录 ${logs} 条`],
     buttons: stateOf(st).waits
       ? button('↩ 撤回申请', () => withdrawDoc(item), 'small')
       : st === '已撤回' && again,

@@ -10,17 +10,13 @@ import { namesOf } from '../../../../api/approval/flows'
 import type { Reply } from '../../../../api/contract'
 import type { View } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { statusTag } from '../centre/items'
 import '../centre/centre.css'
 import './detail.css'
 
-export async function loadDocument(no: string): Promise<Reply<ApprovalDocument>> {
-  const reply = await apiGet(`/approval/doc?no=${encodeURIComponent(no)}`)
-  if (reply.ok) inIndustryWords(reply.data)
-  return reply
-}
+export const loadDocument = (no: string): Promise<Reply<ApprovalDocument>> =>
+  apiGet(`/approval/doc?no=${encodeURIComponent(no)}`)
 
 export const me = () => myUser().id ?? -1
 

@@ -19,7 +19,6 @@ import { field, form } from '../../../kit/form'
 import { card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { pushNotice } from '../../../messaging/notices/notices'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -117,7 +116,7 @@ export function decisionPanel(
     no,
     node,
     colleagues: people.all,
-    next: (doc: ApprovalDocument) => (isStillAt(node, doc) ? draw(inIndustryWords(doc)) : redraw()),
+    next: (doc: ApprovalDocument) => (isStillAt(node, doc) ? draw(doc) : redraw()),
   }
   const asksOpinion = rules.commentMode !== 'none'
   return () => [

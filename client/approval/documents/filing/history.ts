@@ -11,7 +11,6 @@ import { tag } from '../../../kit/figures'
 import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { here, show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -62,11 +61,9 @@ export function vApprHistory(template?: string): Promise<void> {
   })
 }
 
-async function filed(skip: number) {
+function filed(skip: number) {
   const query = new URLSearchParams({ scope: 'submit', st: shownStatus, text: searched, skip: String(skip) })
-  const reply = await apiGet(`/approval/docs?${query}`)
-  reply.data?.list.forEach(inIndustryWords)
-  return reply
+  return apiGet(`/approval/docs?${query}`)
 }
 
 const WORDS: Record<Status, [word: string, colour: Colour]> = {

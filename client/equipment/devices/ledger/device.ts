@@ -22,7 +22,7 @@ import { row, rows, timeline } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -42,7 +42,6 @@ export async function vEquipDetail(id: string) {
   )
   const device = DEVICES.by('id').get(id)
   if (!device) return missing('设备不存在')
-  for (const row of [...repairs, ...maintenance]) inIndustryWords(row)
   const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
   c(
     page(

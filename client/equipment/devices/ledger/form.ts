@@ -6,7 +6,7 @@ import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { LINES } from '../../../production/structure/records'
-import { worded } from '../../../shell/industry-words'
+import { asStored } from '../../../shell/demo-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -36,7 +36,7 @@ export async function vEquipEdit(id: string) {
       hint: '如 120',
       min: 0,
     }),
-    step: field.text('关联工序', { value: device?.step ?? worded('印刷'), max: 40 }),
+    step: field.text('关联工序', { value: device?.step ?? asStored('印刷'), max: 40 }),
     line: field.text('所在产线', {
       // A fault stops the device's line, so none is proposed.
       value: shownLine,

@@ -10,6 +10,7 @@ import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
@@ -30,7 +31,7 @@ onReload(() => (searched = shownCategory = ''))
 export async function vFaultKB() {
   await ready([FAULT_KNOWLEDGE])
   const fresh = form({
-    cat: field.text('设备分类', { value: worded('印刷机'), max: 40 }),
+    cat: field.text('设备分类', { value: asStored('印刷机'), max: 40 }),
     fault: field.text('故障现象', { hint: worded('如：墨辊压力异常'), required: '请填写故障现象', max: 200 }),
     cause: field.text('可能原因', { hint: worded('如：墨辊老化'), max: 500 }),
     solution: field.text('处理方案', { hint: worded('如：校准压力并更换墨辊'), max: 500 }),

@@ -6,22 +6,20 @@ import { shortTime } from '../../../../api/times'
 import { fmt, kpi, kpis } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { heading, stack } from '../../structure/pieces'
-import { clockOf, inOwnWords, older, quantity, yuanWithCents } from '../pieces'
+import { clockOf, older, quantity, yuanWithCents } from '../pieces'
 
 export async function vEnergyBoard() {
   state.v = 'energyboard'
   const [{ bySteps, byWorkers }, shifts] = await ready(
     [],
     apiGet('/floor/energy'),
-    inOwnWords(apiGet('/floor/shifts?energy=1')),
+    apiGet('/floor/shifts?energy=1'),
   )
-  bySteps.forEach(inIndustryWords)
   const total = (figure: 'cost' | 'kwh' | 'air' | 'hours') => fmt(round(sum(bySteps, (step) => step[figure])))
   const draw = (): void =>
     c(

@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
+import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
 
 export async function vShiftLedger() {
@@ -20,8 +20,8 @@ export async function vShiftLedger() {
     [ON_DUTY],
     apiGet('/floor/ledger'),
     apiGet('/floor/picks/counts'),
-    inOwnWords(apiGet('/floor/shifts')),
-    inOwnWords(apiGet('/floor/picks')),
+    apiGet('/floor/shifts'),
+    apiGet('/floor/picks'),
   )
   const draw = (): void =>
     c(

@@ -10,13 +10,13 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { clockOf, inOwnWords } from '../pieces'
+import { clockOf } from '../pieces'
 
 const [LONG, TOO_LONG] = [8, 12]
 
 export async function vStepOvertime() {
   state.v = 'stepovertime'
-  const [{ list, now }] = await ready([], inOwnWords(apiGet('/floor/shifts/open')))
+  const [{ list, now }] = await ready([], apiGet('/floor/shifts/open'))
   const open = list
     .map((shift) => ({ ...shift, hours: hoursBetween(shift.in, shift.out ?? now) }))
     .sort((a, b) => b.hours - a.hours)

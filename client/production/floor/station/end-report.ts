@@ -10,7 +10,6 @@ import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
@@ -78,7 +77,7 @@ function drawReport(
         async next(ended) {
           formSaved()
           await show('vStepScan', code)
-          void say(receipt(station, name, inIndustryWords(ended)))
+          void say(receipt(station, name, ended))
         },
       })
     })

@@ -15,7 +15,7 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
-import { inOwnWords, listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
+import { listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
 import { loadWorkers } from '../people'
 import { stepAt } from '../records'
 import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
@@ -23,7 +23,7 @@ import { backToStep, quantities, sentFrom, stockOf, workerField } from './statio
 export async function vStepPick(code: string) {
   state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
-  const [requests] = await ready([ROUTINGS, WSTOCK, WEIGHTS], inOwnWords(apiGet(path)), loadWorkers())
+  const [requests] = await ready([ROUTINGS, WSTOCK, WEIGHTS], apiGet(path), loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')
   const { routing, step } = station

@@ -16,7 +16,6 @@ import { field, form } from '../../../kit/form'
 import { callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost, isLost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -87,7 +86,7 @@ export function quickReport(
         async next(reported) {
           delete typed.code
           await show('vRoutingDetail', routing.code)
-          void say(receipt(step, inIndustryWords(reported)))
+          void say(receipt(step, reported))
         },
       })
     })

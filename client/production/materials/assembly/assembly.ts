@@ -23,7 +23,7 @@ import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords, inWords, loadLists, newestIn } from '../../../shell/mirrors'
+import { loadLists, newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
@@ -65,7 +65,7 @@ export async function vAsmLine() {
   state.v = 'asmline'
   const [goods, newest] = await ready(
     [WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS],
-    inWords(apiGet('/asm/goods')),
+    apiGet('/asm/goods'),
     newestIn('assemblies'),
   )
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
@@ -170,7 +170,7 @@ function saveLineAssembly(entry: LineAssembly) {
     parts.length ? [title, ...parts.map((part) => `· ${part.name} −${amount(part)}`)] : []
   return saved(apiPost('/asm/line', entry), {
     next({ assembly, stock }) {
-      const { no, fg, toWh, pickSemi, pickAux } = inIndustryWords(assembly)
+      const { no, fg, toWh, pickSemi, pickAux } = assembly
       return tellBooked(
         '组装完成，已入库',
         `单号：${no}`,
@@ -247,7 +247,7 @@ function hint({ semi, used, made }: { semi?: string; used?: number; made?: numbe
 function saveAssembly(entry: SimpleAssembly) {
   return saved(apiPost('/asm/simple', entry), {
     next(assembly) {
-      const { no, semi, fg, toWh } = inIndustryWords(assembly)
+      const { no, semi, fg, toWh } = assembly
       const [used, made] = [
         `${semi.name} −${amount(semi)}`,
         `${fg.name} +${fmt(fg.qty)} → ${whOf(toWh).name}`,

@@ -17,7 +17,7 @@ import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords, newestIn, windowOf } from '../../../shell/mirrors'
+import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -85,7 +85,7 @@ export async function vLineWork() {
       card(
         '半成品在库',
         table(
-          semis.map(inIndustryWords),
+          semis,
           [
             ['半成品', ({ name, sku }) => named(name, sku)],
             ['库位', ({ loc }) => loc],
@@ -102,8 +102,8 @@ export async function vLineWork() {
           button('🔧 成品组装入库', () => show('vAsmNew')),
         ),
       ),
-      card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest.map(inIndustryWords))),
-      card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest.map(inIndustryWords))),
+      card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
+      card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
       notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),
     ),
   )
@@ -212,7 +212,7 @@ export async function vSemiIn() {
 function saveOutput(entry: NewOutput) {
   return saved(apiPost('/lineside/output', entry), {
     next({ output, stock }) {
-      const { no, name, qty, unit } = inIndustryWords(output)
+      const { no, name, qty, unit } = output
       return tellBooked(
         '半成品已入库',
         `单号：${no}`,
@@ -253,7 +253,7 @@ export async function vSemiLedger() {
       card(
         `出入库流水（${ledger.count}）`,
         table(
-          ledger.newest.map(inIndustryWords),
+          ledger.newest,
           [
             ['日期', ({ date }) => shortDay(date)],
             ['单号', ({ no }) => no],

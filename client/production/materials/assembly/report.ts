@@ -13,7 +13,7 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords, newestIn } from '../../../shell/mirrors'
+import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
@@ -64,7 +64,7 @@ export async function vAsmReport() {
       card(
         `报工记录（${count}）`,
         table(
-          newest.map(inIndustryWords),
+          newest,
           [
             ['单号', ({ no }) => no],
             ['成品', nameCell, 'name'],

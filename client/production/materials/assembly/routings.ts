@@ -23,7 +23,6 @@ import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -38,7 +37,7 @@ import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {
   state.v = 'asmsetup'
-  const [goods] = await ready([ASSEMBLY_ROUTINGS], inWords(apiGet('/asm/goods')))
+  const [goods] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/goods'))
   c(
     page(
       { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
@@ -78,7 +77,7 @@ function routingRow(routing: Stored<'assemblyRoutings'>, goods: FinishedGood[]) 
 /** An empty code begins a new routing. */
 export async function vAsmEdit(code: string) {
   state.v = 'asmedit'
-  const [goods] = await ready([ASSEMBLY_ROUTINGS, WSTOCK], inWords(apiGet('/asm/goods')))
+  const [goods] = await ready([ASSEMBLY_ROUTINGS, WSTOCK], apiGet('/asm/goods'))
   const routing = ASSEMBLY_ROUTINGS.by('code').get(code)
   const title = `${routing ? '编辑' : '新建'}组装工艺`
   const head = { back: backTo('返回组装工艺', 'vAsmSetup'), title, sub: '工序 · 用料 · 定员' }
@@ -191,12 +190,8 @@ function entryOf(values: StepForm['draft'], before: readonly Part[]): StepEntry 
   return { name, crew, workMode, mats, energy: values.energy ?? '', rate, price, kw, motors, flow, desc }
 }
 
-/**
- * A part that stood there before keeps its code. The back end may know a demonstration good by another name than this
- * device shows, so that one's goes along too; it finds the others by their names.
- */
+/** A part that stood there before keeps its code. The back end finds the others by their names. */
 function codeOf({ name }: Part, known: Part[]) {
   const at = known.findIndex((part) => part.name === name)
-  if (at >= 0) return known.splice(at, 1)[0]!.sku
-  return WSTOCK.find((row) => row.demo && row.name === name)?.sku ?? ''
+  return at < 0 ? '' : known.splice(at, 1)[0]!.sku
 }

@@ -8,7 +8,6 @@ import { manyCards } from '../../../kit/long-list'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
@@ -26,7 +25,7 @@ const isLarge = ({ share }: Share) => share > 30
 
 export async function vCostStruct() {
   state.v = 'coststruct'
-  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
+  const [recipes] = await ready([MATERIALS], apiGet('/bom/recipes'))
   const head = { back: toMaster(), title: '🧮 原料成本结构分析', sub: '跨配方原料成本占比 · 优化建议' }
   const { total, materials } = costStructure(recipes, masterPrice)
   const [top] = materials

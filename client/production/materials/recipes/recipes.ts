@@ -11,7 +11,6 @@ import { callout, card, empty, notes, page } from '../../../kit/page'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords, inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, redraw, show } from '../../../shell/routing'
@@ -38,7 +37,7 @@ const pricedCost = (yuan: number) => priced(costText(yuan))
 
 export async function vBOM() {
   state.v = 'bom'
-  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
+  const [recipes] = await ready([MATERIALS], apiGet('/bom/recipes'))
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
   if (!recipes.length) return c(page(head, noRecipes()))
   const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
@@ -134,8 +133,7 @@ export async function vPickBOM(no: string) {
   const head = { back: toList(), title: '📦 按 BOM 领料' }
   if (!match?.recipe) return c(page(head, card('', empty('工单不存在'))))
 
-  const [order, recipe] = [inIndustryWords(match.workOrder), inIndustryWords(match.recipe)]
-  const needs = match.needs.map(inIndustryWords)
+  const { workOrder: order, recipe, needs } = match
   const gaps = shortages(needs)
   const left = needs.filter(({ need }) => need).length
   const byHand = ifMay(
@@ -190,7 +188,7 @@ async function pickAll(no: string, items: number) {
     saved(apiPost('/bom/pick', { no }), {
       alert: true,
       done({ pick, st }) {
-        const lines = inIndustryWords(pick).items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)
+        const lines = pick.items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)
         return `领料成功\n单号：${pick.no}\n${lines.length} 项物料\n\n${lines.join('\n')}\n\n工单状态：${st}`
       },
     }),

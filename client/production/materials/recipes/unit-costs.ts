@@ -9,7 +9,6 @@ import { field, form } from '../../../kit/form'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redrawInPlace } from '../../../shell/routing'
@@ -45,7 +44,7 @@ export async function vSemiCost() {
       ),
       goods.length
         ? [
-            html`<div class="mat-cards">${goods.map(inIndustryWords).map(semiCard)}</div>`,
+            html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
             ifMay('mes.edit', button('采用自动推算值（更新手工价）', adopt, 'main')),
           ]
         : card('', empty('暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。')),
@@ -79,7 +78,7 @@ export async function vFgCost() {
   const head = { back: toLineWork(), title: '💰 成品成本卡', sub: '料 + 工 + 费 · 成本卷积' }
   const [cards] = await ready([], apiGet('/mat/cost-cards'))
   if (!cards?.length) return c(page(head, cards ? noRegister() : costsLocked()))
-  const goods = cards.map(inIndustryWords).map(({ fg, name }) => [fg, `${fg} · ${name}`] as const)
+  const goods = cards.map(({ fg, name }) => [fg, `${fg} · ${name}`] as const)
   const chosen = () => cards.find(({ fg }) => fg === state.fgSel) ?? cards[0]!
   const inputs = form(
     {

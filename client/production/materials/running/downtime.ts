@@ -9,7 +9,8 @@ import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inTrade, worded } from '../../../shell/industry-words'
+import { asStored } from '../../../shell/demo-words'
+import { inTrade } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
@@ -45,11 +46,7 @@ export async function vStepAction(lineId: string, id: number) {
   if (!fed || !step) return showNoLine('工序状态与停机记录')
 
   const stop = form({
-    reason: field.select(
-      '停机原因',
-      DOWN_REASONS.map((reason) => worded<string>(reason)),
-      { value: DOWN_REASONS[0], none: '其他' },
-    ),
+    reason: field.select('停机原因', DOWN_REASONS.map(asStored), { value: DOWN_REASONS[0], none: '其他' }),
     from: field.text('开始', { value: nowHM(), max: 20 }),
     to: field.text('结束', { value: nowHM(), max: 20 }),
     note: field.text('说明', { hint: inTrade('如 胶辊卡纸、换墨清洗', '如 送料卡住、换模调试'), max: 200 }),

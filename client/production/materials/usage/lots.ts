@@ -10,7 +10,6 @@ import { field, form } from '../../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -31,7 +30,7 @@ const WAYS = [
 
 export async function vLotExpiry() {
   state.v = 'lots'
-  const [lots] = await ready([MATERIALS, WAREHOUSES], inWords(apiGet('/lot/list')))
+  const [lots] = await ready([MATERIALS, WAREHOUSES], apiGet('/lot/list'))
   const count = (wanted: Lot['st']) => lots.filter(({ st }) => st === wanted).length
   const [near, expired] = [count('临期'), count('过期')]
   const unusual = lots
@@ -96,7 +95,7 @@ export async function vLotExpiry() {
 
 export async function vLotDeal(id: string) {
   state.v = 'lotdeal'
-  const [lots] = await ready([WAREHOUSES], inWords(apiGet('/lot/list')))
+  const [lots] = await ready([WAREHOUSES], apiGet('/lot/list'))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))

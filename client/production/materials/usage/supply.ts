@@ -18,7 +18,7 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
-import { countOf, inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, here, redrawInPlace, show } from '../../../shell/routing'
@@ -208,7 +208,7 @@ function advise(short: Demand['merged']) {
 function requestPurchase() {
   return saved(apiPost('/mat/shortage'), {
     next(wanted) {
-      const lines = wanted.map(inIndustryWords).map((each) => html`· ${each.name} <b>${amount(each)}</b>`)
+      const lines = wanted.map((each) => html`· ${each.name} <b>${amount(each)}</b>`)
       const text = stacked(...lines, '可到「采购付款」创建正式采购单')
       myConfirm('已生成采购申请草稿', text, '去采购', () => show('vPurchase', '采购单'), 'onward')
     },

@@ -13,7 +13,6 @@ import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -112,7 +111,6 @@ function weighedShift(fed: FedLine, hours: number) {
 export async function loadWeights() {
   const reply = await apiGet('/mat/weights')
   if (!reply.ok) return reply
-  reply.data.forEach(inIndustryWords)
   const names = toldApart(
     reply.data,
     ({ name }) => name,

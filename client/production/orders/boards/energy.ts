@@ -5,7 +5,6 @@ import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { worded } from '../../../shell/industry-words'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
@@ -37,10 +36,7 @@ export function vEnergyAlert() {
   const { today, mean, deviation, alerts } = energyAlerts(ENERGY)
   const panels = alerts.map(({ level, title, detail, advice }) => {
     const colour = level === '高' ? 'red' : 'amber'
-    return callout(
-      [html`<b>⚠ ${worded(title)}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`],
-      colour,
-    )
+    return callout([html`<b>⚠ ${title}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`], colour)
   })
   return c(
     page(
@@ -61,7 +57,7 @@ export function vEnergyAlert() {
         '节能建议',
         table(MEASURES, [
           ['措施', ([name]) => name],
-          ['说明', ([, about]) => html`<span class="wo-wraps">${worded(about)}</span>`],
+          ['说明', ([, about]) => html`<span class="wo-wraps">${about}</span>`],
           ['预计节省', ([, , saving]) => saving, 'sum'],
         ]),
       ),
@@ -103,7 +99,7 @@ export function vEnergyLegacy() {
         )}
         ${card(
           '用电分项（按产线）',
-          byLine.map(({ line, share }) => barRow(worded(line), share, 40, 'blue', `${share}%`)),
+          byLine.map(({ line, share }) => barRow(line, share, 40, 'blue', `${share}%`)),
         )}
       </div>`,
       card(

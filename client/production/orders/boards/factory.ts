@@ -15,7 +15,7 @@ import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../../kit/figur
 import { callout, card, page, type View } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
+import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -203,7 +203,7 @@ function tvProgress(workOrder: WorkOrder) {
 /** Only the demonstration's lines have an output of their own. A real company's is what was reported. */
 function todaysOutput({ output }: Counts) {
   return isDemoCompany()
-    ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: worded('万印'), note: '产线合计' }
+    ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: '万印', note: '产线合计' }
     : { value: fmt(output), unit: TOTAL_UNIT, note: '末道工序完成数' }
 }
 

@@ -7,7 +7,6 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
 import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -35,7 +34,7 @@ export async function vGantt() {
   const dayAt = (column: number) => axis[Math.min(column, DAYS - 1)]
   const bars = LINES.flatMap((line): Bar[] => {
     const workOrder = occupied.find(({ lineId }) => lineId === line.id)?.workOrder
-    return workOrder ? [{ line, workOrder: inIndustryWords(workOrder), ...barOf(workOrder, dayText()) }] : []
+    return workOrder ? [{ line, workOrder, ...barOf(workOrder, dayText()) }] : []
   })
   const lane = (line: Line) => {
     const bar = bars.find((each) => each.line === line)

@@ -8,7 +8,6 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -35,8 +34,7 @@ export async function vProfit() {
 }
 
 function earned(margin: Margin): Earned {
-  const told = inIndustryWords(margin)
-  return { ...told, ...marginOf(told), prod: firstWord(told.prod) }
+  return { ...margin, ...marginOf(margin), prod: firstWord(margin.prod) }
 }
 
 function report({ more, unpriced, ...margins }: Margins) {

@@ -3,7 +3,6 @@ import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -31,7 +30,7 @@ export async function vHourWarn() {
       card(
         '异常明细',
         table(
-          rows.map(inIndustryWords),
+          rows,
           [
             ['工单', ({ no }) => no],
             ['工序', ({ name }) => name, 'name'],

@@ -19,7 +19,6 @@ import { callout, card, facts, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords, inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -43,7 +42,6 @@ export async function vWoCost(woNo: string) {
     loadWorkOrder(woNo),
     apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
   )
-  material.detail.forEach(inIndustryWords)
   const { unit, price = isDemoCompany() ? DEMO_SALE_PRICE : undefined } = workOrder
   const qty = pricedPieces(workOrder)
   const operations = operationsCost(workOrder)
@@ -162,7 +160,7 @@ const whole = ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }: Partial<Oper
 })
 
 function saveHours(hours: ByOperation & Edit<OperationHours>) {
-  return saved(inWords(apiPost('/prod/op/hours', hours)), {
+  return saved(apiPost('/prod/op/hours', hours), {
     alert: true,
     done(now) {
       const op = now.ops.find(({ id }) => id === hours.id)!

@@ -13,6 +13,7 @@ import { toast } from '../../../kit/toast'
 import { suppliedName } from '../../../purchasing/vendors/supplied'
 import { VENDORS } from '../../../warehouse/vendors'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { asStored } from '../../../shell/demo-words'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
@@ -96,7 +97,7 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 function openMaterialForm() {
   const entry = form({
     name: field.text('物料名称 *', { hint: worded('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => worded(name)))])),
+    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map(asStored))])),
     unit: field.text('单位', {
       value: inTrade('令', '件', 'kg'),
       hint: inTrade('令/kg/张', '件/kg/桶'),

@@ -4,6 +4,7 @@ import { ask, type Layer, sheet } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
+import { asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { here } from '../../../shell/routing'
@@ -48,9 +49,9 @@ export async function openOrderForm(changed: Changed) {
       '关联设备',
       DEVICES.length
         ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
-        : asOptions([worded('EQ-01 印刷机')]),
+        : asOptions([asStored('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => worded(name)))])),
+    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map(asStored))])),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       LOCAL_MATERIALS.map(({ name }) => name),

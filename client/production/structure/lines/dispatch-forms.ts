@@ -14,7 +14,7 @@ import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
-import { inIndustryWords, newestIn, rowOf } from '../../../shell/mirrors'
+import { newestIn, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -84,7 +84,7 @@ export async function vDispatchNew(preset?: string) {
       }
       return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
         next(dispatch) {
-          void say(dispatched(inIndustryWords(dispatch)))
+          void say(dispatched(dispatch))
           return show('vLineDispatchDetail', lineId)
         },
       })

@@ -2,6 +2,7 @@
 import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
+import { asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -17,19 +18,16 @@ import { lineOf, LINES } from '../records'
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
 /** Only the demonstration has teams of the system's own. */
-const teams = () => (isDemoCompany() ? TEAMS.map((team) => worded(team)) : ['—', ...DEPTS.map(({ n }) => n)])
+const teams = () => (isDemoCompany() ? TEAMS : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
   state.v = 'line'
   await ready([], loadWorkers(), loadDepts())
   const line = form({
     name: field.text('产线名称', { hint: worded('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
-    type: firstOf(
-      '产线类型',
-      TYPES.map((type) => worded(type)),
-    ),
+    type: firstOf('产线类型', TYPES.map(asStored)),
     machines: field.text(worded('配置机台（逗号分隔）'), {
-      value: isDemoCompany() ? worded('#01 胶印,#02 胶印') : '',
+      value: isDemoCompany() ? '#01 胶印,#02 胶印' : '',
       hint: worded('#01 胶印,#02 胶印'),
     }),
     leader: leaderField(),

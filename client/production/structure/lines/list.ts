@@ -16,7 +16,6 @@ import { typedNumber } from '../../../../api/numbers'
 import { dotted } from '../../../kit/texts'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../../shell/routing'
@@ -100,7 +99,6 @@ export async function vLineDetail(id: string) {
   const [running] = await ready([LINES], apiGet(path), loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
-  const order = running && inIndustryWords(running)
   const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
   c(
     page(
@@ -126,10 +124,10 @@ export async function vLineDetail(id: string) {
           ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
           [worded('配置机台'), machines.join('、')],
           ['日产能', `${cap} ${worded(unit)}`],
-          ['当前工单', order ? `${wo} · ${order.prod}` : wo],
+          ['当前工单', running ? `${wo} · ${running.prod}` : wo],
         ),
       ),
-      order ? card('当前工单工序', operations(order.ops)) : nothing,
+      running ? card('当前工单工序', operations(running.ops)) : nothing,
       ifMay(
         'mes.edit',
         card(
@@ -172,7 +170,7 @@ function switchLine({ id, name, st }: Line) {
 async function assignWorkOrder({ id, name }: Line) {
   const reply = await here(apiGet('/proc/work-orders'))
   if (!reply.ok) return say(reply.msg || '加载失败')
-  const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open).map(inIndustryWords)
+  const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open)
   if (!open.length) return say('暂无待分配工单\n请先在 ERP 派工生成工单')
   const listed = open.map(({ no, prod }, at) => `${at + 1}. ${no} · ${prod}`)
   const answer = await askText(`选择工单编号（输入序号）\n\n${listed.join('\n')}`)

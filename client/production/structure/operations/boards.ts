@@ -12,15 +12,14 @@ import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
+import { asStored } from '../../../shell/demo-words'
 import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { isDemoCompany } from '../../../shell/storage/lists'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 
 interface Kind {
@@ -81,7 +80,7 @@ export const vDieCutTrack = () => openBoard('diecut', DIE)
 function openBoard(key: string, kind: Kind) {
   state.v = key
   const { title, sub } = kind
-  const [op, word] = [operationOf(kind), worded(kind.op)]
+  const [op, word] = [asStored(kind.op), worded(kind.op)]
   return service({
     frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
@@ -94,13 +93,10 @@ function openBoard(key: string, kind: Kind) {
         `当前没有待${word}的工单`,
       ),
       heading('最近报工记录'),
-      rows(recent.map(inIndustryWords), reportRow, `还没有${word}报工记录`),
+      rows(recent, reportRow, `还没有${word}报工记录`),
     ],
   })
 }
-
-/** The demonstration's operations keep their printing names; a real company's bear those of its industry. */
-const operationOf = ({ op }: Kind) => (isDemoCompany() ? op : worded(op))
 
 function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad
@@ -113,7 +109,7 @@ function figures({ cnt, good, bad }: OperationBoard['today']) {
 }
 
 function orderRow(order: WaitingOrder, report: () => unknown) {
-  const { wo_no, product, qty, unit, due, rep_good, rep_bad, progress: percent } = inIndustryWords(order)
+  const { wo_no, product, qty, unit, due, rep_good, rep_bad, progress: percent } = order
   return row({
     title: wo_no,
     mark: rep_bad ? tag(`不良 ${fmt(rep_bad)} ${unit}`, 'red') : nothing,
@@ -150,7 +146,7 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, relo
         if (good + bad <= 0) return toast('请填写完成数量', false)
         return settings.submit((told) => {
           const remark = dotted(...told, typed).slice(0, 200)
-          const body = { wo_no, op_seq, op_name: operationOf(kind), good_qty: good, bad_qty: bad, remark }
+          const body = { wo_no, op_seq, op_name: asStored(kind.op), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
             done: `${worded(kind.op)}报工已提交，待确认`,
             failed: '提交失败',

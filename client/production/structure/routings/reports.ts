@@ -17,8 +17,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
-import { worded } from '../../../shell/industry-words'
-import { inIndustryWords, newestIn, windowOf } from '../../../shell/mirrors'
+import { newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
@@ -62,7 +61,6 @@ export async function vProcReport(code: string) {
       report.set({ wo: orderPreset(orders) })
     },
   )
-  const { demo } = routing
   const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!
   async function saveReport({
@@ -84,8 +82,7 @@ export async function vProcReport(code: string) {
       }),
       {
         next({ log, consumed }) {
-          const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
-          void say(receipt(stepOf(step), log, used))
+          void say(receipt(stepOf(step), log, consumed))
           return show('vRouting')
         },
       },
@@ -159,7 +156,7 @@ export async function vProcLogs() {
     windowOf('procLogs', { newest: 15 }),
   )
   const byStep = table(
-    steps.map(inIndustryWords),
+    steps,
     [
       ['工序', ({ seq, step }) => `${seq}.${step}`],
       ['完成数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],

@@ -4,7 +4,6 @@ import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { kindOf } from '../../../../api/sales/customers/party-rules'
 import { approvalTabBar } from '../../../approval/forms/tab-bar'
 import { locked, page } from '../../../kit/page'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -49,7 +48,5 @@ export async function openFile(id: string, from: From): Promise<PartyFile | unde
     )
     return undefined
   }
-  const { party, visits, follows, products, contracts, orders } = file
-  for (const row of [party, ...visits, ...follows, ...products, ...contracts, ...orders]) inIndustryWords(row)
   return file
 }

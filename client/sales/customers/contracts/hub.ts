@@ -15,7 +15,6 @@ import { callout, card, notes, page, spread, type View } from '../../../kit/page
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
-import { shownName } from '../../../org/departments/departments'
 import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
@@ -153,7 +152,7 @@ function summaryLine({ n, done, overdue, next, nextDate }: NodeSummary) {
 function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & { left: number }) {
   return row({
     edge: 'amber',
-    title: dotted(name, shownName(dept), shownName(pos)),
+    title: dotted(name, dept, pos),
     text: [
       spread(
         cno || '—',

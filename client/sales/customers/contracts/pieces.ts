@@ -1,22 +1,15 @@
 /** What the screens of contracts share. */
 import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
-import {
-  type ContractFilter,
-  contractsNamed,
-  isSale,
-  kindWord,
-} from '../../../../api/sales/customers/contract-rules'
+import { type ContractFilter, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { countedRows, row } from '../../../kit/rows'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
-import { isDemoCompany } from '../../../shell/storage/lists'
 import { type From, showRecord } from '../archive/context'
 
 export const stateTag = (st: ContractState) => tag(st, CONTRACT_STATES[st].tone)
@@ -48,21 +41,13 @@ export function contractsSection({ party: { id: party }, contracts }: PartyFile,
 }
 
 /** The contracts of a filter that hold this text. Of those that ended long ago, only what is unfulfilled comes. */
-export async function loadContracts(filter: ContractFilter, expired: number, text = '') {
-  // Only the device knows the words in which it shows the demonstration's few contracts, so it searches them itself.
-  const searchesHere = isDemoCompany()
-  const asked = new URLSearchParams({ filter, expired: String(expired), text: searchesHere ? '' : text })
-  const reply = await apiGet(`/contract/list?${asked}`)
-  if (!reply.ok) return reply
-  const shown = reply.data.list.map(inIndustryWords)
-  const list = searchesHere ? shown.filter(contractsNamed(text)) : shown
-  return { ...reply, data: { ...reply.data, list } }
+export function loadContracts(filter: ContractFilter, expired: number, text = '') {
+  return apiGet(`/contract/list?${new URLSearchParams({ filter, expired: String(expired), text })}`)
 }
 
 /** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */
 export async function openContract(party: string, no: string, from: From) {
   const [file] = await ready([], apiGet(`/contract/detail?${new URLSearchParams({ party, no })}`))
-  if (file) inIndustryWords(file.contract)
-  else await showRecord(party, from)
+  if (!file) await showRecord(party, from)
   return file
 }

@@ -14,7 +14,6 @@ import { countedRows, row } from '../../../kit/rows'
 import { dotted, minuteOf } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { dialAddress, priceText } from '../pieces'
@@ -54,7 +53,6 @@ export async function openCustomer(id: number, reload: Reload) {
 async function loadDetail(id: number) {
   const { data, msg } = await here(apiGet(`/crm/customer/detail?id=${id}`))
   if (!data) return void toast(msg || '加载失败', false)
-  for (const each of [data.customer, ...data.products, ...data.opps, ...data.contracts]) inIndustryWords(each)
   return data
 }
 

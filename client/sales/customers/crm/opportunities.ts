@@ -15,7 +15,7 @@ import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { loadLists } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -39,7 +39,7 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]
-      const draw = (opp: (typeof list)[number]) => opportunityRow(inIndustryWords({ ...opp }), reload)
+      const draw = (opp: (typeof list)[number]) => opportunityRow(opp, reload)
       return card(tinted(`${name} (${count})`, colour), rows(list, draw), fmt(amount))
     }),
     shown.more(

@@ -6,7 +6,6 @@ import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
 import { tinted } from '../../../kit/figures'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 
@@ -26,10 +25,8 @@ const PAGE = 300
 export function customerPages() {
   let most = PAGE
   return {
-    async load(kw = '') {
-      const reply = await apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${most}`)
-      reply.data?.list.forEach(inIndustryWords)
-      return reply
+    load(kw = '') {
+      return apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${most}`)
     },
     more({ list, count }: CustomerList, reload: Reload) {
       if (list.length === count) return nothing

@@ -1,7 +1,6 @@
 /** The business chain: four tabs over the back end's orders and work orders. */
 import { tabs } from '../../../kit/choices'
 import { notes, page, type View } from '../../../kit/page'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
 import { nav, show } from '../../../shell/routing'
@@ -42,7 +41,7 @@ export function vChain(tab = openTab): Promise<void> {
         frame,
         load: () => apiGet(`/so/list?newest=${ordersReach.newest}`),
         content: ({ list, more }, { reload }) => [
-          orderTab(list.map(inIndustryWords), reload, () => showTab('wo')),
+          orderTab(list, reload, () => showTab('wo')),
           ordersReach.more('查看更早的订单', more),
         ],
       })
@@ -51,7 +50,7 @@ export function vChain(tab = openTab): Promise<void> {
         frame,
         load: () => apiGet(`/wo/list?newest=${workReach.newest}`),
         content: ({ list, more, ...counts }, { reload }) => [
-          workTab(list.map(inIndustryWords), counts, reload),
+          workTab(list, counts, reload),
           workReach.more('查看更早的工单', more),
         ],
       })

@@ -11,7 +11,7 @@ import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { inTrade, reword } from '../../../shell/industry-words'
+import { inTrade } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
@@ -103,7 +103,7 @@ async function newOrder(reload: Reload) {
 async function showOrder(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  const { order, items, wos } = detail.order.demo ? reword(detail) : detail
+  const { order, items, wos } = detail
   const lines = rows(
     items,
     ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) => {

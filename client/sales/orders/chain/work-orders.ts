@@ -12,9 +12,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, empty, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -102,7 +100,7 @@ function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: 
 async function showWorkOrder(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
-  const { wo, mats, reports } = detail.wo.demo ? reword(detail) : detail
+  const { wo, mats, reports } = detail
   const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
     const isCovered = stock >= round(need_qty - issued_qty, 6)
     return row({
@@ -139,11 +137,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
     callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
     groups.length ? nothing : empty('暂无在产工单'),
     groups.map(({ line_name, list }) =>
-      card(
-        line_name,
-        list.length ? rows(list.map(inIndustryWords), draw) : html`<p class="note">空闲</p>`,
-        `${list.length} 单`,
-      ),
+      card(line_name, list.length ? rows(list, draw) : html`<p class="note">空闲</p>`, `${list.length} 单`),
     ),
   ]
 }

@@ -6,7 +6,6 @@ import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis, tinted } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -23,7 +22,7 @@ const BANDS = [
 
 export async function vAging() {
   state.v = 'cus'
-  const [accounts] = await ready([], inWords(apiGet('/sales/accounts')))
+  const [accounts] = await ready([], apiGet('/sales/accounts'))
   const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
   const due = sum(accounts, (each) => each.due)
   c(

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
-import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
+import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
 import { type Draft, field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
@@ -40,6 +40,8 @@ export async function vShipNew() {
     newestIn('shipments'),
   )
   let orders = firstOrders
+  /** The customer's orders that aren't settled yet, newest first. What is sent for another one is billed no more. */
+  const awaited = () => orders.filter(({ st }) => ORDER_STATES[st].open).map(({ id }) => id)
   const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
@@ -56,7 +58,7 @@ export async function vShipNew() {
       '关联订单',
       () => orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
       {
-        value: orders[0]?.id,
+        value: awaited()[0],
         none: '不关联订单',
       },
     ),
@@ -105,7 +107,7 @@ export async function vShipNew() {
     if (party !== before.party)
       void offerOrdersOf(party, (own) => {
         orders = own
-        entry.set({ order: own[0]?.id })
+        entry.set({ order: awaited()[0] })
       })
     else if (picked) entry.set({ whId: picked.wh, loc: picked.loc })
     else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
@@ -127,7 +129,7 @@ export async function vShipNew() {
         {
           done: ({ name, unit, wh, left }) =>
             `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-          next: ({ no }) => leadOn(no, order),
+          next: ({ no }) => leadOn(no, awaited().includes(order) ? order : ''),
         },
       )
     },
@@ -164,7 +166,10 @@ async function leadOn(no: string, order: string) {
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
     ['', '回到销售管理'] as const,
   ]
-  const way = await askWhich(order ? '已出库，还没有生成应收账款。接下来：' : '已出库。接下来：', ways)
+  const way = await askWhich(
+    order ? '已出库，还没有生成应收账款。接下来：' : '已出库，不会自动生成应收账款。接下来：',
+    ways,
+  )
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }

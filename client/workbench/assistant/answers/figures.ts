@@ -5,7 +5,7 @@ import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
 import { fmt } from '../../../kit/figures'
 import { syncEmployees } from '../../../org/people/employees'
-import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { loadLists } from '../../../shell/mirrors'
 import { whyNot } from '../../../shell/may'
 import { apiGet, settled } from '../../../shell/rest'
 import { together } from '../../../shell/service'
@@ -25,17 +25,12 @@ export async function tellDay(topic: Topic) {
 const enrolNewcomers = () => (state.role === 'staff' ? undefined : syncEmployees())
 
 export const tellRanking = (type: Ranking) =>
-  answer(
-    apiGet(`/ai/agg?type=${type}`),
-    ({ list }) => rankingText(type, list.map(inIndustryWords)),
-    undefined,
-    '网络错误',
-  )
+  answer(apiGet(`/ai/agg?type=${type}`), ({ list }) => rankingText(type, list), undefined, '网络错误')
 
 /** Tells what is left of the goods that the sentence names. Without any, it tells of the whole stock. */
 export async function tellStock(text: string) {
   const goods = await settled(apiGet('/ai/goods'))
-  const asked = goods.ok ? goodsAsked(text, goods.data.map(inIndustryWords)) : []
+  const asked = goods.ok ? goodsAsked(text, goods.data) : []
   if (asked.length) return tell(leftText(asked.slice(0, 8)))
   const reply = await settled(apiGet('/stock/summary'))
   if (reply.ok) tell(stockText(reply.data))

@@ -1,7 +1,6 @@
 /** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
 import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,
@@ -34,7 +33,7 @@ async function offerMovement(kind: Movement, text: string) {
     tell(stock.offline ? '网络错误，查不到库存' : `库存查询失败：${stock.msg || '未知错误'}`)
     return true
   }
-  const known = stock.data.map(inIndustryWords)
+  const known = stock.data
   const goods = goodsIn(text, known)
   const similar = goods ? [] : similarGoods(text, known)
   if (similar.length > 1) {
@@ -83,8 +82,8 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   ])
   if (!reports.ok) return reports
   if (!reportable.ok) return reportable
-  const last = reports.data.list.map(inIndustryWords).find(({ wo_no }) => isMeant(wo_no))
-  const order = reportable.data.orders.map(inIndustryWords).find(({ no }) => isMeant(no))
+  const last = reports.data.list.find(({ wo_no }) => isMeant(wo_no))
+  const order = reportable.data.orders.find(({ no }) => isMeant(no))
   const own = order?.ops.find(({ isMine }) => isMine)
   const op = last ?? (own && { wo_no: order!.no, op_seq: own.seq, op_name: own.name, machine: own.machine })
   return { ok: true, data: op && { ...op, unit: order?.unit ?? '件' } }
