@@ -31,9 +31,12 @@ export const screens = {
 }
 
 const badges = () => import('./notices/badges')
+/** The counts wait until the first view is drawn, since the two would share a slow line. */
+let counts = false
 
 export const hooks: Hooks = {
   bars: [
+    () => (counts = true),
     async () => (await badges()).countNotices(),
     async () => (await badges()).countAnnouncements(),
     async () => (await badges()).countTodos(),
@@ -41,7 +44,7 @@ export const hooks: Hooks = {
     async () => (await import('./chats/demo-traffic')).startDemoTraffic(),
   ],
   unfinished: [async () => (await import('./chats/delivery')).unsentText()],
-  afterDraw: [async () => (await badges()).updateBadge()],
+  afterDraw: [async () => counts && (await badges()).updateBadge()],
   // The to-do tab counts what it loads.
-  afterBars: [async () => state.tab !== 'todo' && (await badges()).countTodos()],
+  afterBars: [async () => counts && state.tab !== 'todo' && (await badges()).countTodos()],
 }

@@ -15,7 +15,7 @@ import { renewRows, type Upgrade } from '../base/upgrades'
 import type { ReportColumns } from './floor/reports'
 import { shiftsWithOutput } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { withWage } from './orders/progress'
+import { addedTo } from './orders/progress'
 import { WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
@@ -101,7 +101,7 @@ export const wagesOfOrders: Upgrade = async (change) => {
     if (wages) return undefined
     for (const { stepId, step, wage } of logs.get(workOrder.no) ?? []) {
       const op = workOrder.ops.find((each) => (stepId && each.step?.id === stepId) || each.name === step)
-      wages = withWage({ wages }, op?.id ?? 0, wage)
+      wages = addedTo(wages, op?.id ?? 0, wage)
     }
     return wages && { ...workOrder, wages }
   })

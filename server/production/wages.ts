@@ -18,7 +18,7 @@ interface Earning {
   hours?: number
 }
 
-interface Pay {
+export interface Pay {
   mode: PayMode
   /** Yuan for one unit, or for an hour. */
   rate: number

@@ -39,12 +39,12 @@ import {
   stepOfOrder,
 } from './orders/at-step'
 import { chainedAt, chainedOf, payOn } from './orders/chained'
-import { countReport, withWage } from './orders/progress'
+import { addedTo, countReport } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
-import { payFor } from './wages'
+import { type Pay, payFor } from './wages'
 
 export interface Work {
   /** The routing's step, or the name of an operation that no routing knows. Without it, the work order as a whole. */
@@ -113,10 +113,11 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
   const consumed = await useAtLine(change, no ?? '', name, inputs)
   const pay = by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID
+  const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = order
-    ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
+    ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage, hours })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
-  if (chained) await payOn(change, chained, name, pay.wage)
+  if (chained) await payOn(change, chained, name, pay.wage, hours)
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   // Nobody's report may be about pieces that the last shifts have named.
@@ -127,8 +128,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const ofPlan = Math.max(0, taken.finished - taken.moved) * each
   const finished = exact(Math.min(added.good, taken.finished * each) + ofPlan)
   const machine = work.machine ?? op?.machine ?? ''
-  const { hours, kwh } = record ?? {}
-  const entry = { day, step, op: name || WHOLE_ORDER, machine, worker, finished, told, hours, kwh }
+  const run = { hours: record?.hours, kwh: record?.kwh }
+  const entry = { day, step, op: name || WHOLE_ORDER, machine, worker, finished, told, ...run }
   await addToDay(change, { ...entry, ...added })
 
   const log = await keepLog(change, {
@@ -155,6 +156,10 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const ofLine = by && dispatch?.of !== 'line' ? await countOnLineDispatch(change, log) : undefined
   return { log, wo: no ?? '', consumed, dispatch: ofStep ?? ofLine }
 }
+
+/** How long the work took: as it was told, or as time pay reckons it. */
+const hoursOf = ({ mode, rate, wage }: Pay, told?: number) =>
+  told ?? (mode === '计时' && rate ? round(wage / rate) : 0)
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 
@@ -294,13 +299,18 @@ interface Reported {
   qty: number
   bad: number
   wage: number
+  hours: number
 }
 
 /**
  * Counts on the work order. Answers how many of the pieces it hadn't heard of, never above its plan, and how many it has
  * finished, both in the report's unit.
  */
-async function countOn(change: Booker, order: Order, { at, op, name, day, unit, qty, bad, wage }: Reported) {
+async function countOn(
+  change: Booker,
+  order: Order,
+  { at, op, name, day, unit, qty, bad, wage, hours }: Reported,
+) {
   const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces
   const inReport = (pieces: number) => inUnit(pieces, order.unit, unit) ?? pieces
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
@@ -312,13 +322,18 @@ async function countOn(change: Booker, order: Order, { at, op, name, day, unit, 
     bad_qty: inOrder(bad),
     wd: day,
     wage,
+    hours,
   }
   // What an order without that operation has passed on the way moves nothing.
   const isCounted = op || isAtEnd
   const finished = isCounted ? inReport((await countReport(change, report)) ?? 0) : 0
   if (!isCounted && wage) {
     const now = await workOrderOf(change, order.no)
-    await WORKORDERS.put(change, { ...now, wages: withWage(now, 0, wage) })
+    await WORKORDERS.put(change, {
+      ...now,
+      wages: addedTo(now.wages, 0, wage),
+      hours: addedTo(now.hours, 0, hours),
+    })
   }
   if (!name) return { moved: finished, finished }
   // A report on the whole order has told the pieces of its last operation.

@@ -19,7 +19,7 @@ import type { Acting } from '../base/lists'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
 import { MATERIALS, materialsByCode } from './materials'
-import { stockRowOf } from './stock'
+import { codeMeant, stockRowOf } from './stock'
 
 export const batches: Endpoints<BatchesApi> = {
   'GET /inv/batch': {
@@ -65,7 +65,10 @@ export const batches: Endpoints<BatchesApi> = {
     body: NewReceipt,
     stands: (change) => sameMove(change, change.body.qty),
     async run(change) {
-      const receipt = declared(BatchReceipt, change.body)
+      const receipt = {
+        ...declared(BatchReceipt, change.body),
+        sku: await codeMeant(change, change.body.sku),
+      }
       const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
       await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
       return { batch_no }
@@ -77,7 +80,8 @@ export const batches: Endpoints<BatchesApi> = {
     body: NewIssue,
     stands: (change) => sameMove(change, -change.body.qty),
     async run(change) {
-      const { sku, qty } = change.body
+      const { qty } = change.body
+      const sku = await codeMeant(change, change.body.sku)
       const issued = await issueBatches(change, { sku, qty })
       await audit(change, '批次出库', `${sku} ${qty}`)
       return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }
@@ -86,10 +90,10 @@ export const batches: Endpoints<BatchesApi> = {
 }
 
 /** Whether somebody has entered the same here since the form was opened. An issue may have drawn on several batches. */
-async function sameMove(
-  { sql, session, body: { sku, seen } }: Acting & { body: { sku: string; seen: { newest: number } } },
-  qty: number,
-) {
+async function sameMove(change: Acting & { body: { sku: string; seen: { newest: number } } }, qty: number) {
+  const { sql, session, body } = change
+  const { seen } = body
+  const sku = await codeMeant(change, body.sku)
   const [same] = await sql<{ newest: number; by: string }>`
     select max(id) as newest, handler as "by" from batch_moves
     where company = ${session.company} and sku = ${sku} and id > ${seen.newest} and rel = '' and qty * ${qty} > 0

@@ -12,6 +12,7 @@ import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
+import { theOneNamed } from '../base/references'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
@@ -446,6 +447,13 @@ export async function stockByCode(reading: InCompany) {
 export async function codesNamed(reading: InCompany, name: string) {
   const rows = await stockNamed(reading, { name })
   return [...groupBy(rows, ({ sku }) => sku).values()].map(([first]) => first!)
+}
+
+/** What somebody typed for a code: the code itself, or the name of the goods that have it. Unknown goods keep the text. */
+export async function codeMeant(reading: InCompany, typed: string) {
+  const text = typed.trim()
+  if (await stockRowOf(reading, text)) return text
+  return theOneNamed(await codesNamed(reading, text), text, '种物料')?.sku ?? text
 }
 
 /** The rows that have this name or this code, oldest first. */

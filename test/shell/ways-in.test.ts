@@ -95,7 +95,7 @@ test('someone invited learns by whom once the phone is proven, and joins with a 
   await fillCode(page, person.phone, '#lp_code')
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await page.getByText(`${COMPANY}（生产部）`).waitFor()
-  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByRole('button', { name: '同意' }).click()
   await page.fill('#answer', 'petal-6')
   await page.getByRole('button', { name: '确定' }).click()
   await page.getByText(`已加入 ${COMPANY}`).waitFor()

@@ -16,8 +16,8 @@ export interface Job {
   mats: IssuedMaterial[]
   /** The hours on the work order's own operations. `planned` marks standard hours that stand in for real ones. */
   booked: { name: string; hours: number; wage: number; planned?: boolean }[]
-  /** What the workers have earned at its other operations. Where they have, no labour is estimated. */
-  paid?: { name: string; amount: number }[]
+  /** What the workers have earned at its other operations, and in which hours. Where they have, no labour is estimated. */
+  paid?: { name: string; amount: number; hours?: number }[]
   steps: Step[]
   reports: SegmentReport[]
 }
@@ -39,7 +39,7 @@ export function costOf(job: Job, config: CostConfig) {
   const labor = [
     ...runs.flatMap((run) => run.labor),
     ...offLine.map(({ name, hours, wage }) => laborRow(name, false, hours, wage)),
-    ...(job.paid ?? []).filter(isOffLine).map(({ name, amount }) => paidRow(name, false, amount)),
+    ...(job.paid ?? []).filter(isOffLine).map((paid) => paidRow(paid.name, false, paid)),
   ]
   const energy = runs.flatMap((run) => run.energy)
   const detail: CostDetail = {
@@ -101,7 +101,7 @@ function runOf(segment: Segment, job: Job, pieces: number, { energy_price }: Cos
       const isPaid = !report && job.paid?.length && !job.booked.some(({ name }) => name === step.name)
       const paid = job.paid?.find(({ name }) => name === step.name)
       return isPaid
-        ? paidRow(step.name, !step.is_checkpoint, paid?.amount ?? 0)
+        ? paidRow(step.name, !step.is_checkpoint, paid)
         : laborRow(step.name, !step.is_checkpoint, hours * peopleAt(step), step.wage)
     }),
     energy: steps.map(({ name, is_checkpoint, power_kw }) => {
@@ -116,12 +116,12 @@ function laborRow(op: string, consumeOnly: boolean, exactHours: number, wage: nu
   return { op, consumeOnly, hours, wage, amount: round(hours * wage) }
 }
 
-/** Wages that were reported say nothing of hours. */
-const paidRow = (op: string, consumeOnly: boolean, amount: number) => ({
+/** Who is paid by the piece may have told no hours. */
+const paidRow = (op: string, consumeOnly: boolean, { amount = 0, hours = 0 } = {}) => ({
   op,
   consumeOnly,
-  hours: 0,
-  wage: 0,
+  hours,
+  wage: hours ? round(amount / hours) : 0,
   amount,
 })
 

@@ -89,6 +89,17 @@ test.each([
   expect(sharedOverhead(100, costs, base)).toEqual(shares)
 })
 
+test('work that was paid by the hour bears overhead by its hours', () => {
+  const paid = { ...job, steps: [], booked: [] }
+  const assembled = { name: '组装', amount: 560 }
+  const jobs = [
+    { ...paid, paid: [{ ...assembled, hours: 16 }] },
+    { ...paid, paid: [assembled] },
+  ]
+  const costs = jobs.map((each) => costOf(each, config))
+  expect(sharedOverhead(100, costs, 'hours')).toEqual([100, 0])
+})
+
 test('a web segment turns hours into metres and pieces, and back', () => {
   const web = ratingOf(segmentsOf(stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm'))[1]!.steps)
   expect(web).toEqual({ kW: 69, men: 6, spd: 90, isWeb: true, mpp: 0.338 })

@@ -54,6 +54,8 @@ export interface WorkOrder {
   rates?: Record<number, Rates>
   /** What its reports have earned their workers, by the operation's id; 0 for what no operation knows. As `rates`. */
   wages?: Record<number, number>
+  /** The hours that those reports have told, likewise. */
+  hours?: Record<number, number>
 }
 
 export interface Operation {

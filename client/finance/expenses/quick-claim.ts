@@ -53,7 +53,7 @@ export async function openQuickClaim(item = '', dept = '') {
   })
   const without = form({
     reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
-    memo: field.text('无票情况说明', { lines: 2, max: 1000, hint: '无票情况说明' }),
+    memo: field.text('无票情况说明', { required: true, lines: 2, max: 1000, hint: '无票情况说明' }),
   })
   const invoice = invoiceBlock(
     () => entry.draft.amt ?? 0,

@@ -1,4 +1,6 @@
 /** The page behind a meeting's QR code. Nobody signs in: an attendee taps their name, and is told their seat. */
+import '../../kit/look.css'
+import '../../kit/kit.css'
 import { html, nothing, render } from 'lit-html'
 import type { CheckinSheet } from '../../../api/meetings/attendance'
 import { ask, say } from '../../kit/dialogs'
@@ -7,8 +9,6 @@ import { card, failed, loading, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { initTheme } from '../../shell/frame/theme'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import '../../kit/look.css'
-import '../../kit/kit.css'
 
 type Attendee = CheckinSheet['list'][number]
 

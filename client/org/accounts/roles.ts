@@ -253,18 +253,21 @@ export async function assignRole(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
   const member = MEMBERS?.list.find((each) => each.uid === uid)
-  const role = ROLES.find(({ id }) => id === member?.roleId)?.name
-  const work = ROLE_TEMPLATES.find(({ n }) => n === role)
-  if (!member || !work) return
+  const given = ROLES.find(({ id }) => id === member?.roleId)
+  if (!member || !given) return
   const { name } = member
+  const { name: role, perms } = given
+  // A role may be renamed or join several posts, so what it needs goes by its permissions.
+  const posts = ROLE_TEMPLATES.filter(({ p }) => p.every((permission) => perms.includes(permission)))
+  const except = posts.find(({ n }) => n === role)?.except
   const missing = [
-    work.leads &&
+    posts.some(({ leads }) => leads) &&
       member.role === 'staff' &&
       `「${role}」的管理和审核只对「中层」及以上的账号开放。${name} 的账号是「员工」，请到「人员账户管理」改为「中层」。`,
-    work.prices &&
+    posts.some(({ prices }) => prices) &&
       !(await seesPrices(uid)) &&
       `「${role}」的单据要看到价格才能处理。请到「库存台账」的「🔐 金额权限」为 ${name} 开通。`,
-    work.except && member.role !== 'admin' && `${work.except}。`,
+    except && member.role !== 'admin' && `${except}。`,
   ].filter(Boolean)
   if (missing.length) await say(missing.join('\n\n'))
 }

@@ -18,6 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
+import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
@@ -123,7 +124,11 @@ const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单',
 
 export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
-  const [documents] = await ready([WSTOCK, WAREHOUSES, VENDORS], loadDocuments({ limit: 1 }), loadEmployees())
+  const [documents] = await ready(
+    [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
+    loadDocuments({ limit: 1 }),
+    loadEmployees(),
+  )
   const known = { newest: documents.list[0]?.id ?? 0 }
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
   const vendors = [
@@ -192,7 +197,9 @@ export async function vWNewDoc(kind: Booking['kind']) {
 
   function pickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
-    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
+    // What the supplier is said to deliver, and the materials that name it as their default.
+    const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
+    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
     offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
     entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
   }

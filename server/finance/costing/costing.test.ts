@@ -91,7 +91,9 @@ test('a trial prices the bill and the line’s hours, and its sheet is kept once
   const line = { product_code: 'G1', product_name: '画册', sku, mat_name: sku, qty: 0.5, loss_pct: 4 }
   const order = { product_code: 'G1', qty: 1000, oh_total: 54 }
   expect(await refusal('POST /cost/calc', order)).toContain('没有 BOM')
-  await send('POST /cost/bom/save', line)
+  const first = await send('POST /cost/bom/save', line)
+  // A material that is pasted by its name is the same one.
+  expect(await send('POST /cost/bom/save', { ...line, sku: '铜版纸' })).toEqual(first)
   const { id } = await send('POST /cost/bom/save', { ...line, sku: 'X', mat_name: 'X' })
 
   const { items, ops, ...trial } = await send('POST /cost/calc', order)

@@ -111,11 +111,11 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
 }
 
 /** What workers have earned where no hours stand. */
-function paidFor({ ops, wages = {} }: WorkOrder) {
+function paidFor({ ops, wages = {}, hours = {} }: WorkOrder) {
   const paid = ops.flatMap(({ id, name, actH, stdH }) => {
-    return wages[id] && !actH && !stdH ? { name, amount: wages[id] } : []
+    return wages[id] && !actH && !stdH ? { name, amount: wages[id], hours: hours[id] } : []
   })
-  return wages[0] ? [...paid, { name: WHOLE_ORDER, amount: wages[0] }] : paid
+  return wages[0] ? [...paid, { name: WHOLE_ORDER, amount: wages[0], hours: hours[0] }] : paid
 }
 
 async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
@@ -140,7 +140,9 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
       return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []
     }),
     booked: [],
-    paid: Object.entries(work.wages ?? {}).map(([name, amount]) => ({ name, amount })),
+    paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
+      return { name, amount, hours: work.hours?.[name] }
+    }),
   }))
 }
 

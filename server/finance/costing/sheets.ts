@@ -14,6 +14,7 @@ import { audit } from '../../base/audit'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/materials'
+import { codeMeant } from '../../warehouse/stock'
 import { configOf, lineStepsFor } from './config'
 import { priced } from './jobs'
 import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
@@ -75,9 +76,10 @@ export const sheets: Endpoints<SheetsApi> = {
     body: Saving({ id: Id }, BillLine),
     async run(change) {
       const { body } = change
-      const line = isEdit(body)
+      const entered = isEdit(body)
         ? await PRODUCT_BILLS.edited(change, body.id, BillLine, body)
-        : await added(change, body)
+        : await added(change, { ...body, sku: await codeMeant(change, body.sku) })
+      const line = { ...entered, sku: await codeMeant(change, entered.sku) }
       const twin = await lineOf(change, line)
       if (twin && twin.id !== line.id) refuse('该产品已有这种物料')
       await PRODUCT_BILLS.put(change, line)

@@ -2,13 +2,13 @@
  * The chain's work orders, as a step sees them. The chain counts their goods when these are stored, so a report at a step
  * moves none of them. It pays its worker, and leaves in the store what was issued for the order already.
  */
-import { round } from '../../../api/money'
 import { routingsOf } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { ROUTINGS } from '../structure/records'
+import { addedTo } from './progress'
 import { WORKORDERS } from './records'
 
 /** A report may come in after the order was finished, but not much later. */
@@ -30,11 +30,16 @@ export async function chainedOf(reading: InCompany, no = '') {
   return (await CHAIN_WORK.newestAndOpen(reading, LATELY)).find(({ wo_no }) => wo_no === no)
 }
 
-/** Adds what a worker has earned at a step: it is a cost of the order. */
-export async function payOn(change: InCompany, work: ChainWorkOrder, step: string, wage: number) {
-  const { wages = {} } = work
-  if (wage)
-    await CHAIN_WORK.put(change, { ...work, wages: { ...wages, [step]: round((wages[step] ?? 0) + wage) } })
+/** Adds what a worker has earned at a step, and in how many hours: it is a cost of the order. */
+export async function payOn(
+  change: InCompany,
+  work: ChainWorkOrder,
+  step: string,
+  wage: number,
+  told: number,
+) {
+  const [wages, hours] = [addedTo(work.wages, step, wage), addedTo(work.hours, step, told)]
+  if (wage || told) await CHAIN_WORK.put(change, { ...work, wages, hours })
 }
 
 /** The number of the sales order that a work order of either kind serves. */

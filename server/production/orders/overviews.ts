@@ -14,7 +14,7 @@ import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
-import { countRunning } from './running'
+import { countRunning, countWorkOrders } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -124,14 +124,14 @@ export const openWorkOrders: Waiting<'wo'> = {
 export const runningWorkOrders: Teller<Figure> = {
   right: read,
   async tell(sql, session) {
-    const { total, 已完工 } = await workOrderCounts({ sql, session })
+    const { total, finished } = await countWorkOrders({ sql, session })
     const running = await countRunning({ sql, session })
     if (!total && !running) return undefined
     return {
       label: '在产工单',
       value: running,
       unit: '单',
-      note: `完成率 ${percent(已完工, total)}%`,
+      note: `完成率 ${percent(finished, total)}%`,
     }
   },
 }

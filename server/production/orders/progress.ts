@@ -61,8 +61,9 @@ export interface WorkReport {
   bad_qty?: number
   /** The day of the work; today without it. */
   wd?: string
-  /** What it has earned its worker. */
+  /** What it has earned its worker, and in how many hours. */
   wage?: number
+  hours?: number
 }
 
 /**
@@ -70,7 +71,7 @@ export interface WorkReport {
  * screens show one progress. Answers how many pieces it has finished, and nothing when the operation is gone.
  */
 export async function countReport(change: Booker, report: WorkReport) {
-  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText(), wage = 0 } = report
+  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText(), wage = 0, hours = 0 } = report
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
@@ -80,13 +81,15 @@ export async function countReport(change: Booker, report: WorkReport) {
     ...started(reported(workOrder, op, good_qty, bad_qty)),
     reported: { ...workOrder.reported, [month]: pieces },
     last: wd,
-    wages: withWage(workOrder, op_id, wage),
+    wages: addedTo(workOrder.wages, op_id, wage),
+    hours: addedTo(workOrder.hours, op_id, hours),
   })
   return exact(now.done - workOrder.done)
 }
 
-export const withWage = ({ wages }: Pick<WorkOrder, 'wages'>, op: number, wage: number) =>
-  wage ? { ...wages, [op]: round((wages?.[op] ?? 0) + wage) } : wages
+/** The sums by operation, with what a report adds to one of them. */
+export const addedTo = (sums: Record<string, number> | undefined, at: number | string, more: number) =>
+  more ? { ...sums, [at]: round((sums?.[at] ?? 0) + more) } : sums
 
 /**
  * How many pieces have passed an operation after a report. No more reach it than have left the ones before it, as far as

@@ -5,12 +5,22 @@ import { WO } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
-import { unfinishedWorkOrders, WORKORDERS } from './records'
+import { unfinishedWorkOrders, workOrderCounts, WORKORDERS } from './records'
 
 /** Production's own, and those of the chain. */
 export async function countRunning(reading: InCompany) {
   const chained = (await CHAIN_WORK.open(reading)).filter(({ status }) => status === WO.making)
   return (await WORKORDERS.count(reading, '生产中')) + chained.length
+}
+
+const chainStates = CHAIN_WORK.telling(({ status }) => (status === WO.closed ? undefined : { status }))
+
+/** How many there are, and how many of them are finished: production's own, and those of the chain. */
+export async function countWorkOrders(reading: InCompany) {
+  const own = await workOrderCounts(reading)
+  const chained = await chainStates(reading)
+  const made = chained.filter(({ status }) => status === WO.made).length
+  return { total: own.total + chained.length, finished: own.已完工 + made }
 }
 
 const dispatched = LINE_DISPATCHES.telling(({ wo, lineId, st }) =>

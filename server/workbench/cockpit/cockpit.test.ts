@@ -22,7 +22,12 @@ test('the cockpit agrees with the screens that it leads to', async () => {
   const summary = await ask('GET /stock/summary', admin)
   expect([stock!.value, stock!.low.length]).toEqual([summary.value, summary.low])
   const counts = await ask('GET /prod/wo/counts', admin)
-  expect(work).toMatchObject({ total: counts.total, running: counts.生产中, finished: counts.已完工 })
+  const chained = await ask('GET /wo/list', admin)
+  expect(work).toMatchObject({
+    total: counts.total + chained.list.length,
+    running: chained.running,
+    finished: counts.已完工 + chained.made,
+  })
   expect(sales!.open).toBe(counts.openOrders)
   const { checked, ok } = (await app.call('GET /aiqc/board?days=366', { token: admin })).data!.total
   expect(quality).toEqual({ total: checked, pass: ok })

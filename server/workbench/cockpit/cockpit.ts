@@ -24,8 +24,7 @@ import { backupCount } from '../../org/backups'
 import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, usersSeenSince } from '../../org/people'
-import { workOrderCounts } from '../../production/orders/records'
-import { countRunning } from '../../production/orders/running'
+import { countRunning, countWorkOrders } from '../../production/orders/running'
 import { finishedToday } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
@@ -79,8 +78,8 @@ async function customers(reading: Acting) {
 }
 
 async function work(reading: Acting) {
-  const { total, 已完工: finished } = await workOrderCounts(reading)
-  return { total, running: await countRunning(reading), finished, output: await finishedToday(reading) }
+  const [counts, running] = [await countWorkOrders(reading), await countRunning(reading)]
+  return { ...counts, running, output: await finishedToday(reading) }
 }
 
 async function lines(reading: Acting) {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
+import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
@@ -22,6 +23,7 @@ import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { quantity, wrapping } from '../pieces'
+import { loadOrdersAt } from '../order-field'
 import { loadWorkers, WORKERS } from '../people'
 import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { atDevice, backToStep, devId, devOnDuty, stockOf } from './station'
@@ -40,20 +42,22 @@ const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
 
 export async function vStepStartCheck(code: string, worker: string) {
   state.v = 'startcheck'
-  await ready([ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS], loadWorkers())
+  const [orders] = await ready([ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS], loadOrdersAt(code), loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')
   const refusal = startRefusal(station, worker)
-  if (!refusal) return drawCheck(station, worker)
+  if (!refusal) return drawCheck(station, worker, orders)
   toast(refusal, false)
   return show('vStepScan', code)
 }
 
-function drawCheck({ routing, step, code }: Station, worker: string) {
+function drawCheck({ routing, step, code }: Station, worker: string, orders: readonly StepOrder[]) {
   atDevice.worker = worker
   const env = START_CHECKS.map(() => true)
   let mode: DutyMode = '专职'
-  const isCovered = step.ins.every((input) => atHand(input).covers)
+  /** Whether it was picked for a work order that waits at this step. */
+  const isPicked = ({ sku, name }: StepInput) => orders.some(({ picked }) => picked.includes(sku || name))
+  const isCovered = step.ins.every((input) => isPicked(input) || atHand(input).covers)
 
   const checkIn = () =>
     saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
@@ -85,7 +89,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
             deviceWarning(code),
           ),
         ),
-        card('③ 线边库物资齐套检查', materials(step.ins)),
+        card('③ 线边库物资齐套检查', materials(step.ins, isPicked)),
         isCovered
           ? callout('✓ 环境与物料检查通过，可以开工', 'green')
           : callout('⚠ 物料不足，请先补料再开工', 'red'),
@@ -100,16 +104,19 @@ function deviceWarning(code: string) {
   const duty = devOnDuty()
   if (!duty || duty.code === code) return nothing
   const where = `本机已在「${stepAt(duty.code)?.step.name ?? duty.code}」在岗（${duty.name}）`
-  return callout(`${where}\n· 选「专职」→ 需先回原工位下班\n· 选「兼管」→ 两个工位同时保留`, 'amber')
+  return [
+    callout(`${where}\n· 选「专职」→ 需先回原工位下班\n· 选「兼管」→ 两个工位同时保留`, 'amber'),
+    button('回原工位下班', () => show('vStepScan', duty.code)),
+  ]
 }
 
-function materials(inputs: StepInput[]) {
+function materials(inputs: StepInput[], isPicked: (input: StepInput) => boolean) {
   if (!inputs.length) return html`<p class="note">本工序无耗材（纯能耗工序），无需领料</p>`
   return table(inputs, [
     ['物料', ({ name }) => wrapping(name)],
     ['需用', quantity, 'n'],
     ['线边库/仓', (input) => quantity(atHand(input)), 'n'],
-    ['状态', (input) => coverTag(atHand(input))],
+    ['状态', (input) => (isPicked(input) ? tag('已随工单领料', 'green') : coverTag(atHand(input)))],
   ])
 }
 

@@ -65,7 +65,11 @@ export async function vInvoices() {
             ['状态', ({ st }) => tag(st, INVOICE_STATES[st].tone)],
             ['操作', nextStep, 'acts'],
           ],
-          { none: '暂无发票' },
+          {
+            none: may('erp.edit')
+              ? '暂无发票'
+              : '暂无发票。开票申请由业务在「ERP 业务 → 成品销售 → 发票管理」提交，提交后在这里开具',
+          },
         ),
         invoicesReach.more('查看更早的发票', invoices.more),
       ]),

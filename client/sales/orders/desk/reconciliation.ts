@@ -63,7 +63,7 @@ export async function vRecon() {
             ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
             ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
             ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'sum'],
-            ['回款率', (line) => `${line.rate}%`, 'n'],
+            ['回款率', rateOf, 'n'],
             ['状态', ({ st }) => tag(st, COLOURS[st])],
           ],
           {
@@ -101,11 +101,14 @@ const reminder = (line: Line) =>
     text: tinted(`回款仅 ${line.rate}%，建议催收（已逾期约 ${line.days} 天）`, 'red'),
   })
 
+/** Who only owes older bills has ordered nothing of which a share could be paid. */
+const rateOf = ({ ordered, rate }: Line) => (ordered ? `${rate}%` : '—')
+
 async function exportReconciliation(lines: Line[]) {
   const cells = [
     [`${quarter()} ${new Date().getFullYear()} 季度对账单`],
     ['客户', '账期', '订单额', '已回款', '应收余额', '回款率'],
-    ...lines.map((line) => [nameOf(line), line.term, line.ordered, line.back, line.balance, `${line.rate}%`]),
+    ...lines.map((line) => [nameOf(line), line.term, line.ordered, line.back, line.balance, rateOf(line)]),
   ]
   logAudit('导出季度对账单', quarter())
   const text = `${csvText(cells, { quotes: 'needed', lineEnd: '\n' })}\n`
