@@ -37,6 +37,9 @@ export interface Bench {
 /** For an action that adds to a log: its form knows all that colleagues have entered, so it is never asked whether it is meant. */
 export const SEEN_ALL = { seen: { newest: Number.MAX_SAFE_INTEGER } }
 
+/** The company that is filled. */
+export const FILLED = 9
+
 /** `fill` gives the company its records, as its owner and in one change. */
 export async function bench(
   fill: (change: Acting) => Promise<unknown>,
@@ -112,7 +115,7 @@ export async function prepare(folder: string, fill: (change: Acting) => Promise<
   await database.change(async (change) => {
     for (const [token, company] of [
       ['other', 8],
-      ['large', 9],
+      ['large', FILLED],
     ] as const) {
       await change.sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
         values (${hashOf(token)}, 1, ${company}, 'pc', 'bench', '', ${Date.now()}, ${Date.now()})`

@@ -3,13 +3,13 @@
  * of them, and 200 people at work at once on each engine. With `YEAR` set to a folder, the filled companies are kept
  * there for the next run.
  */
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startPostgres } from '../../server/testing/postgres'
-import { crowd } from './year/crowd'
-import { fillYears } from './fillers/year'
-import { browsing, milliseconds, prepare, row, serving } from './harness'
+import { crowd, tellAnswers } from './year/crowd'
+import { filled } from './year/filled'
+import { browsing, FILLED, milliseconds, row, serving } from './harness'
 import { furtherLoads } from './year/loads'
 import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { timeInTurns, timeScreens } from './year/screens'
@@ -27,24 +27,12 @@ row(
 
 const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
 try {
-  const [one, five] = [await filled(1), await filled(5)]
+  const [one, five] = [await filled(folder, 1), await filled(folder, 5)]
   await serving(one, (young) => serving(five, (old) => everyScreen(young, old)))
   await atWork('one year', one)
   await atWork('five years', five)
 } finally {
   rmSync(folder, { recursive: true, force: true })
-}
-
-/** A company of that age, in a folder of its own that this run may change. */
-async function filled(years: number) {
-  const data = { folder: join(folder, `${years}`) }
-  const kept = process.env.YEAR ? join(process.env.YEAR, `${years}`) : data.folder
-  if (!existsSync(join(kept, 'factory.db'))) {
-    mkdirSync(kept, { recursive: true })
-    await prepare(kept, fillYears(years))
-  }
-  if (kept !== data.folder) cpSync(kept, data.folder, { recursive: true })
-  return data
 }
 
 /** Times every place in the older company, and then the slow ones in both. */
@@ -81,15 +69,8 @@ async function atWork(age: string, data: { folder: string }) {
       ['SQLite', ''],
       ['PostgreSQL', postgres.url],
     ] as const) {
-      const answers = await serving({ ...data, url }, crowd)
-      const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
-      const changes = answers.filter(({ key }) => key.startsWith('POST')).length
-      console.log(
-        `200 people on ${engine} after ${age}: ${answers.length} requests, ${changes} of them changes`,
-      )
-      row('  half of the answers within', within(0.5))
-      row('  99 of 100 within', within(0.99), 'at most 100 ms')
-      row('  the slowest', within(1), answers.at(-1)!.key)
+      const answers = await serving({ ...data, url }, (port) => crowd([port], [FILLED]))
+      tellAnswers(`200 people on ${engine} after ${age}`, answers)
     }
   } finally {
     await postgres.remove()

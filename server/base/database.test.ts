@@ -114,6 +114,21 @@ test('rows come as JSON just as they come as rows', async () => {
   }
 })
 
+test('changes that name the same turn run one after another on two back ends, so none starts over', async () => {
+  const beside = place.url ? await openDatabase(place) : at
+  await add('counted', 0)
+  let runs = 0
+  const count = (database: Database) =>
+    database.change(async ({ sql }) => {
+      runs++
+      const [row] = await sql<{ qty: number }>`select qty from stock where sku = 'counted'`
+      await sql`update stock set qty = ${row!.qty + 1} where sku = 'counted'`
+    }, 'counting')
+  await Promise.all(Array.from({ length: 40 }, (_, i) => count(i % 2 ? at : beside)))
+  expect([await qtyOf('counted'), runs]).toEqual([40, 40])
+  if (beside !== at) await beside.close()
+})
+
 test('what one back end publishes reaches every one, and a failing listener stops no other', async () => {
   const heard: unknown[] = []
   const log = vi.spyOn(console, 'error').mockReturnValue()

@@ -134,14 +134,16 @@ function servingFrom(database: Database) {
     json: checkingNumbers(database.json),
   }
   const checked = (change: Change): Change => ({ sql: checkingNumbers(change.sql), after: change.after })
-  const stepping: Omit<Stepping, 'address'> = {
-    sql: checkingNumbers(database.sql),
-    change: (work) => database.change((change) => work(checked(change))),
-  }
+  const sql = checkingNumbers(database.sql)
 
   return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {
     const { caller: session, body, params, query } = request
     const keyed = keyedOf(request)
+    // The same request of two colleagues touches the same rows.
+    const inTurn: Pick<Database, 'sql' | 'change'> = {
+      sql: database.sql,
+      change: (work) => database.change(work, session && `${session.company} ${request.routeOptions.url}`),
+    }
     const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
     const asked = (means: object) => ({
       session,
@@ -155,8 +157,9 @@ function servingFrom(database: Database) {
 
     if (endpoint.steps) {
       const address = networkOf(request.ip)
-      const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, ...stepping })))
-      return keyed ? stepsOnce(database, keyed, steps) : steps()
+      const change: Stepping['change'] = (work) => inTurn.change((change) => work(checked(change)))
+      const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, sql, change })))
+      return keyed ? stepsOnce(inTurn, keyed, steps) : steps()
     }
     if (method === 'GET') return outcomeOf(await endpoint.run!(asked(reading)))
     const run = async (change: Change) => {
@@ -167,7 +170,7 @@ function servingFrom(database: Database) {
       if (stood) refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
       return outcomeOf(answer)
     }
-    return keyed ? changeOnce(database, keyed, run) : database.change(run)
+    return keyed ? changeOnce(inTurn, keyed, run) : inTurn.change(run)
   }
 }
 

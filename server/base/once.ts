@@ -26,6 +26,8 @@ export const pruneAnswers: Job = {
   run: async ({ sql }, now) => void (await sql`delete from answers where at < ${now - KEPT}`),
 }
 
+type Changing = Pick<Database, 'sql' | 'change'>
+
 /** A request that came with a key. */
 export interface Keyed {
   key: string
@@ -53,7 +55,7 @@ export function keyedOf({ headers, caller, method, url, body }: FastifyRequest):
  * is undone. That way the usual request costs one insert and no lookup.
  */
 export async function changeOnce(
-  database: Database,
+  database: Changing,
   keyed: Keyed,
   work: (change: Change) => Promise<Outcome>,
 ): Promise<Outcome> {
@@ -99,7 +101,7 @@ const UNKNOWN = envelopeOf(new Refusal('上次提交的结果未能确认，请�
  * For work that has no single transaction and can't be undone. The request claims its row first, and a repeated one
  * waits for the answer. Work that broke off halfway is not run again: the user is asked to look at the result.
  */
-export async function stepsOnce(database: Database, keyed: Keyed, work: () => Promise<Outcome>) {
+export async function stepsOnce(database: Changing, keyed: Keyed, work: () => Promise<Outcome>) {
   while (!(await database.change(({ sql }) => claim(sql, keyed, null)))) {
     const first = await awaitAnswer(database, keyed)
     if (first) return first
@@ -124,7 +126,7 @@ async function claim(sql: Sql, { id }: Keyed, answer: string | null) {
 }
 
 /** Stores the answer, or gives up the claim. The work is done by now, so the caller gets its answer even if this fails. */
-async function settle({ change }: Database, keyed: Keyed, outcome: Outcome | null) {
+async function settle({ change }: Changing, keyed: Keyed, outcome: Outcome | null) {
   await change(({ sql }) =>
     outcome
       ? sql`update answers set answer = ${pack(outcome, keyed)} where request = ${keyed.id}`
@@ -133,7 +135,7 @@ async function settle({ change }: Database, keyed: Keyed, outcome: Outcome | nul
 }
 
 /** Undefined when the first request gave up its claim. */
-async function awaitAnswer(database: Database, keyed: Keyed) {
+async function awaitAnswer(database: Changing, keyed: Keyed) {
   for (;;) {
     const row = await rowOf(database, keyed)
     if (!row) return undefined
@@ -143,12 +145,12 @@ async function awaitAnswer(database: Database, keyed: Keyed) {
   }
 }
 
-async function storedAnswer(database: Database, keyed: Keyed) {
+async function storedAnswer(database: Changing, keyed: Keyed) {
   const answer = (await rowOf(database, keyed))?.answer
   return typeof answer === 'string' ? unpack(answer, keyed) : undefined
 }
 
-async function rowOf({ sql }: Database, { id }: Keyed) {
+async function rowOf({ sql }: Changing, { id }: Keyed) {
   const [row] = await sql<{ at: number; answer: string | null }>`
     select at, answer from answers where request = ${id}`
   return row

@@ -19,8 +19,8 @@ export default async function setup(project: TestProject) {
   return remove
 }
 
-/** A test that stops the server starts one for itself. */
-export async function startPostgres() {
+/** A test that stops the server starts one for itself. `onLog` hears what it writes into its log. */
+export async function startPostgres(onLog: (text: string) => void = () => {}) {
   // The library makes the folder, because PostgreSQL's own user has to own it.
   const folder = join(tmpdir(), `factory-postgres-${randomUUID()}`)
   const port = await freePort()
@@ -33,7 +33,7 @@ export async function startPostgres() {
     // PostgreSQL refuses to run as root, as tests in a container often do.
     createPostgresUser: process.getuid?.() === 0,
     initdbFlags: ['--encoding=UTF8', '--locale=C'],
-    onLog: () => {},
+    onLog,
     onError: () => {},
   })
   await postgres.initialise()

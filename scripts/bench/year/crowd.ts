@@ -1,19 +1,21 @@
-/** 200 people at work: each sends what the screens send, and taps again after two to eight seconds. */
+/** 200 people at work in each factory: each sends what the screens send, and taps again after two to eight seconds. */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { dayText } from '../../../api/times'
-import { PEOPLE } from '../fillers/year'
-import { SEEN_ALL } from '../harness'
+import { PEOPLE, tokenOf } from '../fillers/year'
+import { milliseconds, row, SEEN_ALL } from '../harness'
 
 const SECONDS = 20
 
 interface Person {
   id: number
-  /** Sends the request, and answers its data. A refusal ends the measurement. */
+  /** Sends the request, and answers its data. After a refusal, the person goes on with something else. */
   ask(key: string, body?: object): Promise<any>
   /** Brings the person's mirrors of these lists up to date. */
   lists(...names: string[]): Promise<void>
 }
+
+class Refused extends Error {}
 
 /** What somebody does with one tap, and how often in a hundred. */
 type Task = [share: number, work: (person: Person) => Promise<unknown>]
@@ -45,18 +47,39 @@ const chat: Task[1] = async ({ ask, id }) => {
   await ask('GET /corp/msgs?ckey=all')
 }
 
+async function report({ ask }: Person) {
+  const { no, done, bad = 0 } = await ask(`GET /prod/wo?no=${runningOrder()}`)
+  await ask('POST /prod/wo/report', { no, qty: 1, seen: { done, bad } })
+}
+
+async function punch({ ask }: Person) {
+  const { in: came, out: went } = await ask('GET /att/mine')
+  if (!went) await ask('POST /att/punch', { out: came !== '', coord: '' })
+}
+
+async function decide({ ask }: Person) {
+  const { list } = await ask('GET /approval/docs?scope=todo')
+  await ask('POST /approval/batch', { docs: list.slice(0, 1), ok: true, op: '同意' })
+}
+
 const WORKERS: Task[] = [
   [20, reads('/dashboard/cfg', COUNT, '/expense/mine', '/floor/tasks', '/hr/shift/today')],
   [15, reads('/corp/chats?since=0', '/notice/list', '/approval/inbox', COUNT)],
   [15, (person) => person.ask(`GET /prod/wo?no=${runningOrder()}`)],
-  [15, ({ ask }) => ask('POST /prod/wo/report', { no: runningOrder(), qty: 1, seen: { done: 0, bad: 0 } })],
+  [15, report],
   [10, chat],
-  [6, reads('/att/mine')],
+  [6, punch],
   [5, reads('/ann/list?newest=200')],
   [4, reads('/comm/feed')],
   [4, reads('/approval/centre', '/approval/docs?scope=mine')],
   [4, ({ ask }) => ask('POST /notice/read', { all: 1 })],
   [2, ({ ask }) => ask('POST /approval/docs', { template: 'claim', vals: CLAIM, invoice: invoice() })],
+]
+
+/** All documents wait for the owner. */
+const OWNER: Task[] = [
+  [60, decide],
+  [40, reads('/dashboard/cfg', COUNT, '/approval/centre')],
 ]
 
 const MANAGERS: Task[] = [
@@ -89,7 +112,7 @@ const MANAGERS: Task[] = [
         seq: 1,
         qty: 1,
         by: { id: '', name: '工人1' },
-        seen: { done: 0 },
+        ...SEEN_ALL,
       }),
   ],
   [6, chat],
@@ -100,11 +123,17 @@ const MANAGERS: Task[] = [
   [1, reads(`/fin/trial?period=${dayText().slice(0, 7)}`)],
 ]
 
-/** Answers each request with its time, the slowest last. */
-export async function crowd(port: number) {
-  let answers: { key: string; time: number }[] = []
+interface Answer {
+  key: string
+  time: number
+  refusal?: string
+}
 
-  function personOf({ id, token }: (typeof PEOPLE)[number]): Person {
+/** The people of these factories, spread over the back ends. Answers each request with its time, the slowest last. */
+export async function crowd(ports: number[], factories: number[]) {
+  let answers: Answer[] = []
+
+  function personOf(id: number, token: string, port: number): Person {
     const cursors: Record<string, string> = {}
     async function ask(key: string, body?: { seen?: object }) {
       const [method, path] = key.split(' ')
@@ -113,17 +142,19 @@ export async function crowd(port: number) {
         ...(body && { 'content-type': 'application/json', 'idempotency-key': randomUUID() }),
       }
       const since = performance.now()
-      const response = await fetch(`http://127.0.0.1:${port}/api${path}`, {
+      const text = await fetch(`http://127.0.0.1:${port}/api${path}`, {
         method,
         headers,
         body: JSON.stringify(body),
       })
-      const text = await response.text()
-      answers.push({ key: key.split('?')[0]!, time: performance.now() - since })
-      const { ok, data, stands } = JSON.parse(text)
+        .then((response) => response.text())
+        .catch((error) => JSON.stringify({ ok: false, msg: `no answer: ${error.cause ?? error}` }))
+      const time = performance.now() - since
+      const { ok, data, stands, msg } = JSON.parse(text)
+      answers.push({ key: key.split('?')[0]!, time, refusal: ok || stands ? undefined : msg })
       // A colleague has reported on the same work meanwhile, and this report is meant all the same.
       if (stands) return ask(key, { ...body, seen: { ...body?.seen, ...stands } })
-      if (!ok) throw new Error(`${key}: ${text}`)
+      if (!ok) throw new Refused(`${key}: ${text}`)
       return data
     }
     async function lists(...names: string[]) {
@@ -135,25 +166,49 @@ export async function crowd(port: number) {
     return { id, ask, lists }
   }
 
-  const people = PEOPLE.map((each) => ({
-    person: personOf(each),
-    tasks: each.role === 'staff' ? WORKERS : MANAGERS,
-  }))
-  // The day is under way: the back end has answered everything once, and the managers' pages hold their mirrors.
-  for (const { person, tasks } of [people[0]!, people.at(-1)!])
-    for (const [, work] of tasks) await work(person)
-  for (const { person, tasks } of people) if (tasks === MANAGERS) await person.lists('stock', 'materials')
+  const people = factories.map((company) =>
+    PEOPLE.map(({ id, role }, at) => ({
+      person: personOf(id, tokenOf(company, id), ports[at % ports.length]!),
+      tasks: role === 'owner' ? OWNER : role === 'staff' ? WORKERS : MANAGERS,
+    })),
+  )
+  // The day is under way: every back end has answered everything once, and the managers' pages hold their mirrors.
+  await Promise.all(
+    people.map(async (colleagues) => {
+      for (const { person, tasks } of [
+        ...colleagues.slice(0, 2 * ports.length),
+        ...colleagues.slice(-ports.length),
+      ])
+        for (const [, work] of tasks) await work(person)
+      for (const { person, tasks } of colleagues)
+        if (tasks === MANAGERS) await person.lists('stock', 'materials')
+    }),
+  )
   answers = []
 
   const end = performance.now() + SECONDS * 1000
   await Promise.all(
-    people.map(async ({ person, tasks }) => {
+    people.flat().map(async ({ person, tasks }) => {
       const hundred = tasks.flatMap(([share, work]) => Array<Task[1]>(share).fill(work))
       for (let wait = any(5000); performance.now() + wait < end; wait = 2000 + any(6000)) {
         await pause(wait)
-        await hundred[any(hundred.length)]!(person)
+        await hundred[any(hundred.length)]!(person).catch((error) => {
+          if (!(error instanceof Refused)) throw error
+        })
       }
     }),
   )
   return answers.toSorted((a, b) => a.time - b.time)
+}
+
+/** Prints how long they waited, and what was refused. */
+export function tellAnswers(people: string, answers: Answer[]) {
+  const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
+  const changes = answers.filter(({ key }) => key.startsWith('POST')).length
+  console.log(`${people}: ${answers.length} requests, ${changes} of them changes`)
+  row('  half of the answers within', within(0.5))
+  row('  99 of 100 within', within(0.99), 'at most 100 ms')
+  row('  the slowest', within(1), answers.at(-1)!.key)
+  const refused = answers.flatMap(({ key, refusal }) => (refusal ? `${key}: ${refusal}` : []))
+  row('  refused', `${refused.length}`, [...new Set(refused)].join('; ') || 'none')
 }

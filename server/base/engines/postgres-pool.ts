@@ -77,12 +77,22 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
 
   const query: Query = (statement) => borrow((query) => query(statement))
 
-  function transaction<T>(isolation: 'serializable' | 'read committed', work: (query: Query) => Promise<T>) {
+  /** One connection at a time has a turn, whichever back end it belongs to. */
+  const takeTurn = { name: 'take-turn', text: 'select pg_advisory_lock(hashtext($1))' }
+  const endTurn = { name: 'end-turn', text: 'select pg_advisory_unlock(hashtext($1))' }
+
+  function transaction<T>(
+    isolation: 'serializable' | 'read committed',
+    work: (query: Query) => Promise<T>,
+    turn?: string,
+  ) {
     return borrow(async (query) => {
-      await query({ text: `begin isolation level ${isolation}` })
+      // The turn begins before the transaction, which sees only what had been committed when it began.
+      if (turn) await query({ ...takeTurn, values: [turn] })
       // A query that comes too late must not run: by then the connection may serve another change.
       let open = true
       try {
+        await query({ text: `begin isolation level ${isolation}` })
         const result = await work((statement) =>
           open ? query(statement) : Promise.reject(new Error('This change has already ended')),
         )
@@ -93,6 +103,9 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
         open = false
         await query({ text: 'rollback' }).catch(() => {}) // A lost connection rolls back by itself.
         throw error
+      } finally {
+        // A lost connection gives it up by itself.
+        if (turn) await query({ ...endTurn, values: [turn] }).catch(() => {})
       }
     })
   }

@@ -13,12 +13,14 @@ export async function openPostgres(url: string): Promise<Database> {
   const channel = await openChannel(url, outage)
   const pool = openPool(url, outage)
 
-  async function change<T>(work: Work<T>) {
+  async function change<T>(work: Work<T>, turn?: string) {
     for (let tries = 1, taken = 0; ; tries++) {
       const effects: Effect[] = []
       try {
-        const result = await pool.transaction('serializable', (query) =>
-          carryOut(work, sqlOf(query), effects),
+        const result = await pool.transaction(
+          'serializable',
+          (query) => carryOut(work, sqlOf(query), effects),
+          turn,
         )
         effects.forEach(runEffect)
         return result
@@ -28,6 +30,19 @@ export async function openPostgres(url: string): Promise<Database> {
         if (!again) throw error
         await pause(Math.random() * Math.min(4 * tries, 100))
       }
+    }
+  }
+
+  const turns = new Map<string, Promise<unknown>>()
+
+  /** Of each turn, this back end has one change at a time at the database: those that wait need no connection. */
+  async function changeInTurn<T>(work: Work<T>, turn: string) {
+    const changed = Promise.allSettled([turns.get(turn)]).then(() => change(work, turn))
+    turns.set(turn, changed)
+    try {
+      return await changed
+    } finally {
+      if (turns.get(turn) === changed) turns.delete(turn)
     }
   }
 
@@ -42,8 +57,8 @@ export async function openPostgres(url: string): Promise<Database> {
       return new Json(row!.json)
     },
     remember: (_, load) => load(),
-    change<T>(work: Work<T>) {
-      const changed = change(work)
+    change<T>(work: Work<T>, turn?: string) {
+      const changed = turn ? changeInTurn(work, turn) : change(work)
       underWay.add(changed)
       return changed.finally(() => underWay.delete(changed))
     },

@@ -25,8 +25,11 @@ export interface Database {
   /**
    * Runs `work` as if it were alone: all of it happens, or nothing. It may run again after a collision, so it
    * does nothing but read and write through the `sql` it is given. Changes don't nest.
+   *
+   * Changes that name the same `turn` run one after another, on whichever back end. So those that touch the same rows,
+   * such as the version of a list, don't run in vain.
    */
-  change<T>(work: Work<T>): Promise<T>
+  change<T>(work: Work<T>, turn?: string): Promise<T>
   /**
    * Sends a message to every back end on this database, this one included. It must be short (under 8,000 bytes), so
    * send ids rather than records. A back end that is reconnecting to PostgreSQL misses what the others send meanwhile.

@@ -78,7 +78,7 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
 export async function nightShiftOf({ sql, session }: InCompany, worker: string) {
   const rows = await sql<{ data: string }>`
     select data from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
-    order by id desc limit 1`
+    order by id + 0 desc limit 1`
   const isNight = ({ in: begun, out = '' }: Shift) => begun < dayText() && out >= dayText()
   return rows
     .map(shiftOf)

@@ -11,6 +11,7 @@ import { unsaved } from '../../../shell/storage/unsaved'
 import { avatar } from '../../avatar'
 import { canPreview, downloadFile, previewFileOf } from './chat-files'
 import type { Chat } from '../chats'
+import { dayOf, dayText } from '../days'
 import { beginChoosing, toggleChosen, selection } from './forwarding'
 import { onLongPress } from './long-press'
 import { isOwn, type Attachment, type Message } from '../messages'
@@ -74,17 +75,6 @@ const tick = (isChosen: boolean) =>
 
 /** Who marks a text wants to copy it. */
 const isMarking = () => getSelection()?.isCollapsed === false
-
-const dayOf = (ts: number | undefined) => (ts === undefined ? '' : new Date(ts).toDateString())
-
-/** 今天, 昨天, 3月5日; with the year when it is another. */
-export function dayText(ts: number, now = new Date()) {
-  const day = new Date(ts)
-  if (dayOf(ts) === now.toDateString()) return '今天'
-  if (dayOf(ts) === dayOf(new Date(now).setDate(now.getDate() - 1))) return '昨天'
-  const year = day.getFullYear() === now.getFullYear() ? '' : `${day.getFullYear()}年`
-  return `${year}${day.getMonth() + 1}月${day.getDate()}日`
-}
 
 function stateOf(chat: Chat, message: Message) {
   const { refused, waits, readN, total = 0 } = message

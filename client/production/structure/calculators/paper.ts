@@ -1,5 +1,6 @@
 /** The paper calculator, which reckons while the user types. */
 import { html } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { sum } from '../../../../api/money'
 import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/structure/paper-calculators'
 import { button, link } from '../../../kit/buttons'
@@ -82,12 +83,10 @@ type StockedPaper = Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'st
 /** The company's paper, with what all its warehouses hold of it. */
 async function papersInStock(): Promise<StockedPaper[]> {
   await ready([MATERIALS, WSTOCK])
+  const held = groupBy(WSTOCK, ({ sku }) => sku)
   return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(
     ({ sku, name, spec, unit, price = 0, min }) => {
-      const stock = sum(
-        WSTOCK.filter((held) => held.sku === sku),
-        ({ qty }) => qty,
-      )
+      const stock = sum(held.get(sku) ?? [], ({ qty }) => qty)
       return { name, spec, unit, price, stock, warn: min }
     },
   )

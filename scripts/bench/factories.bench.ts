@@ -1,0 +1,52 @@
+/**
+ * Six factories with a busy year, in each of which 200 people are at work, on one PostgreSQL: with one back end, and with
+ * two and three among which all people are spread. Changes that collide start over, and the database's log tells where.
+ */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { copyToPostgres } from '../../server/testing/copy-to-postgres'
+import { startPostgres } from '../../server/testing/postgres'
+import { copyFactory } from './fillers/factories'
+import { FILLED, row, serving } from './harness'
+import { crowd, tellAnswers } from './year/crowd'
+import { filled } from './year/filled'
+
+const FACTORIES = [FILLED, 101, 102, 103, 104, 105]
+
+let log = ''
+const postgres = await startPostgres((text) => (log += text))
+const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+try {
+  const data = { ...(await filled(folder, 1)), url: postgres.url }
+  await copyToPostgres(data.folder, data.url)
+  await copyFactory(data.url, FILLED, FACTORIES.slice(1))
+
+  const withBackEnds = (count: number, ports: number[] = []): ReturnType<typeof crowd> =>
+    ports.length < count
+      ? serving(data, (port) => withBackEnds(count, [...ports, port]))
+      : crowd(ports, FACTORIES)
+  for (const count of [1, 2, 3]) {
+    log = ''
+    const answers = await withBackEnds(count)
+    tellAnswers(`${FACTORIES.length} factories of 200 people, ${count} back ends`, answers)
+    tellCollisions()
+  }
+} finally {
+  await postgres.remove()
+  rmSync(folder, { recursive: true, force: true })
+}
+
+/** How many changes started over, and the statements at which most of them did. */
+function tellCollisions() {
+  const places = new Map<string, number>()
+  for (const [, statement] of log.matchAll(
+    /ERROR: {2}(?:could not serialize|deadlock)[^]*?STATEMENT: {2}(.*\n?.*)/g,
+  )) {
+    const place = statement!.replace(/\s+/g, ' ').slice(0, 60)
+    places.set(place, (places.get(place) ?? 0) + 1)
+  }
+  const most = [...places].toSorted((a, b) => b[1] - a[1])
+  row('  changes that started over', `${most.reduce((sum, [, count]) => sum + count, 0)}`)
+  for (const [place, count] of most.slice(0, 5)) row(`    ${place}`, `${count}`)
+}
