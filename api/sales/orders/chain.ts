@@ -1,6 +1,5 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
@@ -12,7 +11,7 @@ declare module '../../lists' {
   }
 }
 
-export interface ChainOrder extends Pick<Stamps, 'demo'> {
+export interface ChainOrder {
   id: number
   order_no: string
   /** The customer's id, or empty. */
@@ -46,7 +45,7 @@ export interface OrderLine {
   delivered_qty: number
 }
 
-export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
+export interface WorkOrderSummary {
   id: number
   wo_no: string
   product_name: string
