@@ -30,7 +30,7 @@ test('a new name, picture and logo show in the bars of another browser when its 
 
   await openTab(phone, '我的')
   await phone.click('text=编辑资料')
-  await choose(phone, () => phone.click('.face.large'))
+  await choose(phone, () => phone.click('.face-button.large'))
   await phone.waitForSelector('text=头像已选择，点保存生效')
   await phone.getByLabel('昵称').fill('陈国梁（总经理）')
   await phone.click('text=保存')
