@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
 import { addDevice } from '../park/office/devices'
@@ -57,6 +58,17 @@ test('deleting an account also ends the work of its holder, where that is asked'
   expect(await states()).toEqual(['岚峪 在职', '陈国梁 在职', '李小满 离职'])
 })
 
+test('where nobody was chosen to approve, requests go to whoever owns the company today', async () => {
+  const { post, get } = await openCompany(app, 44)
+  await post('/hr/emp/enrol')
+  await post('/perm/transfer', { uid: 2 })
+  const day = dayText(1)
+  await post('/hr/leave/submit', { type: '事假', from: day, to: day, reason: '搬家', days: 1 }, 'staff')
+  const waiting = async (role: 'admin' | 'manager') =>
+    (await get('/todo/board', role)).groups.map(({ type }: any) => type)
+  expect([await waiting('admin'), await waiting('manager')]).toEqual([[], ['appr']])
+})
+
 test('a department passes to somebody who has only just joined', async () => {
   const { post, get } = await openCompany(app, 45)
   await post('/hr/emp/enrol')
@@ -80,7 +92,31 @@ test('a department passes to somebody who has only just joined', async () => {
 
 const LAMP = { name: '台灯', type: 'light', room: '办公室', protocol: 'demo', dev_id: '' } as const
 
-test('lines, patrols, customers, departments, visitors and devices pass to the colleague who takes over', async () => {
+/** The manager's coming meeting, and a room for another one. */
+async function holdMeeting(post: Awaited<ReturnType<typeof openCompany>>['post']) {
+  const blank = { location: '', note: '' }
+  const room = {
+    ...blank,
+    name: '会议室',
+    capacity: 9,
+    open_h: 0,
+    close_h: 24,
+    device_ids: [],
+    admin_ids: [],
+  }
+  const asked = { need_approve: 0, remind_min: 0, seat_layout: [], photos: [] }
+  const { id: room_id } = await post('/meet/room/save', { ...room, ...asked })
+  const hours = { date: dayText(1), start: '09:00', end: '10:00' }
+  const booking = { room_id, title: '早会', ...hours, attendees: 2, dept: '', note: '', remind_min: 0 }
+  await post('/meet/book', booking, 'manager')
+  const form = { mtype: '', mform: 'offline', online_url: '', seat_mode: 'free', agenda: '' }
+  const time = { start_at: `${dayText(1)} 09:00`, end_at: '', booking_id: 0 }
+  const people = { attendees: [1], agenda_items: [], materials: [] }
+  const meeting = { title: '季度会', ...blank, ...form, ...time, ...people }
+  return (await post('/meet/session/save', meeting, 'manager')).id
+}
+
+test('lines, patrols, customers, departments, visitors, devices and meetings pass to the colleague who takes over', async () => {
   const { post, get, inside } = await openCompany(app, 43)
   await post('/hr/emp/enrol')
   const people: any[] = await get('/hr/emps')
@@ -96,6 +132,7 @@ test('lines, patrols, customers, departments, visitors and devices pass to the c
   const visitor = { name: '王强', phone: '', org: '', reason: '', plate_no: '', idcard: '', host_id: 2 }
   await post('/park/access/visitor/save', visitor)
   await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))
+  const meetingId = await holdMeeting(post)
   const duties = async (no: string) =>
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
   const all = [
@@ -105,6 +142,8 @@ test('lines, patrols, customers, departments, visitors and devices pass to the c
     '部门主管 生产部',
     '待接待访客 王强',
     '办公设备 台灯',
+    '会议 季度会',
+    '会议室预约 早会',
   ]
   expect(new Set(await duties(leaver.no))).toEqual(new Set(all))
 
@@ -114,6 +153,7 @@ test('lines, patrols, customers, departments, visitors and devices pass to the c
   expect(await duties(leaver.no)).toEqual([])
   expect(new Set(await duties(next.no))).toEqual(new Set(all))
   expect((await get('/dept/list'))[0].heads.map(({ id }: any) => id)).toEqual([1, 3])
+  await post('/meet/session/checkin/open', { session_id: meetingId, on: 1 }, 'staff')
 
   // Where nobody takes over, the patrols wait for the owner.
   const waiting = async (role: 'admin' | 'staff') =>

@@ -107,7 +107,7 @@ test('a step’s report names what it took and what was short, and a board takes
   await fill(page, { 良品数: '95', 不良数: '5' })
   await answer(page, 'WO-2202', '提交报工')
   await sees(page, '温度180℃ · 压力0.4MPa')
-  await sees(page, '95.0')
+  await sees(page, '50,095')
 })
 
 test('the tree, the library and the calculators open cold by their links', async () => {

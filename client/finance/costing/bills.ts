@@ -52,16 +52,22 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
     const left: string[] = []
     problem = ''
     const keyOf = ({ product_code, sku }: BillLine) => `${product_code}\t${sku}`
-    const known = new Map(products().flatMap(([, own]) => own.map((each) => [keyOf(each), each] as const)))
+    const all = products().flatMap(([, own]) => own)
+    // A material may be pasted by its name. Where that is another one's code, the code counts.
+    const known = new Map([
+      ...all.map((each) => [keyOf({ ...each, sku: each.mat_name }), each] as const),
+      ...all.map((each) => [keyOf(each), each] as const),
+    ])
     for (const { typed, bill } of lines) {
       const before = bill && known.get(keyOf(bill))
       const edit = before && {
         id: before.id,
-        ...editOf<BillLine>(before, { ...bill, mat_name: before.mat_name }),
+        ...editOf<BillLine>(before, { ...bill, sku: before.sku, mat_name: before.mat_name }),
       }
       const reply = bill && (await settled(apiPost('/cost/bom/save', edit ?? bill)))
       if (reply?.ok) {
-        known.set(keyOf(bill!), { rev: 0, ...before, ...bill!, id: reply.data.id })
+        const { sku } = before ?? bill!
+        known.set(keyOf(bill!), { rev: 0, ...before, ...bill!, sku, id: reply.data.id })
         continue
       }
       left.push(typed)

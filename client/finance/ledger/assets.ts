@@ -219,7 +219,8 @@ async function tellDepreciation({ id }: Asset) {
 async function importMachines(reload: Reload) {
   if (!(await ask('从产线台账导入设备？\n导入后需补充原值与购置日期。'))) return
   await saved(apiPost('/fin/asset/import-equip'), {
-    done: ({ imported }) => `导入 ${imported} 台设备`,
+    done: ({ imported }) =>
+      `导入 ${imported} 台设备${imported ? '' : '：产线上没有新设备，其他设备请点「新增资产」'}`,
     failed: '导入失败',
     next: reload,
   })

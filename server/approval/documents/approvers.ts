@@ -33,8 +33,16 @@ export async function peopleFor(change: Acting, filing: Filing) {
       people: each.people?.map((who) => ({ ...who, id: who.id || (memberOf(who)?.id ?? 0) })),
     }))
 
+  /** Where nobody was chosen yet, the flow names who owned the company when it was made. Today's owner stands there. */
+  function ownedToday(node: FlowNode): FlowNode {
+    if (!node.standIns?.length) return node
+    const users = node.users.map((who) => (node.standIns!.includes(who.id) ? owner : who))
+    return { ...node, users, standIns: [owner.id] }
+  }
+
   /** The owner stands in for an approver who has left or has no account, so that their node is never just passed. */
-  async function filled(node: FlowNode, picked: number[]): Promise<FlowNode> {
+  async function filled(drawn: FlowNode, picked: number[]): Promise<FlowNode> {
+    const node = ownedToday(drawn)
     const people = await meantBy(node, picked)
     const found = present(people)
     const users = stopsAt(node) ? distinct(people.map((who) => memberOf(who) ?? owner)) : found

@@ -4,7 +4,8 @@ import { BOOKING, minuteText } from '../../../api/meetings/rules'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { dependOnPeople } from '../../org/duties'
 import { memberById } from '../../org/people'
 import { peopleOf } from './people'
 import { KEEPS_ROOMS } from './rooms'
@@ -26,11 +27,25 @@ export interface BookingRow extends Omit<Booking, 'date' | 'start' | 'end' | 'ca
   ends: string
 }
 
-export function ownBookings({ sql, session }: Acting) {
+export const ownBookings = (reading: Acting) => bookingsOf(reading, reading.session.user)
+
+function bookingsOf({ sql, session }: InCompany, user: number) {
   return sql<BookingRow>`select * from meet_bookings
-    where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${BOOKING.confirmed}
+    where company = ${session.company} and day >= ${dayText()} and user_id = ${user} and status <= ${BOOKING.confirmed}
     order by day, starts, id`
 }
+
+dependOnPeople('会议室预约', {
+  find: async (reading, { userId = 0 }) => (await bookingsOf(reading, userId)).map(({ title }) => title),
+  pass: {
+    right: 'member',
+    async to(change, next, { userId = 0 }) {
+      for (const { company, id } of await bookingsOf(change, userId))
+        await change.sql`update meet_bookings set user_id = ${next.id}, user_name = ${next.name}
+          where company = ${company} and id = ${id}`
+    },
+  },
+})
 
 async function findBooking({ sql, session }: Acting, id: number) {
   const [row] =

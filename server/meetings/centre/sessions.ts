@@ -24,9 +24,10 @@ import { mayUse, newToken } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers } from '../../org/people'
 import { comingBookings, confirmedBooking } from './booking-records'
 import { named, peopleOf } from './people'
@@ -338,3 +339,23 @@ export const comingMeetings: Teller<Reminder> = {
     return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet' } : undefined
   },
 }
+
+const comingHeldBy = ({ sql, session: { company } }: InCompany, { userId = 0 }: Leaver) =>
+  sql<SessionRow>`select * from meet_sessions where company = ${company} and host_id = ${userId}
+    and status = ${SESSION.open} and over_at >= ${minuteText()} order by start_at, id`
+
+// Only its host lets guests into a meeting and opens its check-in.
+dependOnPeople('会议', {
+  find: async (reading, person) => (await comingHeldBy(reading, person)).map((row) => detailsOf(row).title),
+  pass: {
+    right: 'member',
+    async to(change, next, person) {
+      for (const { company, id } of await comingHeldBy(change, person)) {
+        await change.sql`update meet_sessions set host_id = ${next.id}, host_name = ${next.name}
+          where company = ${company} and id = ${id}`
+        await change.sql`delete from meet_invites
+          where company = ${company} and session_id = ${id} and to_id = ${next.id}`
+      }
+    },
+  },
+})
