@@ -15,8 +15,6 @@ export type ListName = keyof Lists
 export interface Stamps {
   /** Grows with each change. */
   rev: number
-  /** Marks a demonstration row, or those of its fields, that a device puts into its industry's words. */
-  demo?: true | string[]
 }
 export type Stored<Name extends ListName> = Lists[Name] & Stamps
 

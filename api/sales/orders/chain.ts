@@ -1,6 +1,5 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
@@ -12,7 +11,7 @@ declare module '../../lists' {
   }
 }
 
-export interface ChainOrder extends Pick<Stamps, 'demo'> {
+export interface ChainOrder {
   id: number
   order_no: string
   /** The customer's id, or empty. */
@@ -46,7 +45,7 @@ export interface OrderLine {
   delivered_qty: number
 }
 
-export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
+export interface WorkOrderSummary {
   id: number
   wo_no: string
   product_name: string
@@ -145,7 +144,10 @@ export const Finish = Adding(
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
-  'GET /so/detail': { data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[] } }
+  /** `stopped` says that the company no longer sells to its customer, or is empty. */
+  'GET /so/detail': {
+    data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[]; stopped: string }
+  }
   /** With a `question`, nothing was saved. */
   'POST /so/save': {
     body: Static<typeof NewOrder>
