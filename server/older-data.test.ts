@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Session } from '../api/shell/session'
+import { type Database, openDatabase } from './base/database'
 import { beginLists } from './base/lists'
+import { moveDemoOn } from './demo-days'
 import { COMPANY, openTestApp, PASSWORD } from './testing/app'
 import { olderData } from './testing/older-data'
 
@@ -64,6 +66,19 @@ test('the data of an older version keeps its figures, and what was half done is 
   await app.close()
 })
 
+test('the older demonstration moves on by a day, also where an upgrade has given its rows another form', async () => {
+  const app = await openTestApp(await olderData())
+  const nextOf = async () => {
+    const [row] = await app.database.sql<{ data: string }>`
+      select data from list_rows where company = ${COMPANY} and list = 'customers' and key = 'C-002'`
+    return JSON.parse(row!.data).nextFollow
+  }
+  const before = await nextOf()
+  await app.database.change((change) => moveDemoOn.run(change, Date.now(), app.database))
+  expect(await nextOf()).not.toBe(before)
+  await app.close()
+})
+
 test('rows of an older version have each field that they would begin with today', async () => {
   const app = await openTestApp(await olderData())
   const missing = new Set<string>()
@@ -81,5 +96,33 @@ test('rows of an older version have each field that they would begin with today'
   })
   // Give each of these a value by `filled`, in its subsystem's `upgrades`. Enter it here if its type lets rows lack it.
   expect([...missing]).toEqual([])
+  await app.close()
+})
+
+test('upgrades change only what they are there for', async () => {
+  const place = await olderData()
+  /** The fields of the factory's own rows, by list, key and name. */
+  async function fieldsOf({ sql }: Pick<Database, 'sql'>) {
+    const rows = await sql<{ list: string; key: string; data: string }>`
+      select list, key, data from list_rows where company = 417 and data is not null`
+    return new Map(
+      rows.flatMap(({ list, key, data }) =>
+        Object.entries(JSON.parse(data)).map(([name, value]) => [
+          `${list} ${key} ${name}`,
+          { field: `${list}.${name}`, value: JSON.stringify(value) },
+        ]),
+      ),
+    )
+  }
+  const older = await openDatabase(place)
+  const before = await fieldsOf(older)
+  await older.close()
+  const app = await openTestApp(place)
+  const after = await fieldsOf(app.database)
+  const changed = [...before].filter(([at, { value }]) => after.get(at)?.value !== value)
+  const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
+  // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
+  const renamed = ['lv', 'n', 'note', 'ph', 'short', 'tax'].map((name) => `customers.${name}`)
+  expect([...fields].sort()).toEqual(renamed)
   await app.close()
 })

@@ -26,6 +26,7 @@ export interface BatchAlerts {
 
 export interface BatchMove {
   sku: string
+  mat_name: string
   batch_no: string
   /** Positive for a receipt, negative for an issue. */
   qty: number
@@ -68,7 +69,7 @@ export interface BatchesApi {
   /** `newest` is the id of the newest move, for `seen`. */
   'GET /inv/batch': { data: { list: Batch[]; newest: number } }
   'GET /inv/alerts': { data: BatchAlerts }
-  /** The newest 200. */
+  /** `?kw=`: a piece of a batch's number, of its material or of the paper that moved it. The newest 200. */
   'GET /inv/moves': { data: { list: BatchMove[] } }
   'POST /inv/batch/in': { body: Static<typeof NewReceipt>; data: { batch_no: string } }
   'POST /inv/batch/out': { body: Static<typeof NewIssue>; data: Issued }

@@ -2,20 +2,25 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
 import { sum, yuan } from '../../api/money'
-import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
+import { shortTime } from '../../api/times'
+import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { actions, button } from '../kit/buttons'
+import { signed } from '../../api/warehouse/rules'
+import { actions, button, link } from '../kit/buttons'
+import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'
 import { seenOf } from '../kit/edits'
-import { fmt, kpi, kpis, tag } from '../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { callout, page, type View } from '../kit/page'
+import { callout, card, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
 import { row, rows } from '../kit/rows'
+import { table } from '../kit/table'
+import { toast } from '../kit/toast'
 import { ifMay, may } from '../shell/may'
 import { loadLists } from '../shell/mirrors'
 import { apiGet, apiPost } from '../shell/rest'
-import { backTo, here, screenNow } from '../shell/routing'
+import { backTo, here, newest, screenNow, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
@@ -25,12 +30,19 @@ import './warehouse.css'
 
 export function vInvBatch() {
   state.v = 'invbatch'
+  let query = ''
   const home = may('mes.view') ? backTo('返回物料', 'vMatHome') : backTo('返回保质期预警', 'vLotExpiry')
   return service({
     frame: (content) =>
       page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
-    load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS, WAREHOUSES)),
-    content: ([{ list, ...known }, alerts], { reload }) => [
+    load: () =>
+      together(
+        apiGet('/inv/batch'),
+        apiGet('/inv/alerts'),
+        findMoves(query),
+        loadLists(MATERIALS, WAREHOUSES),
+      ),
+    content: ([{ list, ...known }, alerts, moves], { reload, redraw }) => [
       figures(list, alerts),
       ifMay(
         KEEPS_BATCHES,
@@ -44,6 +56,7 @@ export function vInvBatch() {
           '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
           '· 领料、发货等出库会自动扣减最早的批次',
           '· 在这里入库、出库只改批次，不改库存；需要改库存时请到「出入库管理」开单',
+          '· 出库单的「关联」里写明批次号，就从该批次扣减',
         ].join('\n'),
         'gray',
       ),
@@ -53,8 +66,42 @@ export function vInvBatch() {
         materialRow,
         may(KEEPS_BATCHES) ? '还没有批次，先入库' : '还没有批次',
       ),
+      card('批次流水', [
+        search(query, '搜索批次号、物料或工单', async (text) => {
+          query = text
+          const reply = await newest('batch moves', findMoves(text))
+          if (!reply.ok) return toast(reply.msg || '加载失败', false)
+          moves.list = reply.data.list
+          return redraw()
+        }),
+        movesTable(moves.list),
+      ]),
     ],
   })
+}
+
+const findMoves = (kw: string) => apiGet(`/inv/moves?${new URLSearchParams({ kw })}`)
+
+/** Where a batch came from and where it went, also one that is used up. */
+function movesTable(moves: BatchMove[]) {
+  return table(
+    moves,
+    [
+      ['批次', ({ batch_no }) => batch_no, 'name'],
+      ['数量', ({ qty }) => toned(signed(qty), qty > 0 ? 'green' : 'red'), 'sum'],
+      ['物料', ({ mat_name }) => mat_name],
+      ['来源 / 去向', ({ rel, qty }) => rel || (qty > 0 ? '登记入库' : '登记出库')],
+      ['时间', ({ at }) => shortTime(at)],
+      ['经手', ({ by }) => by],
+      may('mes.view') && ['追溯', ({ rel }) => traceOf(rel), 'acts'],
+    ],
+    { none: '没有找到批次流水' },
+  )
+}
+
+function traceOf(rel: string) {
+  const [no] = /WO-\S+/.exec(rel) ?? []
+  return no ? link('工单追溯', () => show('vQTrace', no)) : nothing
 }
 
 function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {

@@ -5,7 +5,6 @@ import { barRow, kpi, kpis, tag } from '../kit/figures'
 import { row, rows } from '../kit/rows'
 import { button } from '../kit/buttons'
 import { nav, show } from '../shell/routing'
-import { worded } from '../shell/industry-words'
 
 export function demoFigures(): View {
   return card(
@@ -13,7 +12,7 @@ export function demoFigures(): View {
     kpis(
       kpi('今日订单', 18, '单', '较昨日 +3'),
       kpi('待派工单', 6, '单', '含 2 单急单', 'wn'),
-      kpi('库存预警', 5, '项', worded('纸张 / 油墨'), 'wn'),
+      kpi('库存预警', 5, '项', '纸张 / 油墨', 'wn'),
       kpi('本月能耗', 86.4, '万kWh', '环比 −11%'),
       kpi('在产工单', 23, '单', '完成率 72%'),
       kpi('设备在线', '41/45', '台', '在线率 91%'),
@@ -54,7 +53,7 @@ export function demoTodos(): View {
         icon: '🧭',
         title: '待我巡检',
         mark: tag('1 项', 'blue'),
-        text: worded('印刷车间 A 区 · 计划 09:00'),
+        text: '印刷车间 A 区 · 计划 09:00',
         open: () => show('vInspect'),
       }),
     ]),
@@ -93,7 +92,7 @@ export function demoTasks(): View {
           row({
             title: id,
             mark: tag(st, st === '进行中' ? 'green' : 'amber'),
-            text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`].map((line) => worded(line)),
+            text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`],
             buttons: button('去报工', () => nav('report'), 'small'),
           }),
         ),

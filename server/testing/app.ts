@@ -7,8 +7,9 @@ import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
 import type { AnyEndpoint } from '../base/endpoints'
+import { refuseNewerData } from '../base/upgrades'
 import { ensureDemo } from '../demo'
-import { endpoints, tables } from '../subsystems'
+import { endpoints, tables, upgrades } from '../subsystems'
 import { newDatabase } from './postgres-database'
 
 export const PASSWORD = 'demo-pass-1'
@@ -46,6 +47,7 @@ export async function openTestApp(place?: Place): Promise<TestApp> {
   place ??= await freshDatabase()
   const database = await openDatabase(place)
   await database.migrate(tables)
+  await refuseNewerData(database, tables, upgrades)
   await ensureDemo(database, PASSWORD)
   const app = buildApp(database)
   const call = callerOf(app)

@@ -35,8 +35,27 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
     ],
   })
   expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
-  const { list } = (await app.call('GET /inv/moves', { token })).data!
-  expect(list.map(({ qty }) => qty)).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
+  const moves = async (kw = '') => {
+    const { list } = (await app.call(`GET /inv/moves?kw=${encodeURIComponent(kw)}`, { token })).data!
+    return list.map(({ qty }) => qty)
+  }
+  expect(await moves()).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
+  // A batch that is used up is still found.
+  expect(await moves('z')).toEqual([-0.1, 0.1])
+})
+
+test('a faulty batch that a paper names leaves before the older ones', async () => {
+  const sku = await newMaterial('油封')
+  const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
+  const book = (line: StockLine, rel: string) =>
+    app.database.change(({ sql }) => bookStock({ sql, session }, [line], { as: 'other', rel }))
+  for (const batch_no of ['ZD-1', 'ZD-10', 'ZD-11'])
+    await book({ sku, wh: 'WH-01', qty: 5, batch: { batch_no } }, '')
+  await book({ sku, wh: 'WH-01', qty: -6 }, '退回供应商：批次ZD-10召回')
+  expect((await held(sku)).map(({ batch_no, qty }) => [batch_no, qty])).toEqual([
+    ['ZD-1', 4],
+    ['ZD-11', 5],
+  ])
 })
 
 test('issues at the same time never take more than is there', async () => {

@@ -84,17 +84,27 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
 }
 
 /**
- * Lets the batches follow goods that left a warehouse: the named one, else the oldest that lie there, then those of which
- * nobody told the place. Not all goods came in with a batch, so they give only as much as they hold.
+ * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
+ * batch goes back to its supplier, then the oldest that lie there, then those of which nobody told the place. Not all goods
+ * came in with a batch, so they give only as much as they hold.
  */
 export async function drawBatches(
   change: Booker,
   { sku, qty, rel, wh, batch }: { sku: string; qty: number; rel: string; wh?: string; batch?: number },
 ) {
-  const held = await batchesOf(change, sku)
+  const all = await batchesOf(change, sku)
+  const named = all.filter(({ batch_no }) => names(rel, batch_no))
+  const held = [...named, ...all.filter((each) => !named.includes(each))]
   const there =
     wh === undefined ? held : [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
   await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : there, qty, rel)
+}
+
+/** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
+function names(text: string, no: string) {
+  const isWithin = (letter = '') => /[\w-]/.test(letter)
+  const around = text.split(no)
+  return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
 }
 
 /** What a warehouse holds of a material, in the unit of its batches. */
@@ -180,6 +190,15 @@ async function takeFrom(change: Booker, held: readonly Held[], wanted: number, r
   return used
 }
 
+/** The batches that a material left the stores from for a work order, oldest first. */
+export async function batchesUsed({ sql, session }: InCompany, wo: string, sku = '') {
+  const used = await sql<{ batch_no: string }>`
+    select batch_no, min(id) as first from batch_moves where company = ${session.company} and sku = ${sku} and qty < 0
+      and replace(' ' || rel || ' ', ${` ${wo} `}, '') <> ' ' || rel || ' '
+    group by batch_no order by first`
+  return used.map(({ batch_no }) => batch_no)
+}
+
 /** What all batches of each code hold together. */
 export async function batchTotals({ sql, session }: InCompany) {
   const totals = await sql<{ sku: string; qty: number }>`
@@ -249,7 +268,7 @@ async function batchNumber(change: InCompany) {
 
 function logMove(
   { sql, session }: Booker,
-  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'by' | 'at'>>,
+  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'by' | 'at'>>,
 ) {
   return sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, handler, at)
     values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${session.name}, ${timeText()})`

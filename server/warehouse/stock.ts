@@ -184,7 +184,12 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
-async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Movement): Promise<Booked> {
+async function bookLine(
+  change: Booker,
+  line: StockLine,
+  { as, no, rel: why, order }: Movement,
+): Promise<Booked> {
+  const rel = `${no ?? ''} ${why}`.trim()
   const { sku, wh, short, batch, wo } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const rows = await rowsOf(change, sku)

@@ -3,6 +3,8 @@
 export type HealthAction =
   | 'openingImport'
   | 'vFinReport'
+  /** The page of vouchers. */
+  | 'vouchers'
   | 'vFinAssets'
   | 'vFinInvoices'
   | 'vInitWiz'

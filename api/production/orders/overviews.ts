@@ -25,6 +25,8 @@ export interface Batch {
   qty: number
   unit: string
   at: string
+  /** The numbers of the batches that the work order got of this material. */
+  nos: string[]
   vendor?: string
   /** The percentage that passed. */
   rate?: number

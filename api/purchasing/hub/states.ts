@@ -3,14 +3,16 @@
 export type HubOrderState = '待验收' | '部分验收' | '已验收' | '不再到货'
 interface HubOrder {
   tone: 'amber' | 'blue' | 'gray'
+  /** What the order's card says: how much has arrived, or the state itself. */
+  says: 'arrivals' | 'state'
   /** What hasn't arrived of it is no longer awaited. What was accepted is still paid. */
   over?: true
 }
 export const HUB_ORDER_STATES: Record<HubOrderState, HubOrder> = {
-  待验收: { tone: 'amber' },
-  部分验收: { tone: 'amber' },
-  已验收: { tone: 'blue' },
-  不再到货: { tone: 'gray', over: true },
+  待验收: { tone: 'amber', says: 'arrivals' },
+  部分验收: { tone: 'amber', says: 'arrivals' },
+  已验收: { tone: 'blue', says: 'arrivals' },
+  不再到货: { tone: 'gray', says: 'state', over: true },
 }
 
 export type PaymentState = '待付款' | '已付款'

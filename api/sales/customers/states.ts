@@ -4,11 +4,13 @@ type Tone = 'amber' | 'blue' | 'gray' | 'green' | 'red'
 interface Customer {
   active?: true
   paused?: true
+  /** Whoever still sells to them is told so first. */
+  stopped?: string
 }
 const CUSTOMER_STATES = {
   合作中: { active: true },
-  暂停: { paused: true },
-  已终止: {},
+  暂停: { paused: true, stopped: '已暂停合作' },
+  已终止: { stopped: '已终止合作' },
 } satisfies Record<string, Customer>
 export type CustomerState = keyof typeof CUSTOMER_STATES
 export const CUSTOMER_CHOICES = Object.keys(CUSTOMER_STATES) as CustomerState[]
@@ -17,6 +19,12 @@ export const CUSTOMER_CHOICES = Object.keys(CUSTOMER_STATES) as CustomerState[]
 export function customerState({ st }: { st: string }): Customer & { tone: Tone } {
   const meaning: Customer = Object.hasOwn(CUSTOMER_STATES, st) ? CUSTOMER_STATES[st as CustomerState] : {}
   return { ...meaning, tone: meaning.active ? 'green' : 'red' }
+}
+
+/** An empty text where nothing speaks against selling to them. */
+export function stoppedNote(customer?: { name: string; st: string }) {
+  const stopped = customer && customerState(customer).stopped
+  return stopped ? `客户「${customer.name}」${stopped}` : ''
 }
 
 export type ContractState = '履行中' | '已到期' | '已续签'

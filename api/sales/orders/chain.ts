@@ -144,7 +144,10 @@ export const Finish = Adding(
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
-  'GET /so/detail': { data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[] } }
+  /** `stopped` says that the company no longer sells to its customer, or is empty. */
+  'GET /so/detail': {
+    data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[]; stopped: string }
+  }
   /** With a `question`, nothing was saved. */
   'POST /so/save': {
     body: Static<typeof NewOrder>

@@ -80,6 +80,7 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
 
 function settle(action: HealthAction, reload: Reload): unknown {
   if (action === 'stockGap') return settleStock(reload)
+  if (action === 'vouchers') return show('vFinReport', 'vch')
   return action === 'openingImport' ? importOpenings(reload) : show(action)
 }
 

@@ -23,11 +23,14 @@ const TABS = [
 ] as const
 const STATEMENTS = { pl: profitAndLoss, bs: balanceSheet, cf: cashFlow, exp: expenseShares }
 
-let tab: (typeof TABS)[number][0] = 'pl'
+type Tab = (typeof TABS)[number][0]
+let tab: Tab = 'pl'
 
-export async function vFinReport() {
+/** Opens the tab on which it was left, unless one is named. */
+export async function vFinReport(wanted = tab) {
   state.v = 'fin'
   state.tab = 'mine'
+  tab = wanted
   /** The four statements are drawn from one reply, which is kept until the period or the books change. */
   let report: Reply<Report> | undefined
 

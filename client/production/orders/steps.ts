@@ -26,7 +26,15 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
-import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
+import {
+  goodsNames,
+  keyOf,
+  stockByKey,
+  warehouseChoices,
+  WAREHOUSES,
+  whOf,
+  WSTOCK,
+} from '../../warehouse/stock/records'
 import { LINES, ROUTINGS } from '../structure/records'
 import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
@@ -112,8 +120,10 @@ export async function vPickNew(woNo: string) {
     newestIn('picks'),
     loadEmployees(),
   )
+  const names = goodsNames()
   const choices = WSTOCK.map(
-    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
+    (row) =>
+      [keyOf(row), `${names.get(row.sku)}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )
   const material = form(
     { key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }) },

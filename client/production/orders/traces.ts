@@ -19,7 +19,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, newest, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { amount } from '../../warehouse/stock/pieces'
+import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
@@ -237,7 +237,7 @@ export async function vQTrace(woNo?: string) {
         table(
           batches,
           [
-            ['物料', ({ name }) => name],
+            ['物料', ({ name, nos }) => (nos.length ? named(name, `批次 ${nos.join('、')}`) : name)],
             ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
             ['供应商', ({ vendor }) => vendor && shortName(vendor)],
             ['来料合格率', rateOf, 'n'],

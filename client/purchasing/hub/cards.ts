@@ -33,8 +33,8 @@ import { prepaidOf } from './records'
 export function orderCard(order: Order & Figures) {
   const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
-  const { over } = HUB_ORDER_STATES[st]
-  const reached = over ? st : isFull ? '已验收' : '部分验收'
+  const { over, says } = HUB_ORDER_STATES[st]
+  const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
   const [label, colour] =
     paid > 0 && !isOpen
       ? (['已付款', 'green'] as const)
@@ -46,7 +46,8 @@ export function orderCard(order: Order & Figures) {
     text: [
       barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
       deliveryLine(order),
-      ...(over ? (label === st ? [] : [tag(st, HUB_ORDER_STATES[st].tone)]) : [whereabouts(order)]),
+      ...(says === 'state' && label !== st ? [tag(st, HUB_ORDER_STATES[st].tone)] : []),
+      ...(over ? [] : [whereabouts(order)]),
       barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`),
     ],
     open: () => show('vPoDetail', no),

@@ -70,6 +70,11 @@ export async function postSale(
   { order, share = 1, ...sale }: Event & { order: string; share?: number },
 ) {
   await transfer(change, 'sale', '1122', '6001', sale)
+  await postCostOf(change, order, share)
+}
+
+/** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
+export async function postCostOf(change: InCompany, order: string, share = 1) {
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${change.session.company} and code = '5001' and memo = ${order}`
   const cost = Math.round(sum(held, ({ cents }) => cents) * share)

@@ -128,7 +128,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const { worth, booked: inBooks, gap, causes } = await stockGap(reading, balances)
-  const closing = checks('月末结账', 'vFinReport', '去记账', {
+  const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
       lacksCost(last, before),

@@ -218,7 +218,7 @@ export async function pickWithReport(
       qty: -asked,
       short: 'takeAll',
     })),
-    { as: 'issue', order, by, rel: `报工领料 ${no} ${step}` },
+    { as: 'issue', order, by, rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}` },
   )
   const picks = []
   for (const [at, { input, row, asked }] of wanted.entries()) {

@@ -228,6 +228,12 @@ test('material that was picked for an order which is then closed is free again, 
   await post('/so/deliver', { order_id: order.id, close: true })
   expect(await cost()).toBe(0)
   await inside(async (change) => expect((await stockAt(change, 'M-1', 'WH-05'))!.qty).toBe(420))
-  await take()
+  const given = await take()
   expect(await cost()).toBe(2100)
+
+  // What was made of it before the order was given up is in the stock, and no delivery will bear its cost.
+  await post('/prod/wo/report', { no: given.no, qty: 40, seen: { done: 0, bad: 0 } })
+  const { id: order_id } = (await get('/so/list')).list.find((each: any) => each.order_no === given.order_no)
+  await post('/so/deliver', { order_id, close: true })
+  expect(await cost()).toBe(0)
 })

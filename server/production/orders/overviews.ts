@@ -11,6 +11,8 @@ import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
+import { batchesUsed } from '../../warehouse/batches'
+import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
@@ -90,15 +92,17 @@ export const overviews: Endpoints<OverviewsApi> = {
   },
 }
 
-/** What was picked for a work order, newest first, each item with the newest incoming inspection of its material. */
+/** What was picked for a work order, newest first, each item with the last incoming inspection before it of its material. */
 async function batchesOf(reading: InCompany, no: string) {
   const batches: Batch[] = []
   for (const { items, at } of (await PICKS.all(reading, { of: no })).toReversed()) {
     for (const item of items) {
-      const { name, qty, unit } = item
-      const found = await lastInspection(reading, item)
+      const { sku, name, qty, unit } = item
+      const found = await lastInspection(reading, item, at)
+      const nos = await batchesUsed(reading, no, sku)
+      const vendor = found && ((await VENDORS.get(reading, found.vid))?.name ?? found.vendor)
       const rate = found && strictPercent(found.good, found.total)
-      batches.push({ name, qty, unit, at, vendor: found?.vendor, rate })
+      batches.push({ name, qty, unit, at, nos, vendor, rate })
     }
   }
   return batches

@@ -283,6 +283,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     await dispatch({ id: 'A-1' }, 5, OTHER_COMPANY, token),
     await dispatch({ id: 'A-1' }, 7, OTHER_COMPANY, token),
   ]
+  await app.call('POST /inv/batch/in', { token, body: { sku: 'M-0', qty: 9, batch_no: 'L7' } })
   await pick(first, 2, 'M-0', token)
   await pick(first, 2, 'M-1', token)
   const { cost, detail } = await get(`/prod/wo/cost?no=${first}`, token)
@@ -307,9 +308,11 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
         price,
         valid: dayText(days),
       })
-    for (const [vendor, good] of [
-      ['甲纸业', 200],
-      ['乙纸业', 150],
+    // What came after the pick can't have been picked.
+    for (const [vendor, good, at] of [
+      ['甲纸业', 200, dayText()],
+      ['乙纸业', 150, dayText()],
+      ['丙纸业', 100, dayText(1)],
     ] as const)
       await ARRIVAL_INSPECTIONS.put(change, {
         ...inspection,
@@ -318,13 +321,14 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
         vendor,
         total: 200,
         good,
+        at,
       })
   })
   expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)
-  expect(batches.map(({ vendor, rate }: Batch) => [vendor, rate])).toEqual([
-    [undefined, undefined],
-    ['乙纸业', 75],
+  expect(batches.map(({ vendor, rate, nos }: Batch) => [vendor, rate, nos])).toEqual([
+    [undefined, undefined, []],
+    ['乙纸业', 75, ['L7']],
   ])
 
   const waiting = async (who: string) =>

@@ -159,12 +159,15 @@ export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'n
   await ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
 }
 
-/** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
-export async function lastInspection(reading: InCompany, { sku, name }: { sku?: string; name: string }) {
+/** The last inspection of some goods until that time. Without a code, they are found where only one code has their name. */
+export async function lastInspection(
+  reading: InCompany,
+  { sku, name }: { sku?: string; name: string },
+  until: string,
+) {
   const codes = sku ? [sku] : (await codesNamed(reading, name)).map((row) => row.sku)
-  const [inspection] =
-    codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0], newest: 1 }) : []
-  return inspection
+  const inspections = codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0] }) : []
+  return inspections.findLast(({ at }) => at <= until.slice(0, 10))
 }
 
 /** The supplier sends the same quantity once more, so the order's line waits for it. */

@@ -14,6 +14,7 @@ import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { postCostOf } from '../../finance/ledger/automatic'
 import { stopWorkFor } from '../../production/orders/team'
 import { freeRowsOf, inStockUnit } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -58,7 +59,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
-      }
+      } else if (close) await postCostOf(change, order_no)
       const after = { ...order, items, billed: worth }
       if (close && !isWhole) {
         await addToTotals(change, party, { amt: round(worth - order.amount) })

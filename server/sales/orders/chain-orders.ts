@@ -2,6 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
+import { stoppedNote } from '../../../api/sales/customers/states'
 import {
   type ChainOrder,
   type ChainOrdersApi,
@@ -22,7 +23,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { codesNamed, stockRowOf } from '../../warehouse/stock'
-import { customerNamed, namesOfCustomers } from '../customers/parties'
+import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
 import { billsOf } from './product-bills'
 import { overCredit } from './bills'
@@ -66,7 +67,8 @@ export const chainOrders: Endpoints<
       const wos = order.dispatched
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
-      return { order: orderSummary(order), items: order.items, wos }
+      const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
+      return { order: orderSummary(order), items: order.items, wos, stopped }
     },
   },
 
@@ -106,8 +108,11 @@ export const chainOrders: Endpoints<
       const amount = sum(items, (line) => line.amount)
       if (amount > 1e9) refuse('订单金额不能大于 10 亿')
       const overLimit = customer && (await overCredit(change, customer, amount))
-      if (overLimit && !body.confirmed)
-        return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
+      const doubts = [stoppedNote(customer), overLimit].filter(Boolean).join('\n')
+      if (doubts && !body.confirmed) {
+        const question = `${doubts}\n\n是否继续${overLimit ? '（记为超额下单）' : ''}？`
+        return { id: 0, order_no: '', question }
+      }
 
       const id = await CHAIN_ORDERS.newKey(change, Number)
       const order = {

@@ -121,7 +121,7 @@ test('what was billed and paid under a name alone belongs to the customer who ge
   expect((await CUSTOMERS.get(reading, party))!.realDue).toBe(50)
 })
 
-test('the limit holds across orders that nobody has billed yet, and 0 lifts it', async () => {
+test('the limit holds across orders that nobody has billed yet, 0 lifts it, and a paused customer is told of', async () => {
   const blank = { type: '', contact: '王', ph: '139', addr: '', term: '', note: '', credit: 10_000 }
   const { id } = await send('POST /bizdata/customer/save', { ...blank, n: '北岸五金' })
   const line = { product_code: '', product_name: '支架', unit: '件', qty: 900, price: 10 }
@@ -143,6 +143,15 @@ test('the limit holds across orders that nobody has billed yet, and 0 lifts it',
   await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
   expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, phone: '', contact: '王' })
   expect(await send('POST /so/save', order)).not.toHaveProperty('question')
+
+  // Whoever sells to a customer that was given up is told so.
+  await send('POST /bizdata/customer/save', { id, was: { st: '合作中' }, now: { st: '暂停' } })
+  const question = '客户「北岸五金」已暂停合作\n\n是否继续？'
+  expect(await send('POST /so/save', order)).toMatchObject({ question })
+  const { id: meant } = await send('POST /so/save', { ...order, confirmed: true })
+  expect(await send('GET /so/detail', undefined, `?id=${meant}`)).toMatchObject({
+    stopped: '客户「北岸五金」已暂停合作',
+  })
 })
 
 test('an invoice is proposed for what is left of its order, and asks before it passes that', async () => {

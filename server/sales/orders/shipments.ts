@@ -1,5 +1,6 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { round } from '../../../api/money'
+import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -44,7 +45,9 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const order = await citedOrder(change, customer, body.order)
       const amount = round(body.amount)
       const overLimit = await overCredit(change, customer, amount, body.order)
-      if (overLimit && !confirmed) return { question: `${overLimit}\n\n是否继续（记为超额发货）？` }
+      const doubts = [stoppedNote(customer), overLimit].filter(Boolean).join('\n')
+      if (doubts && !confirmed)
+        return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
       const [cus, wh] = [customer.name, warehouse.name]
       const { no } = await addShipment(change, {

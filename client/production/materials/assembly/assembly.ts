@@ -31,7 +31,14 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
-import { goodsStores, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import {
+  goodsStores,
+  stockByKey,
+  stockChoices,
+  WAREHOUSES,
+  whOf,
+  WSTOCK,
+} from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { firstOf, quantityField } from '../../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
@@ -187,9 +194,7 @@ export async function vAsmNew() {
   state.v = 'asmnew'
   const [newest] = await ready([WSTOCK, WAREHOUSES], newestIn('assemblies'))
   const semis = semiChoices()
-  const goods = WSTOCK.filter(isFinishedGood).map(
-    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${amount(row)}）`] as const,
-  )
+  const goods = stockChoices(WSTOCK.filter(isFinishedGood))
   const entry = form(
     {
       semi: field.select('半成品', semiChoices, {

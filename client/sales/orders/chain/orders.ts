@@ -136,8 +136,8 @@ async function makeWorkOrders(order_id: number, next: Reload) {
 }
 
 async function deliverOrder(order: ListedOrder, next: Reload) {
-  const rejected = await rejectedOf(order.id)
-  const warning = rejected && `\n\n${rejected}`
+  const doubts = await doubtsOf(order.id)
+  const warning = doubts && `\n\n${doubts}`
   if (!order.missing) {
     if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, false, next)
     return
@@ -167,8 +167,11 @@ function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
 }
 
 /** What was rejected of the goods that the order's work orders have made. */
-async function rejectedOf(order_id: number) {
+/** What speaks against its delivery. */
+async function doubtsOf(order_id: number) {
   const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
   const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
-  return rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
+  const failed = rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
+  const { stopped } = detail.data ?? {}
+  return [stopped && `⚠ ${stopped}`, failed].filter(Boolean).join('\n')
 }

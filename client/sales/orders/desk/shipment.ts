@@ -16,8 +16,8 @@ import { state } from '../../../shell/state'
 import {
   goodsStores,
   goodsInStock,
-  keyOf,
   stockByKey,
+  stockChoices,
   WAREHOUSES,
   whOf,
   rowsIn,
@@ -62,13 +62,10 @@ export async function vShipNew() {
         none: '不关联订单',
       },
     ),
-    goods: field.select(
-      '发货物料',
-      goodsInStock().map(
-        (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
-      ),
-      { required: '请选择发货物料', none: '— 选择成品/物料 —' },
-    ),
+    goods: field.select('发货物料', stockChoices(goodsInStock()), {
+      required: '请选择发货物料',
+      none: '— 选择成品/物料 —',
+    }),
     whId: field.select(
       '发货仓库',
       goodsStores().map(({ id, name }) => [id, name] as const),
