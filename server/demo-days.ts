@@ -4,8 +4,9 @@
  */
 import { createHash } from 'node:crypto'
 import { DEMO_COMPANY } from '../api/demo'
+import { groupBy } from '../api/groups'
 import { DAY, dayText, daysBetween, HOUR, instantOf } from '../api/times'
-import type { Change, Sql, Value } from './base/database'
+import type { Change, Database, Sql, Value } from './base/database'
 import type { Job } from './base/jobs'
 import { nextVersion } from './base/lists'
 import type { ListName } from '../api/lists'
@@ -58,14 +59,39 @@ export async function rememberDemo({ sql }: Change) {
   await sql`insert into demo_day (day) values (${dayText()})`
 }
 
+/** Runs what gives rows another form. Those that nobody had changed before still move on afterwards. */
+export async function withDemoRemembered({ sql, change }: Database, work: () => Promise<void>) {
+  const known = await marksOf(sql)
+  const untouched: [Table, place: string][] = []
+  for (const table of known.size ? TABLES : [])
+    for (const row of await rowsOf(sql, table)) {
+      const place = placeOf(table, row)
+      if (known.get(place) === markOf(row)) untouched.push([table, place])
+    }
+  await work()
+  await change(async ({ sql }) => {
+    for (const [table, own] of groupBy(untouched, ([table]) => table)) {
+      const places = new Set(own.map(([, place]) => place))
+      for (const row of await rowsOf(sql, table)) {
+        const place = placeOf(table, row)
+        if (places.has(place) && known.get(place) !== markOf(row)) await remember(sql, table, row)
+      }
+    }
+  })
+}
+
+async function marksOf(sql: Sql) {
+  const marks = await sql<{ place: string; mark: string }>`select place, mark from demo_rows`
+  return new Map(marks.map(({ place, mark }) => [place, mark]))
+}
+
 export const moveDemoOn: Job = {
   every: HOUR,
   async run({ sql }) {
     const [last] = await sql<{ day: string }>`select day from demo_day`
     const days = last ? daysBetween(last.day, dayText()) : 0
     if (days <= 0) return
-    const marks = await sql<{ place: string; mark: string }>`select place, mark from demo_rows`
-    const known = new Map(marks.map(({ place, mark }) => [place, mark]))
+    const known = await marksOf(sql)
     for (const table of TABLES) {
       const rows = await rowsOf(sql, table)
       const untouched = rows.filter((row) => known.get(placeOf(table, row)) === markOf(row))

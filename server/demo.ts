@@ -8,7 +8,7 @@ import { linkRecords } from './org/record-links'
 import { hashPassword, passwordFits } from './base/passwords'
 import { beginLists } from './base/lists'
 import { upgradeCompanies } from './base/upgrades'
-import { rememberDemo } from './demo-days'
+import { rememberDemo, withDemoRemembered } from './demo-days'
 import { demos, upgrades } from './subsystems'
 
 const COMPANIES = [
@@ -22,7 +22,7 @@ const COMPANIES = [
  * for the second of two back ends that share a database.
  */
 export async function ensureDemo(database: Database, password: string, isSet = true) {
-  await upgradeCompanies(database, upgrades)
+  await withDemoRemembered(database, () => upgradeCompanies(database, upgrades))
   const fits = await ensureAccounts(database, password, isSet)
   await beginAllLists(database)
   for (const [name, fill] of Object.entries(demos)) {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Session } from '../api/shell/session'
 import { type Database, openDatabase } from './base/database'
 import { beginLists } from './base/lists'
+import { moveDemoOn } from './demo-days'
 import { COMPANY, openTestApp, PASSWORD } from './testing/app'
 import { olderData } from './testing/older-data'
 
@@ -62,6 +63,19 @@ test('the data of an older version keeps its figures, and what was half done is 
   await post('/so/deliver', { order_id: 2 })
   expect(await stock()).toMatchObject({ '成品·铰链': 0 })
   expect(await get('/sales/account-totals')).toMatchObject({ due: 1492 + 18_080 })
+  await app.close()
+})
+
+test('the older demonstration moves on by a day, also where an upgrade has given its rows another form', async () => {
+  const app = await openTestApp(await olderData())
+  const nextOf = async () => {
+    const [row] = await app.database.sql<{ data: string }>`
+      select data from list_rows where company = ${COMPANY} and list = 'customers' and key = 'C-002'`
+    return JSON.parse(row!.data).nextFollow
+  }
+  const before = await nextOf()
+  await app.database.change((change) => moveDemoOn.run(change, Date.now(), app.database))
+  expect(await nextOf()).not.toBe(before)
   await app.close()
 })
 

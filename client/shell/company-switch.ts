@@ -8,6 +8,7 @@ import { allSent, apiGet, apiPost, settled, stopSending, unansweredText } from '
 import { oneAtATime, storeSession, UNSAVED } from './session'
 import { unsaved } from './storage/unsaved'
 import { roleName } from './state'
+import { reloadPage } from './pages'
 
 export async function vSwitchCompany() {
   const reply = await settled(apiGet('/auth/mycompanies'))
@@ -55,5 +56,5 @@ export async function switchCompany(companyId: number, sheet?: Layer) {
   sheet?.close()
   storeSession(reply.data)
   toast(`✅ 已切换到 ${reply.data.company?.name ?? ''}`)
-  setTimeout(() => location.reload(), 500)
+  setTimeout(reloadPage, 500)
 }

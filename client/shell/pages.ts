@@ -18,3 +18,8 @@ export function openPage(name: 'admin' | 'audit') {
 export function isEmbedded() {
   return document.documentElement.classList.contains('embedded')
 }
+
+/** An embedded part has the page around it load again. By itself, it would come back there as the whole application. */
+export function reloadPage() {
+  ;(isEmbedded() ? window.top! : window).location.reload()
+}

@@ -15,7 +15,7 @@ import { localAccounts } from './ways-in/local-accounts'
 import { forgetFailures, watchForIdleness } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
-import { isEmbedded } from './pages'
+import { isEmbedded, reloadPage } from './pages'
 import { loadPermissions } from './frame/permissions'
 import {
   allSent,
@@ -180,7 +180,7 @@ export async function endSession(why = '') {
   if (why) await say([why, unansweredText()].filter(Boolean).join('\n'))
   // Until now: what the page still stored belonged to the company.
   for (const key of ['ly_company', 'ly_user', 'ly_agent_tk']) device.remove(key)
-  location.reload()
+  reloadPage()
 }
 
 /** The session has ended elsewhere. Nothing typed is thrown away: the page loads again when the user says so. */
@@ -189,7 +189,7 @@ async function offerReload(text: string) {
   asking = true
   if (await ask(`${text}\n未保存的内容可以先复制下来。`, '重新进入')) {
     stopSending()
-    return location.reload()
+    return reloadPage()
   }
   asking = false
   declined = true

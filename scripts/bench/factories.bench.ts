@@ -29,7 +29,7 @@ try {
   for (const count of [1, 2, 3]) {
     log = ''
     const answers = await withBackEnds(count)
-    tellAnswers(`${FACTORIES.length} factories of 200 people, ${count} back ends`, answers)
+    tellAnswers(`${FACTORIES.length} factories of 200 people, back ends: ${count}`, answers)
     tellCollisions()
   }
 } finally {

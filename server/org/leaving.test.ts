@@ -4,6 +4,7 @@ import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
 import { addDevice } from '../park/office/devices'
 import { openCompany } from '../testing/company'
+import { newStore } from '../testing/materials'
 
 const app = await shareTestApp()
 
@@ -116,7 +117,7 @@ async function holdMeeting(post: Awaited<ReturnType<typeof openCompany>>['post']
   return (await post('/meet/session/save', meeting, 'manager')).id
 }
 
-test('lines, patrols, customers, departments, visitors, devices and meetings pass to the colleague who takes over', async () => {
+test('lines, patrols, customers, departments, visitors, devices, meetings and warehouses pass to the colleague who takes over', async () => {
   const { post, get, inside } = await openCompany(app, 43)
   await post('/hr/emp/enrol')
   const people: any[] = await get('/hr/emps')
@@ -133,6 +134,7 @@ test('lines, patrols, customers, departments, visitors, devices and meetings pas
   await post('/park/access/visitor/save', visitor)
   await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))
   const meetingId = await holdMeeting(post)
+  await post('/wms/warehouse/save', { ...newStore('备件仓'), mgr: leaver.name })
   const duties = async (no: string) =>
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
   const all = [
@@ -142,6 +144,7 @@ test('lines, patrols, customers, departments, visitors, devices and meetings pas
     '部门主管 生产部',
     '待接待访客 王强',
     '办公设备 台灯',
+    '仓库 备件仓',
     '会议 季度会',
     '会议室预约 早会',
   ]

@@ -7,6 +7,7 @@ import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
+import { dependOnPeople, type Leaver } from '../org/duties'
 import { checkedName, memberById, memberByName, ownerOf } from '../org/people'
 import { demoWarehouses } from './demo'
 
@@ -33,9 +34,11 @@ export const forgetInventedCapacity: Upgrade = async (change) => {
   )
 }
 
+const KEEPING = { module: 'wms', edit: true } as const
+
 export const warehouses: Endpoints<WarehousesApi> = {
   'POST /wms/warehouse/save': {
-    right: { module: 'wms', edit: true },
+    right: KEEPING,
     body: NewWarehouse,
     async run(change) {
       const body = declared(NewWarehouse, change.body)
@@ -63,3 +66,17 @@ export async function warehouseOf(change: InCompany, id: string) {
 export async function keeperOf(change: InCompany, { mgrId = 0 }: Warehouse) {
   return (await memberById(change, mgrId)) ?? (await ownerOf(change))
 }
+
+const keptBy = async (reading: InCompany, { userId }: Leaver) =>
+  (await WAREHOUSES.all(reading)).filter(({ mgrId }) => mgrId && mgrId === userId)
+
+dependOnPeople('仓库', {
+  find: async (reading, person) => (await keptBy(reading, person)).map(({ name }) => name),
+  pass: {
+    right: KEEPING,
+    async to(change, next, person) {
+      for (const warehouse of await keptBy(change, person))
+        await WAREHOUSES.put(change, { ...warehouse, mgr: next.name, mgrId: next.id })
+    },
+  },
+})

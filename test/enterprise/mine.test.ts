@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openHouse, openTab, signIn } from '../browser'
+import { newCompany } from '../company'
 
 const house = await openHouse()
 
@@ -29,7 +30,7 @@ test('a new name, picture and logo show in the bars of another browser when its 
 
   await openTab(phone, '我的')
   await phone.click('text=编辑资料')
-  await choose(phone, () => phone.click('.face.large'))
+  await choose(phone, () => phone.click('.face-button.large'))
   await phone.waitForSelector('text=头像已选择，点保存生效')
   await phone.getByLabel('昵称').fill('陈国梁（总经理）')
   await phone.click('text=保存')
@@ -80,4 +81,23 @@ test('the administrators’ pages are for administrators, and end with the sessi
   await window.click('text=退出登录')
   await window.click('dialog button:text-is("确定")')
   await office.waitForSelector('#u')
+})
+
+test('who hands the company over is still at the roles of the administrators’ page', async () => {
+  const owner = await newCompany(house)
+  await owner.hire('孙立', '中层')
+  const page = await owner.open()
+  await page.goto(`${house.address}admin.html#vPerm`)
+  const roles = page.frameLocator('iframe')
+  await roles.getByText('成员（2）').click()
+  await roles.getByRole('button', { name: '移交主管理员' }).click()
+  await roles.getByRole('dialog').getByRole('textbox').fill('1')
+  for (const text of ['移交给谁', '确认把主管理员移交给 孙立', '已移交']) {
+    const dialog = roles.getByRole('dialog').filter({ hasText: text })
+    await dialog
+      .getByRole('button', { name: /^(知道了|确定|确认)$/ })
+      .last()
+      .click()
+  }
+  await roles.getByText('当前角色：未分配').waitFor()
 })

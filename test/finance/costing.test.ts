@@ -21,7 +21,9 @@ test(
       [looker, '', '费控中心'],
     ] as const) {
       const page = await person.open(link, { setsUpCosting: true })
-      const asked = page.waitForEvent('requestfinished', (request) => request.url().endsWith('/cost/config'))
+      const isAsked = (request: { url(): string }) => request.url().endsWith('/cost/config')
+      // Who only looks isn't asked whether costing is set up.
+      const asked = person === looker ? undefined : page.waitForEvent('requestfinished', isAsked)
       await page.goto(`${house.address}local.html?${link}`)
       await asked
       await page.waitForLoadState('networkidle')

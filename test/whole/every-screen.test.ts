@@ -2,10 +2,12 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { SCREEN_NAMES } from '../../scripts/screen-names.mjs'
 import { openHouse, signIn } from '../browser'
+import { inWordsOf } from '../../client/shell/trade-words'
 import { newCompany } from '../company'
 import { examine } from './examine'
 import { findings } from './findings'
 import { invented } from './invented'
+import type { Look } from './inspector'
 import { SIDE_WAYS } from './side-ways'
 import { walk } from './walk'
 
@@ -25,9 +27,10 @@ const ROLES = [
 
 test.concurrent.each(ROLES)('every screen opens for %s', patience, async (role, title, wanted) => {
   const [demo, real] = await Promise.all([
-    house.open().then(async (page) => {
+    // The worker's device is another industry's, where the demonstration's printing words show in fields alone.
+    house.open({ industry: role === 'staff' ? 'electron' : 'print' }).then(async (page) => {
       await signIn(page, role)
-      return look(page, `demo-${role}`)
+      return look(page, `demo-${role}`, role === 'staff' ? findings(ofPrinting) : findings())
     }),
     newCompany(house).then(async (owner) => {
       const person = role === 'admin' ? owner : await owner.hire('顾清和', title)
@@ -40,6 +43,9 @@ test.concurrent.each(ROLES)('every screen opens for %s', patience, async (role, 
     unseen: wanted.filter((name) => !demo.screens.has(name) && !real.screens.has(name)),
   }).toEqual({ inTheDemonstration: [], inANewCompany: [], unseen: [] })
 })
+
+const ofPrinting = ({ drawn }: Look) =>
+  drawn.split('\n').filter((line) => inWordsOf('electron', line) !== line)
 
 async function look(page: Page, album: string, found = findings()) {
   await walk(page, found, { atPlace: async (place) => found.add(place, await examine(page, place, album)) })

@@ -83,7 +83,8 @@ export function inspector() {
     const time = (await settled()) - since
     const part = topmost()
     const typed = all('input, textarea', part).map((field) => (field as HTMLInputElement).value)
-    const text = [part.innerText, ...typed].join(' ')
+    const drawn = part.innerText
+    const text = [drawn, ...typed].join(' ')
     const leaks = text.match(
       /.{0,12}(undefined|NaN|\bnull\b|\bfalse\b|Infinity|\[object|Invalid Date).{0,12}/g,
     )
@@ -94,6 +95,8 @@ export function inspector() {
     const seen = {
       opened: [...opened].filter((name) => name !== undefined),
       time,
+      /** What the page says by itself, and then with what its fields hold. */
+      drawn,
       text,
       /** Amounts, shares and the numbers on figure cards, unless they are zero. */
       figures: [

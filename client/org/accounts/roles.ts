@@ -23,6 +23,7 @@ import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
+import { reloadPage } from '../../shell/pages'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
 let ROLES: CompanyRole[] = []
@@ -378,5 +379,5 @@ export async function transferOwnership() {
   const reply = await settled(apiPost('/perm/transfer', { uid: next.uid }))
   if (!reply.ok) return say(reply.msg || '移交失败')
   await say('✅ 已移交，请重新登录')
-  location.reload()
+  reloadPage()
 }

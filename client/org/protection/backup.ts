@@ -8,6 +8,7 @@ import { device, isProtected, raw } from '../../shell/storage/device'
 import { type EncryptedText, decryptText, encryptText } from '../../shell/storage/encryption'
 import { SECURITY, canEncrypt } from '../../shell/security'
 import { askUnlock } from '../../shell/storage/unlock'
+import { reloadPage } from '../../shell/pages'
 
 export type Entries = Record<string, string>
 
@@ -144,5 +145,5 @@ export async function restoreBackup(chosen: Blob) {
   if (restored === undefined) return
   logAudit('数据恢复', `从备份恢复 ${restored} 项数据`)
   await say('恢复完成，页面将重新加载')
-  location.reload()
+  reloadPage()
 }

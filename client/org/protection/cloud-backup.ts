@@ -17,6 +17,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, nav, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
+import { reloadPage } from '../../shell/pages'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 
@@ -121,7 +122,7 @@ export async function restoreFromCloud(id: number) {
     if (chats && !(await restoreChatTexts(JSON.parse(chats))))
       throw new Error('设备存储空间不足，聊天记录未能恢复')
     toast(`✅ 已恢复 ${count + (chats ? 1 : 0)} 项数据，正在重新加载…`)
-    setTimeout(() => location.reload(), 1500)
+    setTimeout(reloadPage, 1500)
   } catch (error) {
     toast(`恢复失败：${(error as Error).message}`, false)
   }

@@ -1,5 +1,6 @@
 /** A page that stays open while the system is updated no longer finds the parts that it hasn't loaded yet. */
 import { ask } from '../../kit/dialogs'
+import { reloadPage } from '../pages'
 
 let asking = false
 
@@ -9,7 +10,7 @@ export function watchForNewBuild() {
     asking = true
     const replaced = await isReplaced().catch(() => false)
     if (replaced && (await ask('系统已更新，重新进入后继续使用。\n未保存的内容可以先复制下来。', '重新进入')))
-      location.reload()
+      reloadPage()
     asking = false
   })
 }

@@ -15,6 +15,13 @@ export function connectionTo(url: string): ClientConfig {
   }
 }
 
+/**
+ * When a back end's machine vanishes, the server closes its connections within half a minute. Until then, the other back
+ * ends wait for whatever turn it had.
+ */
+const SOON_GIVEN_UP = `set tcp_keepalives_idle = 10; set tcp_keepalives_interval = 5; set tcp_keepalives_count = 3;
+  set tcp_user_timeout = 25000`
+
 /** Tells the log that the server is away, and once that it is back, whichever connection finds out. */
 export function outageLog() {
   let toldAt: number | undefined
@@ -35,8 +42,14 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
   // Whole numbers and their sums arrive as numbers; ids and times stay far below 2^53.
   const types = new TypeOverrides()
   for (const type of [known.builtins.INT8, known.builtins.NUMERIC]) types.setTypeParser(type, Number)
-  // Idle connections stay open, and so keep their prepared statements.
-  const pool = new Pool({ ...connectionTo(url), types, max: 12, idleTimeoutMillis: 0 })
+  const pool = new Pool({
+    ...connectionTo(url),
+    types,
+    max: 12,
+    // Idle connections stay open, and so keep their prepared statements.
+    idleTimeoutMillis: 0,
+    onConnect: (client) => client.query(SOON_GIVEN_UP),
+  })
   // The driver reports a lost connection as an event too, and an event without a listener would end the process.
   pool.on('error', () => {})
   pool.on('connect', (client) => {
