@@ -123,7 +123,7 @@ test('batches are received and issued oldest first, with prices only for who may
   await type(worker, '数量', '6')
   await type(worker, '批次号（留空自动）', 'LOT-9')
   await tap(worker, '确认入库')
-  await worker.locator('#content').getByText('LOT-9').waitFor()
+  await worker.locator('#content').getByText('LOT-9').first().waitFor()
   expect(await worker.innerText('#content')).not.toMatch(/¥|低于安全库存/)
 
   await owner.goto(`${house.address}local.html?fn=vInvBatch`)
