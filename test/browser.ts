@@ -171,7 +171,7 @@ async function openDevice(
     // What the back end refuses, or doesn't answer, is the screen's to tell; the browser notes it too.
     const told =
       /\/api\/|version\.json/.test(message.location().url) ||
-      /net::ERR_CONNECTION|\/ws\/call/.test(message.text())
+      /net::ERR_(CONNECTION|INTERNET_DISCONNECTED)|\/ws\/call/.test(message.text())
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
   context.on('page', waitForScreens)
