@@ -15,7 +15,9 @@ import { filled } from './year/filled'
 const FACTORIES = [FILLED, 101, 102, 103, 104, 105]
 
 let log = ''
-const postgres = await startPostgres((text) => (log += text))
+// As the README advises for so many people.
+const settings = { max_pred_locks_per_transaction: 2048, max_pred_locks_per_page: 16 }
+const postgres = await startPostgres((text) => (log += text), settings)
 const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
 try {
   const data = { ...(await filled(folder, 1)), url: postgres.url }

@@ -139,10 +139,10 @@ function servingFrom(database: Database) {
   return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {
     const { caller: session, body, params, query } = request
     const keyed = keyedOf(request)
-    // The same request of two colleagues touches the same rows.
+    // Colleagues' changes touch the same rows, such as the counters and the versions of the lists.
     const inTurn: Pick<Database, 'sql' | 'change'> = {
       sql: database.sql,
-      change: (work) => database.change(work, session && `${session.company} ${request.routeOptions.url}`),
+      change: (work) => database.change(work, session && `${session.company}`),
     }
     const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
     const asked = (means: object) => ({

@@ -20,7 +20,10 @@ export default async function setup(project: TestProject) {
 }
 
 /** A test that stops the server starts one for itself. `onLog` hears what it writes into its log. */
-export async function startPostgres(onLog: (text: string) => void = () => {}) {
+export async function startPostgres(
+  onLog: (text: string) => void = () => {},
+  settings: Record<string, number> = {},
+) {
   // The library makes the folder, because PostgreSQL's own user has to own it.
   const folder = join(tmpdir(), `factory-postgres-${randomUUID()}`)
   const port = await freePort()
@@ -33,6 +36,7 @@ export async function startPostgres(onLog: (text: string) => void = () => {}) {
     // PostgreSQL refuses to run as root, as tests in a container often do.
     createPostgresUser: process.getuid?.() === 0,
     initdbFlags: ['--encoding=UTF8', '--locale=C'],
+    postgresFlags: Object.entries(settings).flatMap(([name, value]) => ['-c', `${name}=${value}`]),
     onLog,
     onError: () => {},
   })

@@ -15,12 +15,13 @@ export function connectionTo(url: string): ClientConfig {
   }
 }
 
-/**
- * When a back end's machine vanishes, the server closes its connections within half a minute. Until then, the other back
- * ends wait for whatever turn it had.
- */
-const SOON_GIVEN_UP = `set tcp_keepalives_idle = 10; set tcp_keepalives_interval = 5; set tcp_keepalives_count = 3;
-  set tcp_user_timeout = 25000`
+const SETTINGS = `
+  -- When a back end's machine vanishes, the server closes its connections within half a minute. Until then, the other
+  -- back ends wait for whatever turn it had.
+  set tcp_keepalives_idle = 10; set tcp_keepalives_interval = 5; set tcp_keepalives_count = 3;
+  set tcp_user_timeout = 25000;
+  -- A change that reads a whole table collides with every other one that writes to it, also those of other companies.
+  set enable_seqscan = off`
 
 /** Tells the log that the server is away, and once that it is back, whichever connection finds out. */
 export function outageLog() {
@@ -48,7 +49,7 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
     max: 12,
     // Idle connections stay open, and so keep their prepared statements.
     idleTimeoutMillis: 0,
-    onConnect: (client) => client.query(SOON_GIVEN_UP),
+    onConnect: (client) => client.query(SETTINGS),
   })
   // The driver reports a lost connection as an event too, and an event without a listener would end the process.
   pool.on('error', () => {})
