@@ -15,6 +15,7 @@ import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
 import { finishedSince, knownAt, madeSince } from './output'
 import { ROUTINGS } from './structure/records'
+import { bookShift, bookWork } from './work'
 
 const app = await shareTestApp()
 let companies = 7200
@@ -362,6 +363,25 @@ test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as co
     await onDuty(2)
     await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
     expect(await inside((change) => finishedSince(change, friday))).toBe(190)
+  },
+)
+
+test.each([[[100, 200]], [[200, 100]], [[300]]])(
+  'what two days’ shifts have named counts once when it is entered together on the third, as %j',
+  async (entered) => {
+    const { inside, rt } = await openPlant()
+    const made = await inside(async (change) => {
+      const routing = (await ROUTINGS.get(change, rt))!
+      const at = { routing, step: routing.steps[1]! }
+      const shift = { at, op: '装配', worker: WORKER.id, bad: 0 }
+      await bookShift(change, { ...shift, day: dayText(-2), qty: 100 })
+      await bookShift(change, { ...shift, day: dayText(-1), qty: 200 })
+      // Nobody is paid for what is reported as a whole.
+      const by = entered.length > 1 ? WORKER : undefined
+      for (const qty of entered) await bookWork(change, { at, wo: '', by, qty, filedBy: 2 })
+      return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())]
+    })
+    expect(made).toEqual([300, 0])
   },
 )
 
