@@ -199,6 +199,26 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
+test('what workers use up for a chain’s work order that had nothing issued is a part of its cost', async () => {
+  const { inside, post, get, station, onDuty, ways } = await openPlant()
+  await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
+  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+
+  await ways.工序报工(40, no, 1)
+  await onDuty(1)
+  const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty: 60 }]
+  await post('/floor/quick-report', { ...station(1), qty: 60, hours: 0, inputs, wo: no }, 'staff')
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  await post('/cost/wo/calc')
+  expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: (40 + 60) * 8 })
+})
+
 test('semi-finished goods that a scan report takes are no material of the order: what they cost was reported before', async () => {
   const semi = { sku: 'S-1', kind: '半成品', name: '层板', qty: 1, unit: '件', basis: 'batch' }
   const { inside, post, get, dispatch, station, onDuty } = await openPlant('货架', [{ ins: [semi] }])
