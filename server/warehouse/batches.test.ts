@@ -37,6 +37,7 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
   expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
   const moves = async (kw = '') => {
     const { list } = (await app.call(`GET /inv/moves?kw=${encodeURIComponent(kw)}`, { token })).data!
+    expect(list.map(({ unit }) => unit)).toEqual(list.map(() => '桶'))
     return list.map(({ qty }) => qty)
   }
   expect(await moves()).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])

@@ -267,7 +267,7 @@ async function batchNumber(change: InCompany) {
 
 function logMove(
   { sql, session }: Booker,
-  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'by' | 'at'>>,
+  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'unit' | 'by' | 'at'>>,
 ) {
   return sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, handler, at)
     values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${session.name}, ${timeText()})`
