@@ -24,9 +24,8 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
-import { orderServed } from '../orders/chained'
+import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
-import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
 
@@ -205,8 +204,7 @@ export async function pickWithReport(
   inputs: StepInput[],
   held: StepInput[],
 ) {
-  const workOrder = await WORKORDERS.get(change, served)
-  const order = await orderServed(change, served)
+  const workOrder = await eitherWorkOrder(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
@@ -218,7 +216,12 @@ export async function pickWithReport(
       qty: -asked,
       short: 'takeAll',
     })),
-    { as: 'issue', order, by, rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}` },
+    {
+      as: 'issue',
+      order: workOrder?.order,
+      by,
+      rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}`,
+    },
   )
   const picks = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
