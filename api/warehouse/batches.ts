@@ -30,6 +30,7 @@ export interface BatchMove {
   batch_no: string
   /** Positive for a receipt, negative for an issue. */
   qty: number
+  unit: string
   price?: number
   /** The document that caused it, such as a work order. */
   rel: string

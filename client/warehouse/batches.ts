@@ -88,7 +88,7 @@ function movesTable(moves: BatchMove[]) {
     moves,
     [
       ['批次', ({ batch_no }) => batch_no, 'name'],
-      ['数量', ({ qty }) => toned(signed(qty), qty > 0 ? 'green' : 'red'), 'sum'],
+      ['数量', ({ qty, unit }) => toned(`${signed(qty)} ${unit}`, qty > 0 ? 'green' : 'red'), 'sum'],
       ['物料', ({ mat_name }) => mat_name],
       ['来源 / 去向', ({ rel, qty }) => rel || (qty > 0 ? '登记入库' : '登记出库')],
       ['时间', ({ at }) => shortTime(at)],

@@ -71,24 +71,29 @@ export async function knownAt({ sql, session }: InCompany, day: string, step: st
 }
 
 /**
- * The last day, within a week, on which the shifts at a step have named pieces, and how many of these no report has told:
- * those of one worker, or of all.
+ * What the shifts at a step have named within the week before a day and no report has told, the latest day first: by one
+ * worker, or by all.
  */
-export async function lastNamed(
-  reading: InCompany,
+export async function untoldBefore(
+  { sql, session }: InCompany,
   { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
 ) {
-  const { sql, session } = reading
-  const [last] = await sql<{ day: string; good: number; bad: number }>`
-    select day, sum(said) - sum(told) as good, sum(bad_said) - sum(bad_told) as bad from work_days
+  // A leader may have told the pieces of a whole crew, so no worker has more of them left than all together.
+  const days = await sql<{ day: string; good: number; bad: number; all_good: number; all_bad: number }>`
+    select day, sum(said - told) as all_good, sum(bad_said - bad_told) as all_bad,
+      sum(case when ${worker} in ('', worker) then said - told else 0 end) as good,
+      sum(case when ${worker} in ('', worker) then bad_said - bad_told else 0 end) as bad
+    from work_days
     where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day < ${day} and step = ${step}
-      and ${worker} in ('', worker)
-    group by day having sum(said) > 0 order by day desc limit 1`
-  if (!last) return undefined
-  // A leader may have told the pieces of a whole crew.
-  const { told, said } = await knownAt(reading, last.day, step)
-  const rest = (of: keyof Told) => Math.max(0, exact(Math.min(last[of], said[of] - told[of])))
-  return { day: last.day, good: rest('good'), bad: rest('bad') }
+    group by day order by day desc`
+  const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
+  return days
+    .map((each) => ({
+      day: each.day,
+      good: rest(each.good, each.all_good),
+      bad: rest(each.bad, each.all_bad),
+    }))
+    .filter(({ good, bad }) => good || bad)
 }
 
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {

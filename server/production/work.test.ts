@@ -15,6 +15,7 @@ import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
 import { finishedSince, knownAt, madeSince } from './output'
 import { ROUTINGS } from './structure/records'
+import { bookShift, bookWork } from './work'
 
 const app = await shareTestApp()
 let companies = 7200
@@ -198,6 +199,26 @@ test('material that scan reports take is a cost of their work order, each time',
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
+test('what workers use up for a chain’s work order that had nothing issued is a part of its cost', async () => {
+  const { inside, post, get, station, onDuty, ways } = await openPlant()
+  await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
+  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+
+  await ways.工序报工(40, no, 1)
+  await onDuty(1)
+  const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty: 60 }]
+  await post('/floor/quick-report', { ...station(1), qty: 60, hours: 0, inputs, wo: no }, 'staff')
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  await post('/cost/wo/calc')
+  expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: (40 + 60) * 8 })
+})
+
 test('semi-finished goods that a scan report takes are no material of the order: what they cost was reported before', async () => {
   const semi = { sku: 'S-1', kind: '半成品', name: '层板', qty: 1, unit: '件', basis: 'batch' }
   const { inside, post, get, dispatch, station, onDuty } = await openPlant('货架', [{ ins: [semi] }])
@@ -362,6 +383,25 @@ test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as co
     await onDuty(2)
     await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
     expect(await inside((change) => finishedSince(change, friday))).toBe(190)
+  },
+)
+
+test.each([[[100, 200]], [[200, 100]], [[300]]])(
+  'what two days’ shifts have named counts once when it is entered together on the third, as %j',
+  async (entered) => {
+    const { inside, rt } = await openPlant()
+    const made = await inside(async (change) => {
+      const routing = (await ROUTINGS.get(change, rt))!
+      const at = { routing, step: routing.steps[1]! }
+      const shift = { at, op: '装配', worker: WORKER.id, bad: 0 }
+      await bookShift(change, { ...shift, day: dayText(-2), qty: 100 })
+      await bookShift(change, { ...shift, day: dayText(-1), qty: 200 })
+      // Nobody is paid for what is reported as a whole.
+      const by = entered.length > 1 ? WORKER : undefined
+      for (const qty of entered) await bookWork(change, { at, wo: '', by, qty, filedBy: 2 })
+      return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())]
+    })
+    expect(made).toEqual([300, 0])
   },
 )
 

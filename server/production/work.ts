@@ -41,7 +41,7 @@ import {
 import { chainedAt, chainedOf, payOn } from './orders/chained'
 import { addedTo, countReport } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
-import { addToDay, type DayEntry, knownAt, lastNamed, type Told, WHOLE_ORDER } from './output'
+import { addToDay, type DayEntry, knownAt, type Told, untoldBefore, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
 import { type Pay, payFor } from './wages'
@@ -121,7 +121,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   // Nobody's report may be about pieces that the last shifts have named.
-  const told = by ? entered : await beyondLastShift(change, { day, step, told: entered })
+  const told = by ? entered : await beyondLastShifts(change, { day, step, told: entered })
   const known = await knownAt(change, day, step)
   const added = beyond(known.told, known.said, told)
   // Where nobody reported on the last operation, the order ends with its plan.
@@ -186,8 +186,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
 }
 
 /**
- * The day to which a worker's pieces belong. Where most of them were named at the end of the worker's last shift, and no
- * report has told of them, they are those. Only what workers report themselves since they checked in is surely new.
+ * The day to which a worker's pieces belong. Where most of them were named at the end of one of the worker's last shifts,
+ * and no report has told of them, they are those. Only what workers report themselves since they checked in is surely new.
  */
 async function dayOfPieces(
   reading: InCompany,
@@ -196,21 +196,28 @@ async function dayOfPieces(
 ) {
   const { day, worker } = entry
   if (worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))) return day
-  const last = await lastNamed(reading, entry)
-  return last && (last.good + last.bad) * 2 > pieces ? last.day : day
+  // Several days may be entered at once, so the report goes to the one that it fits best.
+  const [best] = (await untoldBefore(reading, entry))
+    .map((each) => ({ day: each.day, named: each.good + each.bad }))
+    .filter(({ named }) => named * 2 > pieces)
+    .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
+  return best?.day ?? day
 }
 
-/** Tells the last day at a step of what its shifts have named and no report has told yet. Answers the rest. */
-async function beyondLastShift(
+/** Tells the last days at a step of what their shifts have named and no report has told yet. Answers the rest. */
+async function beyondLastShifts(
   change: InCompany,
   { day, step, told }: { day: string; step: string; told: Told },
 ) {
-  const last = await lastNamed(change, { day, step })
-  const [good, bad] = [Math.min(told.good, last?.good ?? 0), Math.min(told.bad, last?.bad ?? 0)]
-  if (!last || (!good && !bad)) return told
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
-  await addToDay(change, { ...nothing, day: last.day, step, op: WHOLE_ORDER, told: { good, bad } })
-  return { good: exact(told.good - good), bad: exact(told.bad - bad) }
+  let rest = told
+  for (const last of await untoldBefore(change, { day, step })) {
+    const [good, bad] = [Math.min(rest.good, last.good), Math.min(rest.bad, last.bad)]
+    if (!good && !bad) continue
+    await addToDay(change, { ...nothing, day: last.day, step, op: WHOLE_ORDER, told: { good, bad } })
+    rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }
+  }
+  return rest
 }
 
 /**

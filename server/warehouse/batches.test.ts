@@ -37,6 +37,7 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
   expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
   const moves = async (kw = '') => {
     const { list } = (await app.call(`GET /inv/moves?kw=${encodeURIComponent(kw)}`, { token })).data!
+    expect(list.map(({ unit }) => unit)).toEqual(list.map(() => '桶'))
     return list.map(({ qty }) => qty)
   }
   expect(await moves()).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
@@ -56,6 +57,10 @@ test('a faulty batch that a paper names leaves before the older ones', async () 
     ['ZD-1', 4],
     ['ZD-11', 5],
   ])
+  // One that was entered by hand names no warehouse, and may lie in any.
+  await receive({ sku, qty: 5, batch_no: 'SG-2' })
+  await book({ sku, wh: 'WH-01', qty: -3 }, '退回供应商：SG-2')
+  expect((await held(sku)).map(({ qty }) => qty)).toEqual([4, 5, 2])
 })
 
 test('issues at the same time never take more than is there', async () => {

@@ -93,11 +93,10 @@ export async function drawBatches(
   { sku, qty, rel, wh, batch }: { sku: string; qty: number; rel: string; wh?: string; batch?: number },
 ) {
   const all = await batchesOf(change, sku)
-  const named = all.filter(({ batch_no }) => names(rel, batch_no))
-  const held = [...named, ...all.filter((each) => !named.includes(each))]
-  const there =
-    wh === undefined ? held : [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
-  await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : there, qty, rel)
+  const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
+  const named = there.filter(({ batch_no }) => names(rel, batch_no))
+  const held = [...named, ...there.filter((each) => !named.includes(each))]
+  await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
 }
 
 /** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
@@ -268,7 +267,7 @@ async function batchNumber(change: InCompany) {
 
 function logMove(
   { sql, session }: Booker,
-  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'by' | 'at'>>,
+  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'unit' | 'by' | 'at'>>,
 ) {
   return sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, handler, at)
     values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${session.name}, ${timeText()})`

@@ -4,6 +4,7 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { costOfItem, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
@@ -82,7 +83,6 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
     // The shop floor may count in 万, while the order and the bill go by the piece.
     const inOrder = product && inUnit(1, order.unit, product.unit)
     const each = inOrder ?? 1
-    const picked = groupBy(items, ({ sku, name }) => sku || name)
     return {
       wo_no: order.no,
       product_code: (!another && product?.product_code) || order.prod,
@@ -93,13 +93,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       done: round(order.done * each, 4),
       unit: inOrder ? product!.unit : order.unit,
       finished: !WORK_ORDER_STATES[order.st].open,
-      mats: [...picked.values()].map((same) =>
-        priced(
-          same[0]!.name,
-          sum(same, ({ qty }) => qty),
-          priceOf(same[0]!),
-        ),
-      ),
+      mats: pricedOnce(items, priceOf),
       booked: order.ops.flatMap((op) => {
         const hours = op.actH || op.stdH
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
@@ -123,6 +117,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
   if (!works.length) return []
   const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
   const materials = await materialsByCode(reading)
+  const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const itemOf = (work: (typeof works)[number]) => orders.get(work.order_id)?.items[work.item]
   return works.map((work) => ({
     wo_no: work.wo_no,
@@ -135,15 +130,34 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     done: work.done_qty,
     unit: itemOf(work)?.unit ?? '件',
     finished: !WO_STATES[work.status].open,
-    mats: work.mats.flatMap(({ sku, mat_name, issued_qty }) => {
-      const material = materials.get(sku)
-      return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []
-    }),
+    mats: pricedOnce(
+      [
+        ...work.mats.flatMap(({ sku, mat_name, issued_qty: qty }) =>
+          qty ? { sku, name: materials.get(sku)?.name ?? (mat_name || sku), qty } : [],
+        ),
+        // What its steps have taken besides.
+        ...(picks.get(work.wo_no)?.flatMap(({ items }) => items) ?? []),
+      ],
+      ({ sku }) => materials.get(sku)?.price,
+    ),
     booked: [],
     paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
       return { name, amount, hours: work.hours?.[name] }
     }),
   }))
+}
+
+type Used = Pick<Goods, 'sku' | 'name' | 'qty'>
+
+/** The materials of a work order, each once. */
+function pricedOnce(items: readonly Used[], priceOf: (item: Used) => number | undefined) {
+  return [...groupBy(items, ({ sku, name }) => sku || name).values()].map((same) =>
+    priced(
+      same[0]!.name,
+      sum(same, ({ qty }) => qty),
+      priceOf(same[0]!),
+    ),
+  )
 }
 
 const monthOf = (day: string, { good_qty, bad_qty }: { good_qty: number; bad_qty: number }) =>

@@ -35,12 +35,15 @@ function bookingsOf({ sql, session }: InCompany, user: number) {
     order by day, starts, id`
 }
 
+const comingOf = async (reading: InCompany, user: number) =>
+  (await bookingsOf(reading, user)).filter((row) => !isOver(row, Date.now()))
+
 dependOnPeople('会议室预约', {
-  find: async (reading, { userId = 0 }) => (await bookingsOf(reading, userId)).map(({ title }) => title),
+  find: async (reading, { userId = 0 }) => (await comingOf(reading, userId)).map(({ title }) => title),
   pass: {
     right: 'member',
     async to(change, next, { userId = 0 }) {
-      for (const { company, id } of await bookingsOf(change, userId))
+      for (const { company, id } of await comingOf(change, userId))
         await change.sql`update meet_bookings set user_id = ${next.id}, user_name = ${next.name}
           where company = ${company} and id = ${id}`
     },
@@ -109,7 +112,7 @@ export const bookerOf = async (reading: Acting, { user_id, user_name }: BookingR
 
 /** One line for each of the caller's bookings that isn't over. */
 export async function comingBookings(reading: Acting) {
-  return (await ownBookings(reading)).filter((row) => !isOver(row, Date.now())).map(describe)
+  return (await comingOf(reading, reading.session.user)).map(describe)
 }
 
 export const describe = ({ title, room_name, day, starts, ends }: BookingRow) =>

@@ -10,8 +10,8 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
-import { chainedOf } from '../orders/chained'
-import { PICKS, WORKORDERS } from '../orders/records'
+import { chainedOf, eitherWorkOrder } from '../orders/chained'
+import { PICKS } from '../orders/records'
 
 /**
  * The codes and the names of what was picked for a work order. A step's input goes by its name where the stock didn't know
@@ -49,7 +49,7 @@ export async function useAtLine(change: Booker, wo: string, step: string, inputs
     const own = picked.has(sku) ? wo : undefined
     return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: own } as const
   })
-  const order = wo ? (await WORKORDERS.get(change, wo))?.order : undefined
+  const order = (await eitherWorkOrder(change, wo))?.order
   const booked = await bookStock(change, lines, { as: 'line', order, rel: `耗材消耗 ${step}` })
   return uses.map((use, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
 }

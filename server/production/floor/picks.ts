@@ -7,7 +7,7 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
+import { isHandedOn, type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
@@ -24,9 +24,8 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
-import { orderServed } from '../orders/chained'
+import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
-import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
 
@@ -205,8 +204,7 @@ export async function pickWithReport(
   inputs: StepInput[],
   held: StepInput[],
 ) {
-  const workOrder = await WORKORDERS.get(change, served)
-  const order = await orderServed(change, served)
+  const workOrder = await eitherWorkOrder(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(
     change,
@@ -218,15 +216,18 @@ export async function pickWithReport(
       qty: -asked,
       short: 'takeAll',
     })),
-    { as: 'issue', order, by, rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}` },
+    {
+      as: 'issue',
+      order: workOrder?.order,
+      by,
+      rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}`,
+    },
   )
   const picks = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    // What an earlier step hands on lies in no store, unless a supervisor enters it there.
-    const isHandedOn = !row && input.kind === '半成品'
-    picks.push({ ...pick, asked: isHandedOn ? 0 : asked })
+    picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }

@@ -42,9 +42,10 @@ export async function payOn(
   if (wage || told) await CHAIN_WORK.put(change, { ...work, wages, hours })
 }
 
-/** The number of the sales order that a work order of either kind serves. */
-export async function orderServed(reading: InCompany, no: string) {
+/** A work order of either kind, with the number of the sales order that it serves. */
+export async function eitherWorkOrder(reading: InCompany, no: string) {
+  const own = await WORKORDERS.get(reading, no)
+  if (own) return { no, order: own.order }
   const work = await chainedOf(reading, no)
-  const chainOrder = work && (await CHAIN_ORDERS.get(reading, work.order_id))
-  return chainOrder?.order_no ?? (await WORKORDERS.get(reading, no))?.order
+  return work && { no, order: (await CHAIN_ORDERS.get(reading, work.order_id))?.order_no }
 }

@@ -142,21 +142,21 @@ const margins = reckonedFrom(
         material: totalOf('material'),
         operations: totalOf('operations'),
       },
-      unpriced,
+      unpriced: all.some(({ no }) => unpriced.has(no)),
     }
   },
 )
 
-/** What the picks of each work order cost, and whether one of them holds a material without a price. */
+/** What the picks of each work order cost, and for which of them a material without a price was picked. */
 async function pickedCosts(reading: InCompany) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
-  let unpriced = false
+  const unpriced = new Set<string>()
   for (const { wo, items } of await PICKS.all(reading)) {
     for (const item of items) {
       const price = priceOf(item)
       costs.set(wo, round((costs.get(wo) ?? 0) + costOfItem(item, price), 6))
-      unpriced ||= price === undefined
+      if (price === undefined) unpriced.add(wo)
     }
   }
   return { costs, unpriced }

@@ -17,6 +17,7 @@ import { audit } from '../../base/audit'
 import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
+import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
@@ -72,7 +73,7 @@ async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, c
   const items = consumed
     .filter(({ sku, name, taken }) => taken && !picked.has(sku || name))
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  const workOrder = items.length && (await WORKORDERS.get(change, wo))
+  const workOrder = items.length && (await eitherWorkOrder(change, wo))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 

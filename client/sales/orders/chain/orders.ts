@@ -166,8 +166,7 @@ function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
   })
 }
 
-/** What was rejected of the goods that the order's work orders have made. */
-/** What speaks against its delivery. */
+/** What speaks against the order's delivery: its customer was given up, or goods that were made for it were rejected. */
 async function doubtsOf(order_id: number) {
   const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
   const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
