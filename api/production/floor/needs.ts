@@ -40,6 +40,9 @@ export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: N
   return rows.find((row) => row.wh === wh) ?? rows[0]
 }
 
+/** What an earlier step hands on lies in no store, unless a supervisor enters it there. */
+export const isHandedOn = ({ kind }: Pick<StepInput, 'kind'>, row?: StockRow) => kind === '半成品' && !row
+
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base

@@ -7,7 +7,7 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
+import { isHandedOn, type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
@@ -227,9 +227,7 @@ export async function pickWithReport(
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    // What an earlier step hands on lies in no store, unless a supervisor enters it there.
-    const isHandedOn = !row && input.kind === '半成品'
-    picks.push({ ...pick, asked: isHandedOn ? 0 : asked })
+    picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
     }

@@ -1,6 +1,7 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
 import { html, nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
+import { isHandedOn, servingRow } from '../../../../api/production/floor/needs'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
 import type { StepInput } from '../../../../api/production/structure/routings'
@@ -55,9 +56,12 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
   atDevice.worker = worker
   const env = START_CHECKS.map(() => true)
   let mode: DutyMode = '专职'
-  /** Whether it was picked for a work order that waits at this step. */
-  const isPicked = ({ sku, name }: StepInput) => orders.some(({ picked }) => picked.includes(sku || name))
-  const isCovered = step.ins.every((input) => isPicked(input) || atHand(input).covers)
+  /** Where an input comes from that the stock needn't hold: a pick for a work order here, or the step before. */
+  function broughtBy(input: StepInput) {
+    if (orders.some(({ picked }) => picked.includes(input.sku || input.name))) return '已随工单领料'
+    return isHandedOn(input, servingRow(WSTOCK, input, LINE_STORE)) ? '上道工序移交' : undefined
+  }
+  const isCovered = step.ins.every((input) => broughtBy(input) || atHand(input).covers)
 
   const checkIn = () =>
     saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
@@ -89,7 +93,7 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
             deviceWarning(code),
           ),
         ),
-        card('③ 线边库物资齐套检查', materials(step.ins, isPicked)),
+        card('③ 线边库物资齐套检查', materials(step.ins, broughtBy)),
         isCovered
           ? callout('✓ 环境与物料检查通过，可以开工', 'green')
           : callout('⚠ 物料不足，请先补料再开工', 'red'),
@@ -110,13 +114,19 @@ function deviceWarning(code: string) {
   ]
 }
 
-function materials(inputs: StepInput[], isPicked: (input: StepInput) => boolean) {
+function materials(inputs: StepInput[], broughtBy: (input: StepInput) => string | undefined) {
   if (!inputs.length) return html`<p class="note">本工序无耗材（纯能耗工序），无需领料</p>`
   return table(inputs, [
     ['物料', ({ name }) => wrapping(name)],
     ['需用', quantity, 'n'],
     ['线边库/仓', (input) => quantity(atHand(input)), 'n'],
-    ['状态', (input) => (isPicked(input) ? tag('已随工单领料', 'green') : coverTag(atHand(input)))],
+    [
+      '状态',
+      (input) => {
+        const brought = broughtBy(input)
+        return brought ? tag(brought, 'green') : coverTag(atHand(input))
+      },
+    ],
   ])
 }
 
