@@ -9,6 +9,7 @@ import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { placeOf } from '../org/departments/departments'
+import { asDrawn } from '../shell/demo-words'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40
@@ -57,7 +58,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   sheet('选择员工', (box) => {
     const lower = query.toLowerCase()
     const found = workingEmployees().filter(
-      ({ name, no, dept }) => `${name}\n${no}`.toLowerCase().includes(lower) || dept.includes(query),
+      ({ name, no, dept }) => `${name}\n${no}`.toLowerCase().includes(lower) || asDrawn(dept).includes(query),
     )
     const lines = [...groupBy(found, ({ dept }) => dept)].flatMap(([dept, people]) => [
       `${dept}（${people.length}）`,

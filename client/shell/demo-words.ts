@@ -31,8 +31,11 @@ export function speakDemo() {
   rewordWithin(document.body)
 }
 
-/** What the page shows for a stored text. */
-export const asDrawn = (text: string) => (showsDemo() ? worded(text) : text)
+/** What the page shows for a stored text, and a search finds it by. */
+export function asDrawn(text: string) {
+  const words = worded(text)
+  return words !== text && showsDemo() ? words : text
+}
 
 /** A word of the system's own that gets stored: the demonstration keeps that of a printing plant. */
 export const asStored = (word: string) => (isDemoCompany() ? word : worded(word))

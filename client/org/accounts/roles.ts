@@ -24,6 +24,7 @@ import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
 import { reloadPage } from '../../shell/pages'
+import { asDrawn } from '../../shell/demo-words'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
 let ROLES: CompanyRole[] = []
@@ -135,7 +136,7 @@ function membersTab() {
   const { list = [], roles = [] } = MEMBERS ?? {}
   const wanted = query.trim().toLowerCase()
   const found = list.filter(({ name, dept, account, phone }) =>
-    `${name} ${dept} ${account} ${phone}`.toLowerCase().includes(wanted),
+    asDrawn(`${name} ${dept} ${account} ${phone}`).toLowerCase().includes(wanted),
   )
   const memberRow = (member: RoleMember) =>
     row({

@@ -11,6 +11,7 @@ import { c, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
+import { asDrawn } from '../../shell/demo-words'
 
 type Scope = 'dept' | 'all'
 const MOST_CHIPS = 100
@@ -30,7 +31,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
     let others = 0
     return people.filter(
       ({ no, name, dept, pos }) =>
-        chosen.includes(no) || (`${name} ${dept} ${pos}`.includes(wanted) && ++others <= MOST_CHIPS),
+        chosen.includes(no) || (asDrawn(`${name} ${dept} ${pos}`).includes(wanted) && ++others <= MOST_CHIPS),
     )
   }
   const heads = form({

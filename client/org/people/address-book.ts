@@ -19,6 +19,7 @@ import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
+import { asDrawn } from '../../shell/demo-words'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
@@ -123,13 +124,17 @@ function employeeLines(wanted: string) {
 }
 
 function findMembers(members: readonly Member[], wanted: string) {
-  return members.filter(({ name, dept, phone }) => `${name}${dept}${phone}`.toLowerCase().includes(wanted))
+  return members.filter(({ name, dept, phone }) =>
+    asDrawn(`${name}${dept}${phone}`).toLowerCase().includes(wanted),
+  )
 }
 
 function findEmployees(employees: readonly Employee[], wanted: string) {
   return employees.filter((employee) => {
     const { name, dept, pos, ph } = employee
-    return `${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`.toLowerCase().includes(wanted)
+    return asDrawn(`${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`)
+      .toLowerCase()
+      .includes(wanted)
   })
 }
 

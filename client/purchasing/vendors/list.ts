@@ -25,6 +25,7 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedMaterials, suppliedName } from './supplied'
+import { asDrawn } from '../../shell/demo-words'
 
 /** Without the price right, these screens are locked. */
 type Known = Vendor & VendorDetails
@@ -67,7 +68,7 @@ export async function vVendors() {
 
   function fits({ cat, name, contact, phone }: Known) {
     const text = query.trim().toLowerCase()
-    const isFound = [name, contact, phone].some((each) => each.toLowerCase().includes(text))
+    const isFound = [name, contact, phone].some((each) => asDrawn(each).toLowerCase().includes(text))
     return isFound && (chosen === '全部' || cat === chosen)
   }
 

@@ -5,6 +5,7 @@ import { search } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { row, rows } from '../../../kit/rows'
+import { asDrawn } from '../../../shell/demo-words'
 
 /** Answers the chosen people in the list's order; none when the sheet was only closed. */
 export function openMention(people: Candidate[]): Promise<Candidate[]> {
@@ -13,7 +14,7 @@ export function openMention(people: Candidate[]): Promise<Candidate[]> {
     let query = ''
     let chosen: Candidate[] = []
     const found = () =>
-      people.filter(({ name, dept }) => [name, dept].some((text) => text.includes(query.trim())))
+      people.filter(({ name, dept }) => [name, dept].some((text) => asDrawn(text).includes(query.trim())))
     const person = (each: Candidate) =>
       row({
         icon: face(undefined, each.name),

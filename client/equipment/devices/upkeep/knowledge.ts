@@ -10,7 +10,7 @@ import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { asStored } from '../../../shell/demo-words'
+import { asDrawn, asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
@@ -47,7 +47,9 @@ export async function vFaultKB() {
     const shown = all.filter(
       ({ cat, fault, cause, solution }) =>
         (!shownCategory || cat === shownCategory) &&
-        (fault + cause + solution).toLowerCase().includes(searched.toLowerCase()),
+        asDrawn(fault + cause + solution)
+          .toLowerCase()
+          .includes(searched.toLowerCase()),
     )
     const filters = [['', '全部'] as const, ...asOptions(cats)]
     c(

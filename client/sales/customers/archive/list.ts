@@ -34,6 +34,7 @@ import { saved } from '../../../shell/saving'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
+import { asDrawn } from '../../../shell/demo-words'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
 let filter = '全部'
@@ -124,7 +125,9 @@ function found(records: readonly Party[], query: string) {
   }
   const textOf = (party: Party) =>
     partyName(party) + party.contact + partyPhone(party) + party.addr + partyTag(party)
-  return records.filter((party) => fits(party) && (!wanted || textOf(party).toLowerCase().includes(wanted)))
+  return records.filter(
+    (party) => fits(party) && (!wanted || asDrawn(textOf(party)).toLowerCase().includes(wanted)),
+  )
 }
 
 function partyRow(party: Party, kind: PartyKind, from: From) {

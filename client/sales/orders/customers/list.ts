@@ -21,6 +21,7 @@ import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
+import { asDrawn } from '../../../shell/demo-words'
 
 export async function openCustomers() {
   state.v = 'cus'
@@ -33,7 +34,7 @@ export async function openCustomers() {
   const { data: totals } = await here(counting)
   let query = ''
   const matches = ({ name, contact, phone }: Customer) =>
-    `${name}\n${contact}\n${phone}`.toLowerCase().includes(query.trim().toLowerCase())
+    asDrawn(`${name}\n${contact}\n${phone}`).toLowerCase().includes(query.trim().toLowerCase())
   const draw = (): void =>
     c(
       page(

@@ -12,6 +12,7 @@ import { loadDirectory } from '../../../../sales/customers/records'
 import { apiGet, settled } from '../../../../shell/rest'
 import { show } from '../../../../shell/routing'
 import type { Entry } from './entry'
+import { asDrawn } from '../../../../shell/demo-words'
 import './pickers.css'
 
 export type ArchiveKind = '客户' | '供应商'
@@ -46,7 +47,7 @@ export function pickEntity(kind: ArchiveKind) {
     let chosen: Entry | undefined
     let query = ''
     const matches = ({ name, contact, tel, tag, addr }: ArchiveRecord) =>
-      [name, contact, tel, tag, addr].join('').toLowerCase().includes(query.toLowerCase())
+      asDrawn([name, contact, tel, tag, addr].join('')).toLowerCase().includes(query.toLowerCase())
     const draw = (each: ArchiveRecord) =>
       row({
         title: each.label ?? each.name,

@@ -12,6 +12,7 @@ import { toast } from '../../../../kit/toast'
 import { DEPTS, loadDepts } from '../../../../org/departments/departments'
 import { workingEmployees, type Employee, syncEmployees } from '../../../../org/people/employees'
 import { myUser } from '../../../../shell/company'
+import { asDrawn } from '../../../../shell/demo-words'
 import './pickers.css'
 
 /** The user with the department and the post by which flows go: those of the employee record, where there is one. */
@@ -64,7 +65,9 @@ export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Who
     let query = ''
     const found = () =>
       workingEmployees().filter(
-        (each) => only(each) && [each.name, each.dept, each.pos].some((text) => text?.includes(query.trim())),
+        (each) =>
+          only(each) &&
+          [each.name, each.dept, each.pos].some((text) => asDrawn(text ?? '').includes(query.trim())),
       )
     const confirm = (box: Layer) => {
       chosen = [...groupBy(found(), deptOf).values()]
@@ -127,7 +130,7 @@ function pickOne<Value>(title: string, loaded: Promise<unknown>, items: () => It
       answer = value
       box.close()
     }
-    const found = () => items().filter(({ name, group }) => (name + group).includes(query.trim()))
+    const found = () => items().filter(({ name, group }) => asDrawn(name + group).includes(query.trim()))
     const box: Layer = sheet(
       title,
       (self) => [
