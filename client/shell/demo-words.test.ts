@@ -15,7 +15,7 @@ test('records of the demonstration are shown in the device’s words, and those 
   onTestFinished(() => place.remove())
   async function shown(dept: string) {
     render(
-      html`<b>${dept}</b><input .value=${dept} /><select>
+      html`<b>${dept}</b><input .value=${dept} placeholder=${dept} /><select>
           <option .value=${dept}>${dept}</option>
         </select>`,
       place,
@@ -26,13 +26,13 @@ test('records of the demonstration are shown in the device’s words, and those 
       HTMLInputElement,
       HTMLSelectElement,
     ]
-    return [label.textContent, input.value, select.value, select.options[0]!.text]
+    return [label.textContent, input.placeholder, input.value, select.value, select.options[0]!.text]
   }
 
   enter(8)
-  expect(await shown('印刷车间')).toEqual(['生产车间', '印刷车间', '印刷车间', '生产车间'])
+  expect(await shown('印刷车间')).toEqual(['生产车间', '生产车间', '印刷车间', '印刷车间', '生产车间'])
   // Drawing again changes the same text.
-  expect(await shown('后道车间')).toEqual(['装配车间', '后道车间', '后道车间', '装配车间'])
+  expect(await shown('后道车间')).toEqual(['装配车间', '装配车间', '后道车间', '后道车间', '装配车间'])
   enter(9)
-  expect(await shown('印刷组')).toEqual(['印刷组', '印刷组', '印刷组', '印刷组'])
+  expect(await shown('印刷组')).toEqual(Array(5).fill('印刷组'))
 })

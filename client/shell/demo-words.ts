@@ -5,9 +5,13 @@
 import { INDUSTRY, rewordText, worded } from './industry-words'
 import { isDemoCompany, showsDemo } from './storage/lists'
 
+/** What a field shows while it is empty, and the names that are only read aloud. */
+const ATTRIBUTES = ['placeholder', 'aria-label']
+
 const watch = new MutationObserver((changes) => {
-  for (const { target, addedNodes } of changes) {
+  for (const { target, addedNodes, attributeName } of changes) {
     if (target instanceof Text) rewordText(target)
+    else if (attributeName) rewordAttribute(target as Element, attributeName)
     else addedNodes.forEach(rewordWithin)
   }
   // Its own changes need no second look.
@@ -18,7 +22,12 @@ const watch = new MutationObserver((changes) => {
 export function speakDemo() {
   watch.disconnect()
   if (INDUSTRY === 'print' || !showsDemo()) return
-  watch.observe(document.body, { childList: true, characterData: true, subtree: true })
+  watch.observe(document.body, {
+    childList: true,
+    characterData: true,
+    attributeFilter: ATTRIBUTES,
+    subtree: true,
+  })
   rewordWithin(document.body)
 }
 
@@ -32,4 +41,13 @@ function rewordWithin(node: Node) {
   if (node instanceof Text) return rewordText(node)
   const texts = document.createTreeWalker(node, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) rewordText(texts.currentNode as Text)
+  if (!(node instanceof Element)) return
+  for (const name of ATTRIBUTES)
+    for (const each of [node, ...node.querySelectorAll(`[${name}]`)]) rewordAttribute(each, name)
+}
+
+function rewordAttribute(element: Element, name: string) {
+  const text = element.getAttribute(name)
+  const words = worded(text)
+  if (words && words !== text) element.setAttribute(name, words)
 }

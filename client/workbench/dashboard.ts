@@ -1,5 +1,6 @@
 /** What the company has set up for its workbench, and what waits for the user. */
 import type { DataOf } from '../../api/contract'
+import { pause } from '../kit/pause'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
 import { apiGet, apiPost, settled } from '../shell/rest'
@@ -34,8 +35,12 @@ export const waitingAnnouncements = () => DASHBOARD.reminders.find(({ view }) =>
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
 export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {
   const look = async () => {
+    const told = loadDashboard()
+    const all = Promise.all([told, loadMore?.()])
+    // A device that knows nothing yet waits a moment, or else the tiles would move away under a finger.
+    if (!DASHBOARD.industry) await here(Promise.race([told, pause(1000)]))
     draw()
-    await here(Promise.all([loadDashboard(), loadMore?.()]))
+    await here(all)
     draw()
   }
   const comeBack = () => void (document.hidden || look())

@@ -32,7 +32,7 @@ export async function vRecon() {
     ...reconciled(each.ordered, each.back, each.owed),
   }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
-  const { rate } = reconciled(total('ordered'), total('back'))
+  const all = reconciled(total('ordered'), total('back'))
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
   c(
     page(
@@ -43,7 +43,7 @@ export async function vRecon() {
       },
       kpis(
         kpi('订单总额', ...inLargeUnit(total('ordered')), `截至 ${quarter()} 累计`),
-        kpi('已回款', ...inLargeUnit(total('back')), total('ordered') ? `${rate}% 回款率` : ''),
+        kpi('已回款', ...inLargeUnit(total('back')), all.ordered ? `${all.rate}% 回款率` : ''),
         kpi('应收余额', ...inLargeUnit(total('balance')), '待回收'),
         kpi(
           '有应收客户',
@@ -73,7 +73,7 @@ export async function vRecon() {
               roundedYuan(total('ordered')),
               roundedYuan(total('back')),
               roundedYuan(total('balance')),
-              `${rate}%`,
+              rateOf(all),
               '',
             ],
             none: '暂无客户',
@@ -95,14 +95,16 @@ export async function vRecon() {
   )
 }
 
-const reminder = (line: Line) =>
-  row({
+function reminder(line: Line) {
+  const paid = line.ordered ? `回款仅 ${line.rate}%，` : ''
+  return row({
     title: `${nameOf(line)} · 应收 ${roundedYuan(line.balance)}`,
-    text: tinted(`回款仅 ${line.rate}%，建议催收（已逾期约 ${line.days} 天）`, 'red'),
+    text: tinted(`${paid}建议催收（已逾期约 ${line.days} 天）`, 'red'),
   })
+}
 
 /** Who only owes older bills has ordered nothing of which a share could be paid. */
-const rateOf = ({ ordered, rate }: Line) => (ordered ? `${rate}%` : '—')
+const rateOf = ({ ordered, rate }: Pick<Line, 'ordered' | 'rate'>) => (ordered ? `${rate}%` : '—')
 
 async function exportReconciliation(lines: Line[]) {
   const cells = [
