@@ -14,6 +14,7 @@ import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
 import { finishedSince, knownAt, madeSince } from './output'
+import { PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
 import { bookShift, bookWork } from './work'
 
@@ -52,6 +53,17 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     for (const name of ops)
       await post('/prod/op/add', { no, name, machine: '', owner: '陈国梁', ownerId: 2, qty })
     return no as string
+  }
+  /** A work order of the sales chain, for 100 shelves. */
+  async function chain() {
+    const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+    const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id } = await post('/so/save', { ...head, items })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+    return { wo_id: wo_id as number, no: no as string }
   }
   const order = (no: string) => get(`/prod/wo?no=${no}`)
   const pick = (no: string, qty = 1) => post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' })
@@ -119,6 +131,7 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     rt,
     route,
     dispatch,
+    chain,
     order,
     pick,
     station,
@@ -153,7 +166,7 @@ test('a scan counts on the only order, whoever is named for the operation, and t
 })
 
 test('pieces that workers report for a chain’s work order count once, and its material is offered as issued', async () => {
-  const { post, get, station, ways, today, wages } = await openPlant()
+  const { post, get, chain, station, ways, today, wages } = await openPlant()
   await post('/cost/bom/save', {
     product_code: 'G1',
     product_name: '货架',
@@ -162,13 +175,7 @@ test('pieces that workers report for a chain’s work order count once, and its 
     qty: 1,
     loss_pct: 0,
   })
-  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
-  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
-  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-  const { id: order_id } = await post('/so/save', { ...head, items })
-  await post('/so/to-wo', { order_id })
-  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  const { wo_id, no } = await chain()
   await post('/wo/issue', { wo_id })
   expect(await get(`/floor/step-orders?code=${station(1).code}`)).toEqual([
     { no, prod: '货架', picked: ['M-1', '钢材'], isByRouting: true },
@@ -200,15 +207,9 @@ test('material that scan reports take is a cost of their work order, each time',
 })
 
 test('what workers use up for a chain’s work order that had nothing issued is a part of its cost', async () => {
-  const { inside, post, get, station, onDuty, ways } = await openPlant()
+  const { inside, post, get, chain, station, onDuty, ways } = await openPlant()
   await inside((change) => stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 50, fresh: { unit: 'kg' } }]))
-  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
-  const items = [{ product_code: 'G1', product_name: '货架', unit: '件', qty: 100, price: 20 }]
-  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-  const { id: order_id } = await post('/so/save', { ...head, items })
-  await post('/so/to-wo', { order_id })
-  const [{ id: wo_id, wo_no: no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  const { wo_id, no } = await chain()
 
   await ways.工序报工(40, no, 1)
   await onDuty(1)
@@ -217,6 +218,19 @@ test('what workers use up for a chain’s work order that had nothing issued is 
   await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
   await post('/cost/wo/calc')
   expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: (40 + 60) * 8 })
+})
+
+test('a dispatch that names no work order counts on none where several fit, whoever planned them', async () => {
+  const { inside, get, post, dispatch, chain, station, rt } = await openPlant()
+  const work = { rt, step: 1, qty: 10, hours: 0, plan: '', members: [WORKER.id] }
+  const { no } = await post('/floor/dispatch/save', work)
+  for (const _ of [1, 2]) await dispatch('货架', 100)
+  await chain()
+  expect(await get(`/floor/step-orders?code=${station(1).code}`)).toHaveLength(3)
+  await post('/floor/dispatch/done', { no })
+  const [log] = await inside((change) => PROCESS_LOGS.all(change))
+  expect(log).toMatchObject({ wo: no, qty: 10 })
+  expect(log!.order).toBeUndefined()
 })
 
 test('semi-finished goods that a scan report takes are no material of the order: what they cost was reported before', async () => {

@@ -35,6 +35,7 @@ import {
   NOBODY,
   onlyOrderAt,
   orderMeant,
+  ordersAt,
   piecesOf,
   stepOfOrder,
 } from './orders/at-step'
@@ -276,7 +277,9 @@ async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Work
 async function chainedMeant(change: InCompany, { at, wo, record }: Work) {
   if (record || wo !== undefined || typeof at !== 'object') return chainedOf(change, record ? '' : wo)
   const [only, another] = await chainedAt(change, at.routing)
-  return another ? undefined : only
+  if (!only || another) return undefined
+  // Several of production's own may fit as well.
+  return (await ordersAt(change, at)).some(({ isKnown }) => isKnown) ? undefined : only
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */
