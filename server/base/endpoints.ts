@@ -6,7 +6,7 @@ import { mayUse, type Right, whatItTakes } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
-import { withMemory } from './held-rows'
+import { withGlance, withMemory } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
@@ -129,11 +129,8 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
 
 /** What is the same for every request is made once. */
 function servingFrom(database: Database) {
-  const reading: Reading = {
-    sql: withMemory(database),
-    json: checkingNumbers(database.json),
-  }
-  const checked = (change: Change): Change => ({ sql: checkingNumbers(change.sql), after: change.after })
+  const json = checkingNumbers(database.json)
+  const checked = (change: Change): Change => ({ sql: withGlance(database, change.sql), after: change.after })
   const sql = checkingNumbers(database.sql)
 
   return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {
@@ -161,7 +158,7 @@ function servingFrom(database: Database) {
       const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, sql, change })))
       return keyed ? stepsOnce(inTurn, keyed, steps) : steps()
     }
-    if (method === 'GET') return outcomeOf(await endpoint.run!(asked(reading)))
+    if (method === 'GET') return outcomeOf(await endpoint.run!(asked({ sql: withMemory(database), json })))
     const run = async (change: Change) => {
       const acting = asked(checked(change))
       const stood = await endpoint.stands?.(acting)

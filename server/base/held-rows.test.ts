@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoPicks } from '../production/orders/demo'
 import { PICKS } from '../production/orders/records'
 import { openTestApp } from '../testing/app'
-import { memoryOf, withMemory } from './held-rows'
+import { memoryOf, withGlance, withMemory } from './held-rows'
 import { type InCompany, readAhead } from './lists'
 
 const pickedForTwo = PICKS.telling(({ no, wo, rev }) => (wo === 'WO-2' ? { no, rev } : undefined))
@@ -11,7 +11,6 @@ const pickedForTwo = PICKS.telling(({ no, wo, rev }) => (wo === 'WO-2' ? { no, r
 test('rows from memory are what the database holds, after every kind of change', async () => {
   const { database } = await openTestApp()
   const session = { company: 9 }
-  const sql = withMemory(database)
   const put = (change: InCompany, i: number, wo = 'WO-1') =>
     PICKS.put(change, { ...demoPicks()[0]!, no: `PL-${i}`, wo })
   const many = (count: number) => async (reading: InCompany) => {
@@ -29,8 +28,17 @@ test('rows from memory are what the database holds, after every kind of change',
         .then(() => Promise.reject('undone')),
     many(1001),
   ]
+  /** A change reads what it has written itself, and the memory must not keep it. */
+  async function changeAndRead(change: (reading: InCompany) => Promise<unknown>, sql: InCompany['sql']) {
+    const glance = withGlance(database, sql)
+    await change({ sql: glance, session }).finally(async () => {
+      expect(await PICKS.all({ sql: glance, session })).toEqual(await PICKS.all({ sql, session }))
+      expect(await pickedForTwo({ sql: glance, session })).toEqual(await pickedForTwo({ sql, session }))
+    })
+  }
   for (const change of changes) {
-    await database.change((at) => change({ sql: at.sql, session })).catch((why) => expect(why).toBe('undone'))
+    await database.change(({ sql }) => changeAndRead(change, sql)).catch((why) => expect(why).toBe('undone'))
+    const sql = withMemory(database)
     for (const [company, of] of [[9], [9, 'WO-1'], [DEMO_COMPANY]] as const) {
       const read = (sql: InCompany['sql']) => PICKS.all({ sql, session: { company } }, { of })
       expect(await read(sql)).toEqual(await read(database.sql))
@@ -39,7 +47,7 @@ test('rows from memory are what the database holds, after every kind of change',
     expect(told).toEqual(await pickedForTwo({ sql: database.sql, session }))
   }
 
-  const first = async () => (await PICKS.all({ sql, session }))[0]!
+  const first = async () => (await PICKS.all({ sql: withMemory(database), session }))[0]!
   expect(await first()).toBe(await first())
   await expect(first().then(({ items }) => items.pop())).rejects.toThrow(TypeError)
 })
@@ -53,5 +61,6 @@ test('after a start, the first reader of a long list finds it in memory', async 
       values ('at work', 1, ${DEMO_COMPANY}, 'pc', '', '', 0, ${Date.now()})`
   })
   await readAhead(database)
-  expect([...memoryOf(withMemory(database))!.keys()]).toContainEqual(expect.stringContaining('picks'))
+  const told = JSON.stringify([DEMO_COMPANY, 'picks', 'told'])
+  expect(memoryOf(withMemory(database))!.get(told)).toBeDefined()
 })

@@ -10,7 +10,7 @@ import type { Caller } from './caller'
 import type { Database, Sql } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { heldRows, memoryOf, withMemory } from './held-rows'
+import { heldRows, type Origin, withMemory } from './held-rows'
 import { nextCount } from './numbers'
 import type { Upgrade } from './upgrades'
 
@@ -70,7 +70,7 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   at?(row: Row): string
   /** Whether a row still wants something done. Such rows come with the list's newest ones, however old they are. */
   open?(row: Row): boolean
-  /** For a long list that many requests read whole, or by `of`: a GET gets its rows frozen from memory. */
+  /** For a long list that many requests read whole, or by `of`: they get its rows from memory, as those of short lists. */
   held?: true
   /** The rows with which every company begins. */
   initial?(owner: Owner): Row[]
@@ -141,6 +141,8 @@ export async function nextVersion({ sql, session }: InCompany, name: ListName, c
 }
 
 type Key = string | number
+/** Characters of JSON up to which every list is held. */
+const SHORT = 200_000
 const EVERYTHING = Number.MAX_SAFE_INTEGER
 
 export interface List<Row> {
@@ -202,7 +204,8 @@ export function list<Name extends ListName, Sight = undefined>(
   const tellers: ((row: Row) => unknown)[] = []
   /** All that is told of each row, so that a changed row is read once for all of its readers. */
   const toldFromMemory = (reading: InCompany) =>
-    fromMemory(reading, 'told', (row) => tellers.map((tell) => tell(row)))
+    fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+  const ownerOf = (row: Row) => String(options.of?.(row) ?? '')
 
   const self: List<Lists[Name]> = {
     key: options.key,
@@ -227,20 +230,18 @@ export function list<Name extends ListName, Sight = undefined>(
 
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
-    async all(reading, window = {}) {
-      if (options.held && memoryOf(reading.sql) && !window.during && window.newest === undefined)
-        return [
-          ...(await fromMemory(
-            reading,
-            'rows',
-            (row) =>
-              window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
-                ? row
-                : undefined,
-            window.of,
-          )),
-        ]
-      const rows = await pageOf(name, reading, window, EVERYTHING)
+    async all(reading, { during, newest, of } = {}) {
+      const isWhole = !during && newest === undefined
+      const held =
+        isWhole && (options.held || of === undefined)
+          ? await fromMemory(reading, `of ${of}`, {
+              kept: (row) => (of === undefined || ownerOf(row) === String(of) ? row : undefined),
+              page: (before, most) => pageOf(name, reading, { of, newest: most }, before),
+              most: options.held ? undefined : SHORT,
+            })
+          : undefined
+      if (held) return [...held]
+      const rows = await pageOf(name, reading, { during, newest, of }, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
 
@@ -251,8 +252,8 @@ export function list<Name extends ListName, Sight = undefined>(
       /** The answers for the rows in memory, which stay the same array until one changes. */
       const answered = new WeakMap<object, readonly Told[]>()
       return async (reading: InCompany) => {
-        if (!memoryOf(reading.sql)) return given((await self.all(reading)).map((row) => tell(row)))
         const rows = await toldFromMemory(reading)
+        if (!rows) return given((await self.all(reading)).map((row) => tell(row)))
         const told = answered.get(rows) ?? given(rows.map((all) => all[at] as Told | undefined))
         answered.set(rows, told)
         return told
@@ -264,10 +265,14 @@ export function list<Name extends ListName, Sight = undefined>(
       return (await self.all(reading, window)).flatMap((row) => show(row) ?? [])
     },
 
-    async open({ sql, session: { company } }) {
-      const rows = await sql<{ data: string }>`
-        select data from list_rows where company = ${company} and list = ${name} and is_open = 1 order by place`
-      return rows.map(({ data }): Row => JSON.parse(data))
+    async open(reading) {
+      const held = await fromMemory(reading, 'open', {
+        kept: (row) => (options.open?.(row) ? row : undefined),
+        page: (before, most) => openPage(reading, before, most),
+      })
+      if (held) return [...held]
+      const rows = await openPage(reading, EVERYTHING, EVERYTHING)
+      return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
 
     async newestAndOpen(reading, most) {
@@ -311,7 +316,7 @@ export function list<Name extends ListName, Sight = undefined>(
       for (const row of stored)
         await change.sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
           values (${change.session.company}, ${name}, ${String(row[options.key])}, ${row.rev}, ${row.rev},
-            ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)},
+            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)},
             ${JSON.stringify(row)})
           on conflict (company, list, key) do update set
             version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
@@ -338,23 +343,26 @@ export function list<Name extends ListName, Sight = undefined>(
     select place, version, data from list_rows
     where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
 
-  async function fromMemory<Kept>(
+  const openPage = ({ sql, session: { company } }: InCompany, before: number, most: number) =>
+    sql<{ place: number; data: string }>`
+      select place, data from list_rows
+      where company = ${company} and list = ${name} and is_open = 1 and place < ${before}
+      order by place desc limit ${most}`
+
+  /** What is `kept` of the rows; undefined where the memory doesn't hold it. */
+  const fromMemory = <Kept>(
     reading: InCompany,
-    what: 'rows' | 'told',
-    kept: (row: Row) => Kept | undefined,
-    of?: Window['of'],
-  ) {
-    const { company } = reading.session
-    const [now] = await reading.sql<{ version: number }>`
-      select version from list_versions where company = ${company} and list = ${name}`
-    return heldRows<Kept>(memoryOf(reading.sql)!, {
-      name: JSON.stringify([company, name, what, of]),
-      version: now?.version ?? 0,
-      page: (before, most) => pageOf(name, reading, { of, newest: most }, before),
+    part: string,
+    origin: Pick<Origin<Kept>, 'kept'> & Partial<Origin<Kept>>,
+  ) =>
+    heldRows<Kept>(reading.sql, {
+      company: reading.session.company,
+      list: name,
+      part,
+      page: (before, most) => pageOf(name, reading, { newest: most }, before),
       changes: (since, most) => changes(reading, since, most),
-      kept,
+      ...origin,
     })
-  }
 
   if (options.held) heldLists.push((reading) => self.all(reading))
   const { open } = options

@@ -1,7 +1,7 @@
 /** Reports over whole lists, which are reckoned again only when one of these has changed. */
 import type { ListName } from '../../api/lists'
 import { dayText } from '../../api/times'
-import { memoryOf } from './held-rows'
+import { memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
 
 /** So many companies' reports are kept, those that were asked for last. */
@@ -20,9 +20,8 @@ export function reckonedFrom<Report>(
     const kept: Kept = memories.get(memory) ?? new Map()
     memories.set(memory, kept)
     // The versions are read first, so what changes meanwhile is reckoned again the next time.
-    const versions = await reading.sql<{ list: ListName; version: number }>`
-      select list, version from list_versions where company = ${company} order by list`
-    const from = JSON.stringify([dayText(), versions.filter(({ list }) => lists.includes(list))])
+    const versions = await versionsOf(reading.sql, company)
+    const from = JSON.stringify([dayText(), lists.map((list) => versions.get(list))])
     const last = kept.get(company)
     const report = last?.from === from ? last.report : await reckon(reading)
     kept.delete(company)
