@@ -34,7 +34,10 @@ export const waitingInquiries: Waiting<'inquiry'> = {
     const rows = await sql<{ customer: string; product: string; qty: string; time: string; count: number }>`
       select customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
       from inquiries where company = ${company} and status = '待报价' order by id limit ${most}`
-    return { count: rows[0]?.count ?? 0, items: rows.map(({ count: _, ...item }) => item) }
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ customer, product, qty, time }) => ({ customer, product, qty, time })),
+    }
   },
 }
 

@@ -29,13 +29,11 @@ export async function boardOf(
   caller: Caller,
   most: number,
 ): Promise<TodoBoard> {
+  const allowed = waiting.filter(({ right }) => mayUse(caller, right))
   const all = await Promise.all(
-    waiting
-      .filter(({ right }) => mayUse(caller, right))
-      .map(async ({ right: _, find, reminded: __, ...kind }) => ({
-        ...kind,
-        ...(await find(sql, caller, most)),
-      })),
+    allowed.map(async ({ type, icon, name, title, sub, find }) => {
+      return { type, icon, name, title, sub, ...(await find(sql, caller, most)) }
+    }),
   )
   const groups = all
     .filter(({ count }) => count)

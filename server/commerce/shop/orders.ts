@@ -129,7 +129,10 @@ export const waitingOrders: Waiting<'shop'> = {
     const rows = await sql<{ no: string; customer: string; items: string; time: string; count: number }>`
       select order_no as no, customer, items, substr(created_at, 1, 16) as time, count(*) over () as count
       from shop_orders where company = ${company} and status = '待接单' order by id limit ${most}`
-    return { count: rows[0]?.count ?? 0, items: rows.map(({ count: _, ...item }) => item) }
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ no, customer, items, time }) => ({ no, customer, items, time })),
+    }
   },
 }
 
