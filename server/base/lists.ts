@@ -10,7 +10,7 @@ import type { Caller } from './caller'
 import type { Database, Sql } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { heldRows, type Origin, withMemory } from './held-rows'
+import { heldRows, type Origin, rowsOfChange, withMemory } from './held-rows'
 import { nextCount } from './numbers'
 import type { Upgrade } from './upgrades'
 
@@ -201,19 +201,44 @@ export function list<Name extends ListName, Sight = undefined>(
   options: Options<Lists[Name], Sight>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
-  const tellers: ((row: Row) => unknown)[] = []
+  const ifOpen = (row: Row) => (options.open?.(row) ? row : undefined)
   /** All that is told of each row, so that a changed row is read once for all of its readers. */
-  const toldFromMemory = (reading: InCompany) =>
-    fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+  const tellers: ((row: Row) => unknown)[] = [ifOpen]
+  const toldFromMemory = async (reading: InCompany) =>
+    tellers.length > 1
+      ? fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+      : undefined
+
+  /** Reads what one teller has told of the rows; undefined where the memory doesn't hold it. */
+  function toldBy<Told>(teller: number) {
+    /** For the rows in memory, which stay the same array until one changes. */
+    const answered = new WeakMap<object, readonly Told[]>()
+    return async (reading: InCompany) => {
+      const rows = await toldFromMemory(reading)
+      if (!rows || answered.has(rows)) return rows && answered.get(rows)
+      const told: Told[] = []
+      for (const { [teller]: answer } of rows) if (answer !== undefined) told.push(answer as Told)
+      answered.set(rows, told)
+      return told
+    }
+  }
+  const openOnes = toldBy<Row>(0)
+  const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
+  async function textOf({ sql, session }: InCompany, key: Key) {
+    const [row] = await sql<{ data: string | null }>`
+      select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
+    return row?.data ?? undefined
+  }
   const ownerOf = (row: Row) => String(options.of?.(row) ?? '')
 
   const self: List<Lists[Name]> = {
     key: options.key,
 
-    async get({ sql, session }, key) {
-      const [row] = await sql<{ data: string | null }>`
-        select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
-      return row?.data ? JSON.parse(row.data) : undefined
+    async get(reading, key) {
+      const [known, id] = [rowsOfChange(reading.sql), idOf(reading, key)]
+      const data = known?.has(id) ? known.get(id) : await textOf(reading, key)
+      known?.set(id, data)
+      return data && JSON.parse(data)
     },
 
     async seen(reading, key) {
@@ -246,18 +271,11 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     telling<Told>(tell: (row: Row) => Told | undefined) {
-      if (!tellers.length) heldLists.push(toldFromMemory)
-      const at = tellers.push(tell) - 1
-      const given = (answers: (Told | undefined)[]) => answers.filter((each) => each !== undefined)
-      /** The answers for the rows in memory, which stay the same array until one changes. */
-      const answered = new WeakMap<object, readonly Told[]>()
-      return async (reading: InCompany) => {
-        const rows = await toldFromMemory(reading)
-        if (!rows) return given((await self.all(reading)).map((row) => tell(row)))
-        const told = answered.get(rows) ?? given(rows.map((all) => all[at] as Told | undefined))
-        answered.set(rows, told)
-        return told
-      }
+      if (tellers.length === 1) heldLists.push(toldFromMemory)
+      const told = toldBy<Told>(tellers.push(tell) - 1)
+      return async (reading: InCompany) =>
+        (await told(reading)) ??
+        (await self.all(reading)).map((row) => tell(row)).filter((answer) => answer !== undefined)
     },
 
     async shown(reading, window) {
@@ -266,10 +284,12 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async open(reading) {
-      const held = await fromMemory(reading, 'open', {
-        kept: (row) => (options.open?.(row) ? row : undefined),
-        page: (before, most) => openPage(reading, before, most),
-      })
+      const held =
+        (await openOnes(reading)) ??
+        (await fromMemory(reading, 'open', {
+          kept: ifOpen,
+          page: (before, most) => openPage(reading, before, most),
+        }))
       if (held) return [...held]
       const rows = await openPage(reading, EVERYTHING, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
@@ -294,7 +314,13 @@ export function list<Name extends ListName, Sight = undefined>(
       return { newest }
     },
 
-    async count({ sql, session: { company } }, of) {
+    async count(reading, of) {
+      const {
+        sql,
+        session: { company },
+      } = reading
+      const held = of === undefined ? await toldFromMemory(reading) : undefined
+      if (held) return held.length
       const [rows] = await (of === undefined
         ? sql<{ count: number }>`
           select count(*) as count from list_rows where company = ${company} and list = ${name} and data is not null`
@@ -313,20 +339,23 @@ export function list<Name extends ListName, Sight = undefined>(
       if (!rows.length) return []
       let rev = (await nextVersion(change, name, rows.length)) - rows.length
       const stored = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
-      for (const row of stored)
+      for (const row of stored) {
+        const [key, data] = [row[options.key] as Key, JSON.stringify(row)]
         await change.sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
-          values (${change.session.company}, ${name}, ${String(row[options.key])}, ${row.rev}, ${row.rev},
-            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)},
-            ${JSON.stringify(row)})
+          values (${change.session.company}, ${name}, ${String(key)}, ${row.rev}, ${row.rev},
+            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)}, ${data})
           on conflict (company, list, key) do update set
             version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
             data = excluded.data`
+        rowsOfChange(change.sql)?.set(idOf(change, key), data)
+      }
       return stored
     },
 
     async remove(change, key) {
       await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
+      rowsOfChange(change.sql)?.delete(idOf(change, key))
     },
 
     async newKey(change, format) {
