@@ -67,10 +67,14 @@ export const notices: Endpoints<NoticesApi> = {
       const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
       const ofColleagues = rows.filter(({ sender }) => sender !== null).slice(0, room)
       const shown = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
-      const list = shown.map(({ sender: _, unread: __, ...row }) => ({
-        ...row,
-        created_at: timeText(row.created_at),
-        is_read: row.is_read === 1,
+      const list = shown.map(({ id, kind, title, content, record, created_at, is_read }) => ({
+        id,
+        kind,
+        title,
+        content,
+        record,
+        created_at: timeText(created_at),
+        is_read: is_read === 1,
       }))
       return { list, unread: rows[0]?.unread ?? 0 }
     },
