@@ -62,6 +62,7 @@ export const CARRY_LOG = list('budgetCarries', { read: SEES_BUDGETS, key: 'id', 
 export const BUDGET_REQS = list('budgetRequests', {
   read: SEES_BUDGETS,
   key: 'id',
+  held: true,
   of: ({ st }) => st,
   demo: demoRequests,
 })
