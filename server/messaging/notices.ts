@@ -193,15 +193,13 @@ const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
 export const unreadNotices: Teller<Reminder> = {
   right: 'member',
   async tell(sql, { company, user }) {
-    const [count] = await sql<{ unread: number }>`
-    select count(*) as unread from notices where company = ${company} and user_id = ${user} and is_read = 0`
-    if (!count?.unread) return undefined
-    const newest = await sql<{ title: string }>`
-    select title from notices where company = ${company} and user_id = ${user} and is_read = 0
-    order by id desc limit 2`
+    const newest = await sql<{ title: string; unread: number }>`
+      select title, count(*) over () as unread from notices
+      where company = ${company} and user_id = ${user} and is_read = 0 order by id desc limit 2`
+    if (!newest.length) return undefined
     return {
       icon: '🔔',
-      title: `${count.unread} 条未读通知`,
+      title: `${newest[0]!.unread} 条未读通知`,
       lines: newest.map(({ title }) => title),
       view: 'msg',
     }
