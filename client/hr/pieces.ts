@@ -40,8 +40,7 @@ export function employeesInSight() {
 
 /** For `ready`: the records as they stand now, with every member among them. */
 export async function freshEmployees(): Promise<Reply<null>> {
-  await reloadEmployees()
-  await syncEmployees()
+  await syncEmployees({ afresh: true })
   return { ok: true, data: null }
 }
 
