@@ -11,13 +11,7 @@ import { tag } from '../kit/figures'
 import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
-import {
-  workingEmployees,
-  type Employee,
-  EMPLOYEES,
-  reloadEmployees,
-  syncEmployees,
-} from '../org/people/employees'
+import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
