@@ -31,7 +31,8 @@ export async function pickedFor(reading: InCompany, wo: string) {
  * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
  */
 export async function useAtLine(change: Booker, wo: string, step: string, inputs: StepInput[]) {
-  const held = inputs.length ? await stockRows(change, LINE_STORE) : []
+  if (!inputs.length) return []
+  const held = await stockRows(change, LINE_STORE)
   const picked = await pickedFor(change, wo)
   const laid = new Set((await sharesFor(change, wo)).map(({ sku }) => sku))
   const uses = []

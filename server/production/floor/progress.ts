@@ -15,12 +15,21 @@ import { isWorker } from './steps'
 /** What a report tells of the work. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'worker' | 'by'>
 
-/** Fills the worker's oldest step dispatches first, and answers the first one's number. */
-export async function countOnStepDispatches(change: InCompany, log: Counted) {
+/** Counts on all dispatches but those of the kind that the caller moves itself. Answers the first one's number. */
+export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
+  const isTheirs = await isWorker(change, { id: log.worker ?? '', name: log.by })
+  const ofStep = moved === 'step' ? undefined : await countOnStepDispatches(change, log, isTheirs)
+  const ofLine = moved === 'line' ? undefined : await countOnLineDispatch(change, log, isTheirs)
+  return ofStep ?? ofLine
+}
+
+type Theirs = Awaited<ReturnType<typeof isWorker>>
+
+/** Fills the worker's oldest step dispatches first. */
+async function countOnStepDispatches(change: InCompany, log: Counted, isTheirs: Theirs) {
   let left = log.qty
   let first: string | undefined
-  const isTheirs = await isWorker(change, workerOfLog(log))
-  for (const order of await STEP_DISPATCHES.all(change, { of: '未完成' })) {
+  for (const order of await STEP_DISPATCHES.open(change)) {
     if (order.rt !== log.rt || order.stepId !== log.stepId || !order.members.some(isTheirs)) continue
     const counted = Math.min(left, round(order.qty - order.reported, 6))
     if (counted <= 0) continue
@@ -31,9 +40,8 @@ export async function countOnStepDispatches(change: InCompany, log: Counted) {
   return first
 }
 
-/** Counts on what the worker's line is making now, and answers that dispatch's number. */
-export async function countOnLineDispatch(change: InCompany, log: Counted) {
-  const isTheirs = await isWorker(change, workerOfLog(log))
+/** Counts on what the worker's line is making now. */
+async function countOnLineDispatch(change: InCompany, log: Counted, isTheirs: Theirs) {
   for (const { cur, members } of await LINES.all(change)) {
     if (!cur || !members.some(isTheirs)) continue
     const dispatch = await LINE_DISPATCHES.get(change, cur.dp)
@@ -60,5 +68,3 @@ export async function advance(
   const cur = LINE_DISPATCH_STATES[dispatch.st].open && { ...line.cur, done: dispatchProgress(dispatch) }
   await LINES.put(change, { ...line, cur })
 }
-
-const workerOfLog = ({ worker = '', by }: Counted) => ({ id: worker, name: by })
