@@ -134,13 +134,17 @@ interface Remembering {
   /** A GET asks for a company's versions once, however many lists it reads. */
   versions?: Map<number, Promise<Map<string, number>>>
   glance?: Memory
+  /** The texts of single rows that a change has read or written. */
+  rows?: Map<string, string | undefined>
 }
 
 export const withMemory = (database: Database): Sql =>
   Object.assign(checkingNumbers<Sql>(database.sql), { memory: memoryFor(database), versions: new Map() })
 
 export const withGlance = (database: Database, sql: Sql): Sql =>
-  Object.assign(checkingNumbers<Sql>(sql), { glance: memoryFor(database) })
+  Object.assign(checkingNumbers<Sql>(sql), { glance: memoryFor(database), rows: new Map() })
+
+export const rowsOfChange = (sql: Sql & Remembering) => sql.rows
 
 /** Whatever else is kept for this database's readers can hang on it. */
 export const memoryOf = (sql: Sql & Remembering) => sql.memory
@@ -197,7 +201,7 @@ async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
     page = await origin.page(page.at(-1)?.place ?? Number.MAX_SAFE_INTEGER, PAGE)
     for (const stored of page) entries.push(...entryOf(stored, origin))
   } while (page.length === PAGE)
-  return heldOf(version, entries.reverse())
+  return heldOf(version, entries.toReversed())
 }
 
 /** Takes in what has changed since, also what changed while the pages were read. */

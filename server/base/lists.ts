@@ -10,7 +10,7 @@ import type { Caller } from './caller'
 import type { Database, Sql } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { heldRows, type Origin, withMemory } from './held-rows'
+import { heldRows, type Origin, rowsOfChange, withMemory } from './held-rows'
 import { nextCount } from './numbers'
 import type { Upgrade } from './upgrades'
 
@@ -205,15 +205,22 @@ export function list<Name extends ListName, Sight = undefined>(
   /** All that is told of each row, so that a changed row is read once for all of its readers. */
   const toldFromMemory = (reading: InCompany) =>
     fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+  const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
+  async function textOf({ sql, session }: InCompany, key: Key) {
+    const [row] = await sql<{ data: string | null }>`
+      select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
+    return row?.data ?? undefined
+  }
   const ownerOf = (row: Row) => String(options.of?.(row) ?? '')
 
   const self: List<Lists[Name]> = {
     key: options.key,
 
-    async get({ sql, session }, key) {
-      const [row] = await sql<{ data: string | null }>`
-        select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
-      return row?.data ? JSON.parse(row.data) : undefined
+    async get(reading, key) {
+      const [known, id] = [rowsOfChange(reading.sql), idOf(reading, key)]
+      const data = known?.has(id) ? known.get(id) : await textOf(reading, key)
+      known?.set(id, data)
+      return data && JSON.parse(data)
     },
 
     async seen(reading, key) {
@@ -313,20 +320,23 @@ export function list<Name extends ListName, Sight = undefined>(
       if (!rows.length) return []
       let rev = (await nextVersion(change, name, rows.length)) - rows.length
       const stored = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
-      for (const row of stored)
+      for (const row of stored) {
+        const [key, data] = [row[options.key] as Key, JSON.stringify(row)]
         await change.sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
-          values (${change.session.company}, ${name}, ${String(row[options.key])}, ${row.rev}, ${row.rev},
-            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)},
-            ${JSON.stringify(row)})
+          values (${change.session.company}, ${name}, ${String(key)}, ${row.rev}, ${row.rev},
+            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)}, ${data})
           on conflict (company, list, key) do update set
             version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
             data = excluded.data`
+        rowsOfChange(change.sql)?.set(idOf(change, key), data)
+      }
       return stored
     },
 
     async remove(change, key) {
       await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
+      rowsOfChange(change.sql)?.delete(idOf(change, key))
     },
 
     async newKey(change, format) {
