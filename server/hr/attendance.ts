@@ -18,7 +18,7 @@ import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, daysOf } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
-import { dutiesAt } from './hours'
+import { dutyOf } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'
 import { EDIT, myself } from './staff'
 import { tallyOf } from './tallies'
@@ -30,7 +30,7 @@ export const attendance: Endpoints<AttendanceApi> = {
   'GET /att/rule': {
     right: 'member',
     async run(reading) {
-      const { group } = (await dutiesAt(reading))((await ownRecord(reading))?.no)
+      const { group } = await dutyOf(reading, (await ownRecord(reading))?.no)
       const { name, late, flex, range } = group
       return {
         name,
@@ -44,7 +44,7 @@ export const attendance: Endpoints<AttendanceApi> = {
     async run(reading) {
       const own = await ownRecord(reading)
       const emp = own?.no ?? ''
-      const { shift, group: ownGroup } = (await dutiesAt(reading))(emp)
+      const { shift, group: ownGroup } = await dutyOf(reading, emp)
       const { users: _, ...group } = ownGroup
       const days = await daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText())
       const now = days.find(({ day }) => day === shift.day)
@@ -66,7 +66,7 @@ export const attendance: Endpoints<AttendanceApi> = {
     async run(change) {
       const { no: emp } = await myself(change)
       const now = Date.now()
-      const { group, shift, isJudged } = (await dutiesAt(change, now))(emp)
+      const { group, shift, isJudged } = await dutyOf(change, emp, now)
       const whereabouts = insideFence(group, change.body.coord)
       const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)

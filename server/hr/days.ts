@@ -105,10 +105,11 @@ export async function firstPunches({ sql, session }: InCompany) {
   return new Map(rows.flatMap(({ no, day }) => (day ? [[no, day] as const] : [])))
 }
 
-/** Who came to that day's shift: the numbers of those who have clocked out, and of those who haven't. */
-export async function whoCameOn({ sql, session }: InCompany, day: string) {
+/** Who of all, or of `only` one, came to that day's shift: the numbers of those who have clocked out, and of the others. */
+export async function whoCameOn({ sql, session }: InCompany, day: string, only = '') {
   const rows = await sql<{ emp: string; went: string }>`select emp, went from attendance
-    where company = ${session.company} and day = ${day} and (came <> '' or went <> '' or vouched_in = 1)`
+    where company = ${session.company} and day = ${day} and (came <> '' or went <> '' or vouched_in = 1)
+      and ${only} in ('', emp)`
   const numbers = (some: typeof rows) => new Set(some.map(({ emp }) => emp))
   return { gone: numbers(rows.filter(({ went }) => went)), there: numbers(rows.filter(({ went }) => !went)) }
 }

@@ -13,8 +13,9 @@ export const ATTENDANCE_GROUPS = list('attGroups', {
 })
 
 /** Answers a function that tells an employee's group: the first enabled one that lists them, else the very first. */
-export async function groupsOf(reading: InCompany) {
-  const all: AttGroup[] = await ATTENDANCE_GROUPS.all(reading)
+export const groupsOf = async (reading: InCompany) => groupsIn(await ATTENDANCE_GROUPS.all(reading))
+
+export function groupsIn(all: readonly AttGroup[]) {
   const listed = new Map(
     all
       .filter(({ on }) => on)

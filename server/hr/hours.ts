@@ -8,7 +8,7 @@ import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { whoCameOn } from './days'
-import { ATTENDANCE_GROUPS, groupsOf } from './groups'
+import { ATTENDANCE_GROUPS, groupsIn } from './groups'
 import { ROSTER } from './roster'
 
 export interface Duty {
@@ -20,16 +20,22 @@ export interface Duty {
   isJudged: boolean
 }
 
-/** Answers a function that tells where an employee stands in their shift at this moment. */
-export async function dutiesAt(reading: InCompany, now = Date.now()) {
-  const groupOf = await groupsOf(reading)
-  const groups = new Map((await ATTENDANCE_GROUPS.all(reading)).map((group) => [group.id, group]))
-  const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
-  const planned = new Map<string, Shift>()
-  for (const day of [yesterday, today])
-    for (const shift of await ROSTER.all(reading, { during: day })) planned.set(day + shift.emp, shift)
+/** Where an employee stands in their shift at this moment. */
+export const dutyOf = async (reading: InCompany, emp = '', now = Date.now()) =>
+  (await dutiesAt(reading, now, emp))(emp)
 
-  const { gone, there } = await whoCameOn(reading, yesterday)
+/** Answers a function that tells it of everybody, or of `only` one. */
+export async function dutiesAt(reading: InCompany, now = Date.now(), only?: string) {
+  const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
+  const [all, { gone, there }, ...rosters] = await Promise.all([
+    ATTENDANCE_GROUPS.all(reading),
+    whoCameOn(reading, yesterday, only),
+    ROSTER.all(reading, { during: yesterday, of: only }),
+    ROSTER.all(reading, { during: today, of: only }),
+  ])
+  const groupOf = groupsIn(all)
+  const groups = new Map(all.map((group) => [group.id, group]))
+  const planned = new Map(rosters.flat().map((shift) => [shift.date + shift.emp, shift]))
 
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)

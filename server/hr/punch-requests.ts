@@ -28,7 +28,7 @@ import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
-import { dutiesAt } from './hours'
+import { dutyOf } from './hours'
 import { tellIfPaid } from './pay/after-pay'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 
@@ -56,7 +56,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const reason = body.reason.trim() || refuse('请填写外勤事由')
       const loc = body.loc.trim() || refuse('请先获取或填写位置')
       const own = await myself(change)
-      const { group, shift } = (await dutiesAt(change))(own.no)
+      const { group, shift } = await dutyOf(change, own.no)
       const head =
         (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
         (await ownerOf(change))

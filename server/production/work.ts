@@ -104,8 +104,10 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const { unit, qty, bad } = countedAt(at, work, order)
   const worker = by?.id ?? workerId(filedBy)
   const each = piecesIn(unit)
-  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
-  const filed = work.day ?? (await dayOfShift(change, worker))
+  const [step, filed] = await Promise.all([
+    name ? keyOf(at ?? name) : lastKey(change, order),
+    work.day ?? dayOfShift(change, worker),
+  ])
   const pieces = (qty + bad) * each
   const days = await lastDaysAt(change, { day: filed, step, worker: by?.id })
   const known = by ? await dayOfPieces(change, days, { worker, filedBy, pieces }) : days[0]!
@@ -370,8 +372,9 @@ async function pickedNeeds(
  * out works on a new day all the same.
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
-  const duties = (await ON_DUTY.all(reading)).filter((duty) => duty.worker === worker)
-  const begun = duties.length ? duties.map(({ ts }) => ts) : await nightShiftOf(reading, worker)
+  const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
+  const duties = all.filter((duty) => duty.worker === worker)
+  const begun = duties.length ? duties.map(({ ts }) => ts) : night
   const now = Date.now()
   return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
 }

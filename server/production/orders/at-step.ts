@@ -44,8 +44,11 @@ const LATELY = 50
  * come last.
  */
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
-  const open = (await WORKORDERS.open(reading)).filter((order) => isOpenAt(order, at))
-  const finished = await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })
+  const [unfinished, finished] = await Promise.all([
+    WORKORDERS.open(reading),
+    WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
+  ])
+  const open = unfinished.filter((order) => isOpenAt(order, at))
   const late = finished.filter(({ last = '' }) => last >= dayText(-1))
   const routings = await routingsNeeded(reading, [...open, ...late])
   const found: OrderAtStep[] = []
