@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
+import { gzipAsync } from '@gfx/zopfli'
 import { defineConfig, type Plugin } from 'vite'
 
 /** The client's pages; in development there is one more, which shows every piece of the kit. */
@@ -85,7 +86,9 @@ function compress(): Plugin {
   return {
     name: 'compress',
     apply: 'build',
-    writeBundle({ dir }) {
+    async writeBundle({ dir }, bundle) {
+      const pages = Object.values(bundle).filter(({ fileName }) => fileName.endsWith('.html'))
+      const linked = pages.map((page) => ('source' in page ? String(page.source) : '')).join()
       for (const entry of readdirSync(dir!, { recursive: true, withFileTypes: true })) {
         if (!/\.(html|js|css|svg|json|wasm|webmanifest)$/.test(entry.name)) continue
         const path = join(entry.parentPath, entry.name)
@@ -94,7 +97,11 @@ function compress(): Plugin {
         const params = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 300_000 ? 9 : 11 }
         // Brotli would take seconds for the scanner's decoder.
         if (!entry.name.endsWith('.wasm')) writeFileSync(`${path}.br`, brotliCompressSync(bytes, { params }))
-        writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
+        // What a page begins with is worth the slower way to pack it, which saves another twentieth.
+        const packed = linked.includes(`assets/${entry.name}"`)
+          ? await gzipAsync(bytes, {})
+          : gzipSync(bytes, { level: 9 })
+        writeFileSync(`${path}.gz`, packed)
       }
     },
   }

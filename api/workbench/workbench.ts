@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Edit } from '../edits'
+import type { TodoItems } from './todos'
 
 /** The tiles in the company's order, by key; `s` 0 hides one. */
 export const Layout = Type.Object({
@@ -82,12 +83,14 @@ export interface Figure {
 }
 
 export interface HomeApi {
-  /** All that the workbench shows, in one reply. `layout` is null until one is saved. */
+  /** All that the workbench shows, in one reply. `layout` is null until one is saved. Workers are told no figures. */
   'GET /dashboard/cfg': {
     data: {
       layout: Layout | null
       banners: Banner[]
       industry: IndustryHome
+      /** How much of each kind waits for the user: the counts of the to-do board. */
+      waiting: Partial<Record<keyof TodoItems, number>>
       reminders: Reminder[]
       figures: Figure[]
     }

@@ -33,18 +33,20 @@ export const screens = {
 const badges = () => import('./notices/badges')
 /** The counts wait until the first view is drawn, since the two would share a slow line. */
 let counts = false
+/** The to-do tab and the workbench count what they load. */
+const countsItself = () => state.tab === 'todo' || ['dashboard', 'mytask'].includes(state.v)
+const countTodos = async () => countsItself() || (await badges()).countTodos()
 
 export const hooks: Hooks = {
   bars: [
     () => (counts = true),
     async () => (await badges()).countNotices(),
     async () => (await badges()).countAnnouncements(),
-    async () => (await badges()).countTodos(),
+    countTodos,
     async () => (await import('./chats/exchange')).followMessages(),
     async () => (await import('./chats/demo-traffic')).startDemoTraffic(),
   ],
   unfinished: [async () => (await import('./chats/delivery')).unsentText()],
   afterDraw: [async () => counts && (await badges()).updateBadge()],
-  // The to-do tab counts what it loads.
-  afterBars: [async () => counts && state.tab !== 'todo' && (await badges()).countTodos()],
+  afterBars: [() => counts && countTodos()],
 }

@@ -58,7 +58,8 @@ export function cloudEnter(session: Session) {
 
 let linked: (() => Promise<void>) | undefined
 
-export function openAfterSignIn(open: () => Promise<void>) {
+/** Opens what a link names in place of the first view, as soon as somebody has signed in. */
+export function openAfterSignIn(open?: () => Promise<void>) {
   linked = open
 }
 
@@ -85,8 +86,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   void guarded(async () => (await import('./demo-words')).speakDemo())
   void runHooks('early')
   buildNav()
-  void afterFirstView(render())
-  if (linked) guarded(linked)
+  void afterFirstView(linked ?? render)
   linked = undefined
   guarded(drawWatermark)
   // Who comes back with a stored session has just been asked for.
@@ -94,8 +94,8 @@ export function enterAs(name: string, role: Role, account?: Account) {
 }
 
 /** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
-async function afterFirstView(drawn: Promise<void>) {
-  await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
+async function afterFirstView(draw: () => Promise<void>) {
+  await Promise.race([guarded(draw), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
   void guarded(async () => (await import('./platform/home-icon')).addHomeIcon())

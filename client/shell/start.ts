@@ -60,6 +60,8 @@ export async function start({ subsystems, waysIn }: Parts) {
   void loadExtras()
 
   const link = readDeepLink(location.search)
+  // Nothing opens behind the sign-in card: the link waits for whoever signs in.
+  openAfterSignIn(link?.open)
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.
   const entering = sessionToken() !== ''
   document.documentElement.classList.toggle('entering', entering)
@@ -71,9 +73,9 @@ export async function start({ subsystems, waysIn }: Parts) {
   document.documentElement.classList.remove('entering')
   // After a sign-out, the app's badge would still count the previous user's messages.
   if (!state.auth) setAppBadge(0)
-  if (state.auth || link?.isPublic) await link?.open()
-  // Nothing opens behind the sign-in card: the link waits for whoever signs in.
-  else if (link) openAfterSignIn(link.open)
+  if (state.auth || !link?.isPublic) return
+  openAfterSignIn(undefined)
+  await link.open()
 }
 
 /** What only some devices need. Without it, as when the network breaks off, the page works all the same. */

@@ -1,6 +1,8 @@
 /** What the company has set up for its workbench, and what waits for the user. */
 import type { DataOf } from '../../api/contract'
+import { sum } from '../../api/money'
 import { pause } from '../kit/pause'
+import { paintCount } from '../shell/frame/frame'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
 import { apiGet, apiPost, settled } from '../shell/rest'
@@ -9,7 +11,7 @@ import { here, leaving } from '../shell/routing'
 type Told = DataOf<'GET /dashboard/cfg'>
 type Dashboard = Omit<Told, 'industry'> & Partial<Told>
 
-const EMPTY: Dashboard = { layout: null, banners: [], reminders: [], figures: [] }
+const EMPTY: Dashboard = { layout: null, banners: [], waiting: {}, reminders: [], figures: [] }
 
 /** As the back end last told it, so that the workbench stands at once and nothing moves under a finger but what is new. */
 export let DASHBOARD: Dashboard = EMPTY
@@ -26,6 +28,7 @@ export async function loadDashboard() {
   if (!reply.ok) return
   DASHBOARD = reply.data
   device.write(personalKey('ly_dashboard'), DASHBOARD)
+  paintCount('todo', sum(Object.values(DASHBOARD.waiting)))
   // The back end answers this with the day's reminder of unconfirmed announcements.
   if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))
 }

@@ -41,32 +41,24 @@ export function vMytask(): Promise<void> {
   // Who runs a store begins where its owner does.
   if (myIndustry() === 'shop' && may('store.edit')) return show('vStoreDash')
   state.v = 'mytask'
-  const counts: Counts = {}
+  let claims = 0
   async function loadMore() {
-    const [board, claims] = await Promise.all([
-      settled(apiGet('/todo/board?brief=1')),
-      settled(apiGet('/expense/mine')),
-      loadTasks(),
-      loadTodaysShift(),
-    ])
-    if (board.ok) counts.vApprovalCenter = board.data.groups.find(({ type }) => type === 'appr')?.count
-    if (claims.ok) counts.vCost = claims.data.filter(({ st }) => st === '待审批').length
+    const [own] = await Promise.all([settled(apiGet('/expense/mine')), loadTasks(), loadTodaysShift()])
+    if (own.ok) claims = own.data.filter(({ st }) => st === '待审批').length
   }
-  return drawUpToDate(() => draw(counts), loadMore)
+  return drawUpToDate(() => draw(claims), loadMore)
 }
 
-/** What waits behind a tile, by the screen that it opens. */
-type Counts = Partial<Record<PlainScreen, number>>
-
-function draw(counts: Counts) {
+function draw(claims: number) {
   const isDemo = isDemoCompany()
+  const counts = { vApprovalCenter: DASHBOARD.waiting.appr, vCost: claims, vAnnList: waitingAnnouncements() }
   c(
     page(
       { title: '工作台', sub: `${today()} · ${state.user}` },
       reminders(DASHBOARD.reminders),
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid([...functions(), ...further()], { ...counts, vAnnList: waitingAnnouncements() })),
+      card('功能中心', grid([...functions(), ...further()], counts)),
       isDemo ? demoTodos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
@@ -92,7 +84,8 @@ function further() {
     .map(({ icon, label, screen }): Way => [icon, label, screen])
 }
 
-function grid(list: Way[], counts: Counts = {}) {
+/** `counts` tells what waits behind a tile, by the screen that it opens. */
+function grid(list: Way[], counts: Partial<Record<PlainScreen, number>> = {}) {
   return tiles(
     list.map(([icon, label, screen]) => ({ icon, label, count: counts[screen], open: () => show(screen) })),
   )

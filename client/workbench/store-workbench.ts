@@ -13,6 +13,7 @@ import { apiGet } from '../shell/rest'
 import { doNav, type PlainScreen, show } from '../shell/routing'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
+import { countTodos } from '../messaging/notices/badges'
 import './store-workbench.css'
 
 const tile = (icon: string, label: string, screen: PlainScreen, module?: string) => ({
@@ -42,6 +43,7 @@ const FUNCTIONS = [
 export function vStoreDash(): Promise<void> {
   state.v = 'storehome'
   state.tab = 'wk'
+  void countTodos()
   return service({
     frame: (shop) =>
       page(

@@ -220,12 +220,15 @@ async function withChanges(before: Held, origin: Origin<unknown>): Promise<Held>
   return version === before.version ? before : heldOf(version, entries)
 }
 
-const heldOf = (version: number, entries: Entry<unknown>[]): Held => ({
-  version,
-  entries,
-  rows: entries.map(({ row }) => row),
-  size: entries.reduce((sum, { size }) => sum + size, 0),
-})
+function heldOf(version: number, entries: Entry<unknown>[]): Held {
+  const rows = []
+  let size = 0
+  for (const entry of entries) {
+    rows.push(entry.row)
+    size += entry.size
+  }
+  return { version, entries, rows, size }
+}
 
 function entryOf({ place, data }: Stored, origin: Origin<unknown>): Entry<unknown>[] {
   const whole = data && JSON.parse(data)

@@ -201,10 +201,28 @@ export function list<Name extends ListName, Sight = undefined>(
   options: Options<Lists[Name], Sight>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
-  const tellers: ((row: Row) => unknown)[] = []
+  const ifOpen = (row: Row) => (options.open?.(row) ? row : undefined)
   /** All that is told of each row, so that a changed row is read once for all of its readers. */
-  const toldFromMemory = (reading: InCompany) =>
-    fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+  const tellers: ((row: Row) => unknown)[] = [ifOpen]
+  const toldFromMemory = async (reading: InCompany) =>
+    tellers.length > 1
+      ? fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
+      : undefined
+
+  /** Reads what one teller has told of the rows; undefined where the memory doesn't hold it. */
+  function toldBy<Told>(teller: number) {
+    /** For the rows in memory, which stay the same array until one changes. */
+    const answered = new WeakMap<object, readonly Told[]>()
+    return async (reading: InCompany) => {
+      const rows = await toldFromMemory(reading)
+      if (!rows || answered.has(rows)) return rows && answered.get(rows)
+      const told: Told[] = []
+      for (const { [teller]: answer } of rows) if (answer !== undefined) told.push(answer as Told)
+      answered.set(rows, told)
+      return told
+    }
+  }
+  const openOnes = toldBy<Row>(0)
   const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
   async function textOf({ sql, session }: InCompany, key: Key) {
     const [row] = await sql<{ data: string | null }>`
@@ -253,18 +271,11 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     telling<Told>(tell: (row: Row) => Told | undefined) {
-      if (!tellers.length) heldLists.push(toldFromMemory)
-      const at = tellers.push(tell) - 1
-      const given = (answers: (Told | undefined)[]) => answers.filter((each) => each !== undefined)
-      /** The answers for the rows in memory, which stay the same array until one changes. */
-      const answered = new WeakMap<object, readonly Told[]>()
-      return async (reading: InCompany) => {
-        const rows = await toldFromMemory(reading)
-        if (!rows) return given((await self.all(reading)).map((row) => tell(row)))
-        const told = answered.get(rows) ?? given(rows.map((all) => all[at] as Told | undefined))
-        answered.set(rows, told)
-        return told
-      }
+      if (tellers.length === 1) heldLists.push(toldFromMemory)
+      const told = toldBy<Told>(tellers.push(tell) - 1)
+      return async (reading: InCompany) =>
+        (await told(reading)) ??
+        (await self.all(reading)).map((row) => tell(row)).filter((answer) => answer !== undefined)
     },
 
     async shown(reading, window) {
@@ -273,10 +284,12 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async open(reading) {
-      const held = await fromMemory(reading, 'open', {
-        kept: (row) => (options.open?.(row) ? row : undefined),
-        page: (before, most) => openPage(reading, before, most),
-      })
+      const held =
+        (await openOnes(reading)) ??
+        (await fromMemory(reading, 'open', {
+          kept: ifOpen,
+          page: (before, most) => openPage(reading, before, most),
+        }))
       if (held) return [...held]
       const rows = await openPage(reading, EVERYTHING, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
@@ -301,7 +314,13 @@ export function list<Name extends ListName, Sight = undefined>(
       return { newest }
     },
 
-    async count({ sql, session: { company } }, of) {
+    async count(reading, of) {
+      const {
+        sql,
+        session: { company },
+      } = reading
+      const held = of === undefined ? await toldFromMemory(reading) : undefined
+      if (held) return held.length
       const [rows] = await (of === undefined
         ? sql<{ count: number }>`
           select count(*) as count from list_rows where company = ${company} and list = ${name} and data is not null`

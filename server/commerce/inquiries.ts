@@ -31,12 +31,13 @@ export const waitingInquiries: Waiting<'inquiry'> = {
   sub: '有客户询价等待报价',
   right: edit,
   async find(sql, { company }, most) {
-    const [waiting] = await sql<{ count: number }>`
-      select count(*) as count from inquiries where company = ${company} and status = '待报价'`
-    const items = await sql<{ customer: string; product: string; qty: string; time: string }>`
-      select customer, product, qty, substr(created_at, 1, 16) as time from inquiries
-      where company = ${company} and status = '待报价' order by id limit ${most}`
-    return { count: waiting!.count, items }
+    const rows = await sql<{ customer: string; product: string; qty: string; time: string; count: number }>`
+      select customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
+      from inquiries where company = ${company} and status = '待报价' order by id limit ${most}`
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ customer, product, qty, time }) => ({ customer, product, qty, time })),
+    }
   },
 }
 

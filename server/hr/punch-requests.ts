@@ -101,7 +101,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/waiting': {
     right: 'member',
-    run: async (reading) => (await toConfirm(reading)).toReversed(),
+    run: async (reading) => (await confirmable(reading, await FIELD_PUNCHES.open(reading))).toReversed(),
   },
 
   'GET /att/field/one': {
@@ -218,13 +218,9 @@ export const waitingFieldPunches: Waiting<'field'> = {
   async find(sql, session, most) {
     // Others who may confirm find them in the approval centre.
     const reading = { sql, session }
-    const own = await turnsOf(
-      reading,
-      await toConfirm(reading),
-      ({ approverId = 0 }) => approverId,
-      RUNS_COMPANY,
-    )
-    return firstOf(own, most, ({ no, name, reason, date, hm }) => {
+    const open = await FIELD_PUNCHES.open(reading)
+    const own = await turnsOf(reading, open, ({ approverId = 0 }) => approverId, RUNS_COMPANY)
+    return firstOf(await confirmable(reading, own), most, ({ no, name, reason, date, hm }) => {
       return { no, name, reason, time: `${date} ${hm}` }
     })
   },
@@ -266,9 +262,8 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
   ].filter((hint) => hint !== false)
 }
 
-/** The field punches that wait for the caller, oldest first. */
-async function toConfirm(reading: Acting) {
-  const waiting = await FIELD_PUNCHES.open(reading)
+/** Those field punches that the caller may confirm. */
+async function confirmable(reading: Acting, waiting: FieldPunch[]) {
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 

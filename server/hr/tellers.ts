@@ -1,5 +1,4 @@
 /** What the workbench hears of somebody's own requests. */
-import { stateOf } from '../../api/approval/documents/record'
 import type { Reminder } from '../../api/workbench/workbench'
 import type { Teller } from '../base/subsystem'
 import { ownRecord } from '../org/employees'
@@ -8,9 +7,9 @@ import { LEAVES } from './request-records'
 export const ownLeaves: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const own = await ownRecord({ sql, session })
-    const leaves = own ? await LEAVES.all({ sql, session }, { of: own.no, newest: 50 }) : []
-    const waiting = leaves.filter(({ st }) => stateOf(st).waits)
+    const open = await LEAVES.open({ sql, session })
+    const own = open.length ? await ownRecord({ sql, session }) : undefined
+    const waiting = open.filter(({ emp }) => emp === own?.no)
     if (!waiting.length) return undefined
     return {
       icon: '📝',

@@ -50,10 +50,12 @@ const RECALLED = '撤回了一条消息'
 export const chats: Endpoints<ChatsApi> = {
   'GET /corp/chats': {
     right: { module: 'chat' },
-    async run({ sql, session, query }) {
+    async run({ sql, json, session, query }) {
       const { company, user } = session
-      const everybody = await sql<CorpMember & { status: number }>`
+      // One text is read faster than hundreds of rows.
+      const { text } = await json`
         select user_id as id, name, pos, status * works as status from members where company = ${company} order by user_id`
+      const everybody: (CorpMember & { status: number })[] = JSON.parse(text)
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
       const rows = await sql<ChatRow>`
@@ -83,8 +85,11 @@ export const chats: Endpoints<ChatsApi> = {
         }
       })
       // The company's group is listed from the start. If the user removed it, it returns with its next message.
-      const [own] = await sql`select ckey from chat_people
-        where company = ${company} and user_id = ${user} and ckey = 'all'`
+      const isListed = rows.some(({ ckey }) => ckey === 'all')
+      const [own] = isListed
+        ? rows
+        : await sql`select ckey from chat_people
+            where company = ${company} and user_id = ${user} and ckey = 'all'`
       if (!own) {
         const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
         chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
@@ -104,44 +109,49 @@ export const chats: Endpoints<ChatsApi> = {
       const { company, user } = session
       const { ckey = '' } = query
       const [after, before] = [numberOf(query.after), numberOf(query.before)]
-      const [chat] = await sql<{ changes: number }>`
-        select changes from chats where company = ${company} and ckey = ${ckey}`
-      const [known] = await sql<{ seen: number; cleared: number }>`
-        select seen, cleared from chat_people where company = ${company} and user_id = ${user} and ckey = ${ckey}`
+      // A whole company reads along: its hundreds of rows come as two texts.
+      const [chat] = await sql<ChatNow>`
+        select coalesce(c.changes, 0) as changes, own.seen, own.cleared, readers.seen as readers, readers.joined
+        from members m
+        cross join (select string_agg(cast(p.seen as text), ',' order by p.user_id) as seen,
+            string_agg(cast(p.joined as text), ',' order by p.user_id) as joined
+          from chat_people p join members r on r.company = p.company and r.user_id = p.user_id and r.status = 1
+          where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}) readers
+        left join chats c on c.company = m.company and c.ckey = ${ckey}
+        left join chat_people own on own.company = m.company and own.user_id = m.user_id and own.ckey = ${ckey}
+        where m.company = ${company} and m.user_id = ${user}`
+      const { changes, seen, cleared } = chat!
       // What a colleague wrote before leaving can still be read.
-      if (!known) await checkChat(sql, session, ckey)
-      const own = known ?? { seen: 0, cleared: 0 }
+      if (seen === null) await checkChat(sql, session, ckey)
       const rows =
         after === undefined
           ? (
               await sql<MessageRow>`
                 select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
-                where c.company = ${company} and c.ckey = ${ckey} and c.id > ${own.cleared}
+                where c.company = ${company} and c.ckey = ${ckey} and c.id > ${cleared ?? 0}
                   and c.id < ${before ?? Number.MAX_SAFE_INTEGER} order by c.id desc limit ${PAGE}`
             ).toReversed()
           : await sql<MessageRow>`
               select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
-              where c.company = ${company} and c.ckey = ${ckey} and c.id > ${own.cleared} and c.change > ${after}
+              where c.company = ${company} and c.ckey = ${ckey} and c.id > ${cleared ?? 0} and c.change > ${after}
               order by c.change limit ${PAGE}`
       const isAll = rows.length < PAGE
       // Reading the newest page counts for all before it, too.
-      const upTo = isAll || after === undefined ? (chat?.changes ?? 0) : rows.at(-1)!.change
-      if (before === undefined && query.seen !== '0' && upTo > own.seen) {
+      const upTo = isAll || after === undefined ? changes : rows.at(-1)!.change
+      if (before === undefined && query.seen !== '0' && upTo > (seen ?? 0)) {
         await change(
           ({ sql }) => sql`update chat_people set seen = ${upTo}
             where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
         )
       }
-      const readers = await sql<{ seen: number; joined: number }>`
-        select p.seen, p.joined from chat_people p join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1
-        where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}`
+      const joined = numbersIn(chat!.joined)
       return {
         me: user,
         msgs: rows.map(messageOf),
-        next: after === undefined ? (chat?.changes ?? 0) : (rows.at(-1)?.change ?? after),
+        next: after === undefined ? changes : (rows.at(-1)?.change ?? after),
         more: !isAll,
-        readers: readers.map(({ seen }) => seen),
-        joined: readers.some(({ joined }) => joined) ? readers.map(({ joined }) => joined) : undefined,
+        readers: numbersIn(chat!.readers),
+        joined: joined.some(Boolean) ? joined : undefined,
       }
     },
   },
@@ -269,6 +279,8 @@ export function sensitiveWords() {
   return words.map((word) => word.trim()).filter(Boolean)
 }
 
+const numbersIn = (text: string | null) => (text ? text.split(',').map(Number) : [])
+
 export const EVERYONE = '全员群'
 export const GONE = '已离开的同事'
 
@@ -279,6 +291,16 @@ interface ChatRow {
   last_user: number
   last_at: number
   unread: number
+}
+
+/** A chat as one of its people finds it. Who has never been in it has seen and cleared nothing. */
+interface ChatNow {
+  changes: number
+  seen: number | null
+  cleared: number | null
+  /** How far each of the others has read, and where each came in, with commas between. */
+  readers: string | null
+  joined: string | null
 }
 
 interface MessageRow {

@@ -37,37 +37,46 @@ const DEVICE_KINDS: string[] = ['审批', 'submit', 'pass', 'reject', 'assess'] 
 /** The kinds of notices that a request asks for, between commas; empty for all. */
 const kindsOf = (of?: string) => (of === 'approvals' ? `,${APPROVAL_KINDS.join()},` : '')
 
-type NoticeRow = Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
+interface NoticeRow extends Omit<ServerNotice, 'created_at' | 'is_read'> {
+  created_at: number
+  is_read: number
+  sender: number | null
+  /** How many notices the reader has left unread, the same in each row. */
+  unread: number
+}
 
 export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ json, session, query }) {
       const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
       const kinds = kindsOf(query.of)
-      const ofSystem = await sql<NoticeRow>`
-        select id, kind, title, content, record, created_at, is_read from notices
-        where company = ${session.company} and user_id = ${session.user} and sender is null
-          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')
-        order by id desc limit ${most}`
+      const { text } = await json`
+        with own as not materialized (select * from notices where company = ${session.company}
+          and user_id = ${session.user} and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))
+        select id, kind, title, content, record, created_at, is_read, sender,
+          (select count(*) from own where is_read = 0) as unread
+        from (
+          select * from (select * from own where sender is null order by id desc limit ${most}) of_system
+          union all
+          select * from (select * from own where sender is not null order by id desc limit ${most}) of_colleagues
+        ) newest order by id desc`
+      const rows: NoticeRow[] = JSON.parse(text)
       // However much colleagues send, the system's notices keep three quarters of the list.
+      const ofSystem = rows.filter(({ sender }) => sender === null)
       const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
-      const ofColleagues = await sql<NoticeRow>`
-        select id, kind, title, content, record, created_at, is_read from notices
-        where company = ${session.company} and user_id = ${session.user} and sender is not null
-          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')
-        order by id desc limit ${room}`
-      const rows = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
-      const [count] = await sql<{ unread: number }>`
-        select count(*) as unread from notices
-        where company = ${session.company} and user_id = ${session.user} and is_read = 0
-          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')`
-      const list = rows.map((row) => ({
-        ...row,
-        created_at: timeText(row.created_at),
-        is_read: row.is_read === 1,
+      const ofColleagues = rows.filter(({ sender }) => sender !== null).slice(0, room)
+      const shown = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
+      const list = shown.map(({ id, kind, title, content, record, created_at, is_read }) => ({
+        id,
+        kind,
+        title,
+        content,
+        record,
+        created_at: timeText(created_at),
+        is_read: is_read === 1,
       }))
-      return { list, unread: count!.unread }
+      return { list, unread: rows[0]?.unread ?? 0 }
     },
   },
 
@@ -185,15 +194,13 @@ const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
 export const unreadNotices: Teller<Reminder> = {
   right: 'member',
   async tell(sql, { company, user }) {
-    const [count] = await sql<{ unread: number }>`
-    select count(*) as unread from notices where company = ${company} and user_id = ${user} and is_read = 0`
-    if (!count?.unread) return undefined
-    const newest = await sql<{ title: string }>`
-    select title from notices where company = ${company} and user_id = ${user} and is_read = 0
-    order by id desc limit 2`
+    const newest = await sql<{ title: string; unread: number }>`
+      select title, count(*) over () as unread from notices
+      where company = ${company} and user_id = ${user} and is_read = 0 order by id desc limit 2`
+    if (!newest.length) return undefined
     return {
       icon: '🔔',
-      title: `${count.unread} 条未读通知`,
+      title: `${newest[0]!.unread} 条未读通知`,
       lines: newest.map(({ title }) => title),
       view: 'msg',
     }

@@ -34,10 +34,14 @@ export async function turnsOf<Row>(
   turnOf: (row: Row) => number,
   standIns: Right,
 ) {
-  if (!waiting.length) return []
-  const members = new Set((await activeMembers(reading)).map(({ id }) => id))
+  const { company, user } = reading.session
   const standsIn = mayUse(reading.session, standIns)
-  return waiting.filter((row) => (members.has(turnOf(row)) ? turnOf(row) === reading.session.user : standsIn))
+  const asked = standsIn ? waiting : waiting.filter((row) => turnOf(row) === user)
+  if (!asked.length) return []
+  const members = await reading.sql<{ id: number }>`
+    select user_id as id from members where company = ${company} and status = 1 and works = 1`
+  const present = new Set(members.map(({ id }) => id))
+  return asked.filter((row) => (present.has(turnOf(row)) ? turnOf(row) === user : standsIn))
 }
 
 /** A member who was given no post is called after their role. */

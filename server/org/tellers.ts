@@ -3,7 +3,6 @@ import { INVITING } from '../../api/org/duties'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Teller, Waiting } from '../base/subsystem'
 import { shortTime, timeText } from '../../api/times'
-import { departmentsOf } from './departments'
 
 /** Newcomers who wait for somebody to let them in. */
 export const applicants: Waiting<'join'> = {
@@ -41,9 +40,11 @@ export const nobodyElse: Teller<Reminder> = {
 export const headCount: Teller<Figure> = {
   right: 'member',
   async tell(sql, { company }) {
-    const [count] = await sql<{ people: number }>`
-      select count(*) as people from members where company = ${company} and status = 1`
-    const [people, depts] = [count!.people, (await departmentsOf(sql, company)).length]
+    const [count] = await sql<{ people: number; depts: number }>`
+      select count(*) as people,
+        (select count(*) from departments where company = ${company} and on_chart = 1) as depts
+      from members where company = ${company} and status = 1`
+    const { people, depts } = count!
     return { label: '企业成员', value: people, unit: '人', note: depts ? `${depts} 个部门` : undefined }
   },
 }

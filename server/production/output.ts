@@ -3,7 +3,7 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once.
  */
-import { exact, sum } from '../../api/money'
+import { exact, round } from '../../api/money'
 import { dayText, instantOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
@@ -123,7 +123,12 @@ export function madeSince({ sql, session }: InCompany, from: string): Promise<Ma
 }
 
 /** The products that were finished since that day. A piece counts once, however many operations it went through. */
-export const finishedSince = async (reading: InCompany, from: string) =>
-  sum(await madeSince(reading, from), ({ finished }) => finished)
+export async function finishedSince({ sql, session }: InCompany, from: string) {
+  const [made] = await sql<{ finished: number }>`
+    select coalesce(sum(finished), 0) as finished from (
+      select sum(finished) as finished from work_days where company = ${session.company} and day >= ${from}
+      group by day, op, machine, worker having sum(good + bad + finished) > 0) made`
+  return round(made!.finished, 6)
+}
 
 export const finishedToday = (reading: InCompany) => finishedSince(reading, dayText())

@@ -100,29 +100,39 @@ export const documents: Endpoints<DocumentsApi> = {
           order by id desc limit ${most}`
         return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
       }
+      const page = (rows: Columns[], total: number) => ({
+        list: rows.map(documentOf),
+        total: rows.length && total,
+      })
       // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
       if (touching) {
         const place = (await WAREHOUSES.get(reading, touching))?.name || touching
-        // An index alone counts them. Whether the warehouse has the goods is asked once for each code, not for each document.
-        const rows = await sql<Columns & Total>`
-          with here as (select sku from stock where company = ${company} and wh = ${touching})
-          select *, (
-            select sum(case when sku in (select sku from here) then documents else naming end) from (
-              select sku, count(*) as documents, count(*) filter (where replace(loc, ${place}, '') <> loc) as naming
-              from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏') group by sku) as codes) as total
-          from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
-            and (sku in (select sku from here) or replace(loc, ${place}, '') <> loc)
+        const [all] = await sql<Total>`
+          select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}
+            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
+              or replace(loc, ${place}, '') <> loc)`
+        // The whole log would be searched for what it hasn't got.
+        if (!all!.total) return page([], 0)
+        const rows = await sql<Columns>`
+          select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
+              or replace(loc, ${place}, '') <> loc)
           order by id desc limit ${most}`
-        return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+        return page(rows, all!.total)
       }
-      const rows = await sql<Columns & Total>`
-        with found as (
-          select id from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏') and (${wh} = '' or wh = ${wh})
-            and (${rel} = '' or replace(rel, ${rel}, '') <> rel))
-        select *, (select count(*) from found) as total from stock_docs
-        where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
-        order by id desc`
-      return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+      const [all] = await (rel
+        ? sql<Total>`
+          select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')
+            and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
+        : sql<Total>`
+          select coalesce(sum(documents), 0) as total from stock_doc_counts
+          where company = ${company} and (${wh} = '' or wh = ${wh})`)
+      if (!all!.total) return page([], 0)
+      const rows = await sql<Columns>`
+        select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+          and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
+        order by id desc limit ${most}`
+      return page(rows, all!.total)
     },
   },
 
@@ -131,7 +141,7 @@ export const documents: Endpoints<DocumentsApi> = {
     async run({ sql, session: { company } }) {
       const today = dayText()
       const [all] = await sql<Total>`
-        select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')`
+        select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
       const [counts] = await sql<{ in: number; out: number }>`
         select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
         from stock_docs where company = ${company} and at >= ${today}`

@@ -46,6 +46,13 @@ export const stockTables = [
   create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
   `drop index stock_docs_by_sku;
   create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
+  // How many documents there are, so that nobody has to count them: without a count's own rows, 盘盈 and 盘亏.
+  `create table stock_doc_counts (
+    company bigint not null, sku text not null, wh text not null, loc text not null, documents bigint not null,
+    primary key (company, sku, wh, loc));
+  insert into stock_doc_counts (company, sku, wh, loc, documents)
+    select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
+    group by company, sku, wh, loc`,
 ]
 
 type Columns = StockRow & { place: number; version: number }
@@ -381,6 +388,10 @@ export async function addDocument(change: Booker, document: NewDocument) {
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
       ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
+  if (kind !== '盘盈' && kind !== '盘亏')
+    await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
+      values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
+      on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */

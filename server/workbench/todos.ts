@@ -1,10 +1,11 @@
 /** What waits for a person, gathered from all subsystems. */
+import { sum } from '../../api/money'
 import { TODO_ORDER, type TodoBoard, type TodoGroup, type TodosApi } from '../../api/workbench/todos'
 import type { Reminder } from '../../api/workbench/workbench'
 import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
-import type { Teller, Waiting } from '../base/subsystem'
+import type { Waiting } from '../base/subsystem'
 
 export const todos = (waiting: Waiting[]): Endpoints<TodosApi> => ({
   'GET /todo/board': {
@@ -13,24 +14,31 @@ export const todos = (waiting: Waiting[]): Endpoints<TodosApi> => ({
   },
 })
 
-export const todoReminder = (waiting: Waiting[]): Teller<Reminder> => ({
-  right: 'member',
-  async tell(sql, caller) {
-    const others = waiting.filter(({ reminded }) => !reminded)
-    const { total, groups } = await boardOf(others, sql, caller, 1)
-    if (!total) return undefined
-    const lines = groups.map(({ name, count }) => `${name} ${count} 项`)
-    return { icon: '📋', title: `${total} 项待办`, lines, view: 'todo' }
-  },
-})
-
-async function boardOf(waiting: Waiting[], sql: Sql, caller: Caller, most: number): Promise<TodoBoard> {
-  const groups: TodoGroup[] = []
-  for (const { right, find, reminded: _, ...kind } of waiting) {
-    if (!mayUse(caller, right)) continue
-    const found = await find(sql, caller, most)
-    if (found.count) groups.push({ ...kind, ...found })
-  }
-  groups.sort((a, b) => TODO_ORDER.indexOf(a.type) - TODO_ORDER.indexOf(b.type))
-  return { total: groups.reduce((sum, { count }) => sum + count, 0), groups }
+/** What the workbench tells of the board, beside what has a reminder of its own. */
+export function todoReminder(waiting: Waiting[], board: TodoBoard): Reminder[] {
+  const reminded = new Set(waiting.filter(({ reminded }) => reminded).map(({ type }) => type))
+  const others = board.groups.filter(({ type }) => !reminded.has(type))
+  if (!others.length) return []
+  const lines = others.map(({ name, count }) => `${name} ${count} 项`)
+  return [{ icon: '📋', title: `${totalOf(others)} 项待办`, lines, view: 'todo' }]
 }
+
+export async function boardOf(
+  waiting: Waiting[],
+  sql: Sql,
+  caller: Caller,
+  most: number,
+): Promise<TodoBoard> {
+  const allowed = waiting.filter(({ right }) => mayUse(caller, right))
+  const all = await Promise.all(
+    allowed.map(async ({ type, icon, name, title, sub, find }) => {
+      return { type, icon, name, title, sub, ...(await find(sql, caller, most)) }
+    }),
+  )
+  const groups = all
+    .filter(({ count }) => count)
+    .sort((a, b) => TODO_ORDER.indexOf(a.type) - TODO_ORDER.indexOf(b.type))
+  return { total: totalOf(groups), groups }
+}
+
+const totalOf = (groups: TodoGroup[]) => sum(groups, ({ count }) => count)

@@ -22,7 +22,8 @@ import { newId } from '../base/ids'
 import { INDUSTRIES } from '../shell/industries'
 import { cardsOf, labelsOf } from '../shell/industry-words'
 import { dropFile, keepFile } from '../shell/files'
-import type { Teller } from '../base/subsystem'
+import type { Teller, Waiting } from '../base/subsystem'
+import { boardOf, todoReminder } from './todos'
 
 export const workbenchTables = [
   `create table workbenches (
@@ -34,19 +35,33 @@ export const workbenchTables = [
 
 const right = RUNS_COMPANY
 
-export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): Endpoints<HomeApi> => ({
+export const home = (
+  waiting: Waiting[],
+  reminders: Teller<Reminder>[],
+  figures: Teller<Figure>[],
+): Endpoints<HomeApi> => ({
   'GET /dashboard/cfg': {
     right: 'member',
     async run({ sql, session }) {
-      const { layout, industry } = await setUpOf(sql, session.company)
-      const banners = await sql<Banner>`
-        select id, type, url, title from banners where company = ${session.company} order by id`
       const told = async <Told>(tellers: Teller<Told>[]) => {
         const allowed = tellers.filter((teller) => mayUse(session, teller.right))
         const answers = await Promise.all(allowed.map((teller) => teller.tell(sql, session)))
         return answers.filter((answer) => answer !== undefined)
       }
-      return { layout, banners, industry, reminders: await told(reminders), figures: await told(figures) }
+      const [{ layout, industry, banners }, board, reminded, counted] = await Promise.all([
+        setUpOf(sql, session.company),
+        boardOf(waiting, sql, session, 1),
+        told(reminders),
+        session.role === 'staff' ? [] : told(figures),
+      ])
+      return {
+        layout,
+        banners,
+        industry,
+        waiting: Object.fromEntries(board.groups.map(({ type, count }) => [type, count])),
+        reminders: [...todoReminder(waiting, board), ...reminded],
+        figures: counted,
+      }
     },
   },
 
@@ -124,11 +139,14 @@ export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): 
   },
 })
 
-/** The company's layout, its own cards, and its industry with the cards that it shows. */
+/** The company's layout, its banners, its own cards, and its industry with the cards that it shows. */
 async function setUpOf(sql: Sql, company: number) {
-  const [row] = await sql<{ industry: string; layout: string | null; cards: string | null }>`
-    select c.industry, w.layout, w.cards from companies c left join workbenches w on w.company = c.id
-    where c.id = ${company}`
+  // Without a banner, there is one row with nothing in the banner's columns.
+  const rows = await sql<Banner & { industry: string; layout: string | null; cards: string | null }>`
+    select c.industry, w.layout, w.cards, b.id, b.type, b.url, b.title from companies c
+    left join workbenches w on w.company = c.id left join banners b on b.company = c.id
+    where c.id = ${company} order by b.id`
+  const [row] = rows
   const layout: Layout | null = JSON.parse(row?.layout ?? 'null')
   const cards: Card[] = JSON.parse(row?.cards ?? '[]')
   const { code, name, op_names } = INDUSTRIES.find(({ code }) => code === row?.industry) ?? INDUSTRIES[0]!
@@ -140,7 +158,8 @@ async function setUpOf(sql: Sql, company: number) {
     cards: cards.length ? cards : cardsOf(code),
     ...(cards.length > 0 && { ownCards: true }),
   }
-  return { layout, cards, industry }
+  const banners = rows.flatMap(({ id, type, url, title }) => (id ? { id, type, url, title } : []))
+  return { layout, banners, cards, industry }
 }
 
 async function keepCards(sql: Sql, company: number, cards: Card[]) {

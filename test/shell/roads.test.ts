@@ -84,15 +84,14 @@ test('a link opens its screen once the session is there, and what shows no count
   // A screen is drawn again where the user's rights become known only after it, so what it asks for may come twice.
   const counts = (of: RegExp) => [...new Set(asked.splice(0).filter((path) => of.test(path)))]
   await signIn(page, 'admin', OTHER_COMPANY)
-  // The session's start asks for the count, perhaps long after the tiles are there.
-  await expect.poll(() => asked.filter((path) => /todo/.test(path)).length).toBeGreaterThan(0)
   asked.length = 0
   await openTab(page, '待办')
   await page.waitForSelector('#content:has-text("暂无待办")')
   expect(counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board'])
   await openTab(page, '工作台')
   await page.waitForSelector('.tiles')
-  await expect.poll(() => counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board?brief=1'])
+  // The workbench brings the count with it.
+  await expect.poll(() => counts(/^\/api\/(dashboard|todo)/)).toEqual(['/api/dashboard/cfg'])
 
   await page.goto(`${house.address}?go=hr&embed=1`)
   await page.waitForSelector('#content:has-text("智能人事")')

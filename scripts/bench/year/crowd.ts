@@ -63,7 +63,7 @@ async function decide({ ask }: Person) {
 }
 
 const WORKERS: Task[] = [
-  [20, reads('/dashboard/cfg', COUNT, '/expense/mine', '/floor/tasks', '/hr/shift/today')],
+  [20, reads('/dashboard/cfg', '/expense/mine', '/floor/tasks', '/hr/shift/today')],
   [15, reads('/corp/chats?since=0', '/notice/list', '/approval/inbox', COUNT)],
   [15, (person) => person.ask(`GET /prod/wo?no=${runningOrder()}`)],
   [15, report],
@@ -83,7 +83,7 @@ const OWNER: Task[] = [
 ]
 
 const MANAGERS: Task[] = [
-  [20, reads('/dashboard/cfg', COUNT)],
+  [20, reads('/dashboard/cfg')],
   [10, reads('/corp/chats?since=0', '/notice/list', '/approval/inbox', COUNT)],
   [8, reads('/todo/board')],
   [8, reads('/approval/centre', '/approval/docs?scope=todo', '/att/field/waiting')],

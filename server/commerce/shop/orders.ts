@@ -126,12 +126,13 @@ export const waitingOrders: Waiting<'shop'> = {
   sub: '有网店订单等待接单',
   right: edit,
   async find(sql, { company }, most) {
-    const [waiting] = await sql<{ count: number }>`
-      select count(*) as count from shop_orders where company = ${company} and status = '待接单'`
-    const items = await sql<{ no: string; customer: string; items: string; time: string }>`
-      select order_no as no, customer, items, substr(created_at, 1, 16) as time from shop_orders
-      where company = ${company} and status = '待接单' order by id limit ${most}`
-    return { count: waiting!.count, items }
+    const rows = await sql<{ no: string; customer: string; items: string; time: string; count: number }>`
+      select order_no as no, customer, items, substr(created_at, 1, 16) as time, count(*) over () as count
+      from shop_orders where company = ${company} and status = '待接单' order by id limit ${most}`
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ no, customer, items, time }) => ({ no, customer, items, time })),
+    }
   },
 }
 

@@ -12,9 +12,10 @@ import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { electricityOfShifts } from '../../production/floor/shifts'
+import { dailyElectricity, electricityOfShifts } from '../../production/floor/shifts'
 import { countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
@@ -51,7 +52,11 @@ export const energyOfMonth: Teller<Figure> = {
   async tell(sql, session) {
     // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
     if (session.role === 'staff') return undefined
-    const { kwh, cost } = totalOf((await electricitySince({ sql, session }, `${thisMonth()}-01`)).used)
+    const [reading, from] = [{ sql, session }, `${thisMonth()}-01`]
+    const stretches = await stretchesOfMonth(reading)
+    const begin = beginOf(stretches, from)
+    const reported = await Promise.all([dailyElectricity(reading, begin), segmentsSince(reading, begin)])
+    const { kwh, cost } = totalOf(usedSince(from, reported.flat(), stretches))
     return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
   },
 }
@@ -67,21 +72,30 @@ const LONGEST_GAP = 92
 
 /** What production has reported since that day, by operation and day, and all that the plant has used since. */
 async function electricitySince(reading: InCompany, from: string) {
-  const price = await kwhPriceOf(reading)
-  const metered = await since(READINGS, reading, dayText(-LONGEST_GAP, instantOf(from)))
-  const stretches = stretchesOf(metered).filter(({ end }) => end >= from)
-  // A reading may reach back beyond that day.
-  const begin = stretches.reduce((earliest, each) => (each.begin < earliest ? each.begin : earliest), from)
-  const ofShifts = await electricityOfShifts(reading, begin)
-  const ofSegments = (await countedHours(reading, begin)).map((run) => ({ ...run, cost: run.kwh * price }))
-  const reported = [...ofShifts, ...ofSegments].map(({ day: date, ...run }) => ({ ...run, date }))
-  const isAsked = ({ date }: { date: string }) => date >= from
+  const metered = await meteredFor(reading, from)
+  const stretches = stretchesOf(metered, from)
+  const begin = beginOf(stretches, from)
+  const reported = [...(await electricityOfShifts(reading, begin)), ...(await segmentsSince(reading, begin))]
   return {
-    reported: reported.filter(isAsked),
-    metered: metered.filter(isAsked),
-    used: [...reported, ...stretches.flatMap((each) => restOf(each, reported))].filter(isAsked),
+    reported: reported.filter(({ date }) => date >= from),
+    metered: metered.filter(({ date }) => date >= from),
+    used: usedSince(from, reported, stretches),
   }
 }
+
+/** What the line's segments have reported since that day, by operation and day. */
+async function segmentsSince(reading: InCompany, from: string) {
+  const runs = await countedHours(reading, from)
+  const price = runs.length ? await kwhPriceOf(reading) : 0
+  return runs.map(({ day: date, op, hours, kwh }) => ({ date, op, hours, kwh, cost: kwh * price }))
+}
+
+const usedSince = (from: string, reported: Use[], stretches: readonly Stretch[]) =>
+  [...reported, ...stretches.flatMap((each) => restOf(each, reported))].filter(({ date }) => date >= from)
+
+/** The readings that tell what was used since that day. */
+const meteredFor = (reading: InCompany, from: string) =>
+  since(READINGS, reading, dayText(-LONGEST_GAP, instantOf(from)))
 
 interface Stretch {
   begin: string
@@ -90,8 +104,20 @@ interface Stretch {
   cost: number
 }
 
-/** A reading stands for the days since that meter's last one. Where those of several meters overlap, they are one stretch. */
-function stretchesOf(readings: MeterReading[]) {
+/** A reading may reach back beyond the first day that is asked for. */
+const beginOf = (stretches: readonly Stretch[], from: string) =>
+  stretches.reduce((earliest, { begin }) => (begin < earliest ? begin : earliest), from)
+
+const stretchesOfMonth = reckonedFrom(['meterReadings'], async (reading) => {
+  const from = `${thisMonth()}-01`
+  return stretchesOf(await meteredFor(reading, from), from)
+})
+
+/**
+ * A reading stands for the days since that meter's last one. Where those of several meters overlap, they are one stretch.
+ * Answers those that reach beyond `from`.
+ */
+function stretchesOf(readings: MeterReading[], from: string) {
   const lastOf = new Map<string, string>()
   const each = readings.map(({ area, date: end, kwh, cost }): Stretch => {
     const last = lastOf.get(area)
@@ -108,7 +134,7 @@ function stretchesOf(readings: MeterReading[]) {
       before.cost += next.cost
     }
   }
-  return stretches
+  return stretches.filter(({ end }) => end >= from)
 }
 
 /**

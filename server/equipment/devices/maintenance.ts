@@ -12,7 +12,7 @@ import type { Acting } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
+import { deviceNames, DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
 
 const sparesUsed = SPARE_USES.telling(({ qty, price }) => qty * price)
 
@@ -71,7 +71,7 @@ const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
   ownerId === caller.user || mayUse(caller, edit)
 
 const dueFor = async (reading: Acting) =>
-  (await MAINTENANCE_PLANS.all(reading)).filter((plan) => isDue(plan) && mayPerform(plan, reading.session))
+  (await MAINTENANCE_PLANS.all(reading)).filter((plan) => mayPerform(plan, reading.session) && isDue(plan))
 
 export const maintenanceToDo: Waiting<'upkeep'> = {
   type: 'upkeep',
@@ -83,9 +83,9 @@ export const maintenanceToDo: Waiting<'upkeep'> = {
   reminded: true,
   async find(sql, session, most) {
     const reading = { sql, session }
-    const devices = new Map((await DEVICES.all(reading)).map(({ id, name }) => [id, name]))
     const due = (await dueFor(reading)).toSorted((a, b) => a.next.localeCompare(b.next))
-    return firstOf(due, most, ({ dev, type, next }) => ({ dev: devices.get(dev) ?? dev, type, next }))
+    const nameOf = await deviceNames(reading)
+    return firstOf(due, most, ({ dev, type, next }) => ({ dev: nameOf(dev), type, next }))
   },
 }
 

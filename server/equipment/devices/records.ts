@@ -54,6 +54,12 @@ export async function deviceOf(reading: InCompany, id: string) {
   return (await DEVICES.get(reading, id)) ?? refuse('设备不存在')
 }
 
+/** Answers a function that tells the name of a device, or the code of one that the ledger lacks. */
+export async function deviceNames(reading: InCompany) {
+  const all = await DEVICES.all(reading)
+  return (dev: string) => all.find(({ id }) => id === dev)?.name ?? dev
+}
+
 /** Stores the device with the status that the event gives it, and with whatever else changes on the way. */
 export function move(change: InCompany, device: Device, event: DeviceEvent, beside: Partial<Device> = {}) {
   const st = statusAfter(device, event) ?? refuse(`设备当前为 ${device.st}，不能执行此操作`)

@@ -19,7 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
-import type { Teller, Waiting } from '../../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
@@ -30,6 +30,7 @@ import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import {
   DEVICE_CHECKS,
+  deviceNames,
   deviceOf,
   DEVICES,
   edit,
@@ -268,9 +269,6 @@ async function supervisors(reading: InCompany) {
   return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
 }
 
-/** The name of a device, or the code of one that the ledger lacks. */
-const nameOf = async (reading: InCompany, dev: string) => (await DEVICES.get(reading, dev))?.name ?? dev
-
 /** A repair is nobody's until somebody is named for it, and again when that person has left. */
 async function nobodysRepairs(reading: InCompany) {
   const open = await REPAIRS.open(reading)
@@ -287,11 +285,11 @@ export const unassignedRepairs: Waiting<'repair'> = {
   sub: '去指派维修人',
   right: edit,
   async find(sql, session, most) {
-    const waiting = await nobodysRepairs({ sql, session })
-    const items = []
-    for (const { id, dev, fault, level } of waiting.slice(0, most))
-      items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault, level })
-    return { count: waiting.length, items }
+    const reading = { sql, session }
+    const nameOf = await deviceNames(reading)
+    return firstOf(await nobodysRepairs(reading), most, ({ id, dev, fault, level }) => {
+      return { no: id, dev: nameOf(dev), fault, level }
+    })
   },
 }
 
@@ -309,11 +307,10 @@ export const repairsToDo: Waiting<'mend'> = {
   right: 'member',
   reminded: true,
   async find(sql, session, most) {
-    const own = await assignedTo({ sql, session })
-    const items = []
-    for (const { id, dev, fault } of own.slice(0, most))
-      items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault })
-    return { count: own.length, items }
+    const nameOf = await deviceNames({ sql, session })
+    return firstOf(await assignedTo({ sql, session }), most, ({ id, dev, fault }) => {
+      return { no: id, dev: nameOf(dev), fault }
+    })
   },
 }
 
@@ -322,9 +319,8 @@ export const ownRepairs: Teller<Reminder> = {
   async tell(sql, session) {
     const own = await assignedTo({ sql, session })
     if (!own.length) return undefined
-    const lines = []
-    for (const { id, dev, fault } of own.slice(0, 3))
-      lines.push(`${id} ${await nameOf({ sql, session }, dev)}：${fault}`)
+    const nameOf = await deviceNames({ sql, session })
+    const lines = own.slice(0, 3).map(({ id, dev, fault }) => `${id} ${nameOf(dev)}：${fault}`)
     return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
   },
 }

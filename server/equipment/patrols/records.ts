@@ -54,6 +54,7 @@ export const PATROL_LOG = list('patrolLog', {
 /** `{ of: '未完成' }` finds the orders that aren't closed. */
 export const RECTIFICATIONS = list('rectifications', {
   key: 'no',
+  held: true,
   of: ({ st }) => (RECTIFICATION_STATES[st].next ? '未完成' : st),
   read: 'member',
   visible: ({ ownerId }, caller) => ownerId === caller.user || mayUse(caller, MANAGING),

@@ -5,17 +5,20 @@ import {
   NewPhoto,
   OfTask,
   OldPhoto,
+  type PatrolPoint,
   type PatrolTask,
   type TasksApi,
 } from '../../../api/equipment/patrols'
 import { peopleOf, plannedTasks, pointIdOf, tally } from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
+import { groupBy } from '../../../api/groups'
 import { Position } from '../../../api/hr/assessments'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { activeMembers } from '../../org/people'
@@ -29,7 +32,7 @@ export const tasks: Endpoints<TasksApi> = {
   'GET /patrol/today': {
     right: 'member',
     async run(reading) {
-      const all = await todaysTasks(reading)
+      const all = tasksAt(await PATROL_POINTS.all(reading), await begunToday(reading))
       return { tasks: all.filter((task) => maySee(task, reading.session)), all: all.length }
     },
   },
@@ -101,15 +104,15 @@ export const tasks: Endpoints<TasksApi> = {
   },
 }
 
+const begunToday = reckonedFrom(['inspect'], (reading) => PATROL_TASKS.all(reading, { during: dayText() }))
+
 /** A task that was begun keeps its checklist and stays when its point is disabled; its people follow the plan. */
-async function todaysTasks(reading: InCompany) {
-  const day = dayText()
-  const begun = await PATROL_TASKS.all(reading, { during: day })
-  const all = (await PATROL_POINTS.all(reading)).flatMap((point): PatrolTask[] => {
-    const own = begun
-      .filter(({ pointId }) => pointId === point.id)
-      .map((task) => ({ ...task, ...peopleOf(point) }))
-    return [...own, ...plannedTasks(point, day).filter(({ id }) => !own.some((task) => task.id === id))]
+function tasksAt(points: readonly PatrolPoint[], begun: readonly PatrolTask[]) {
+  const byPoint = groupBy(begun, ({ pointId }) => pointId)
+  const all = points.flatMap((point): PatrolTask[] => {
+    const own = (byPoint.get(point.id) ?? []).map((task) => ({ ...task, ...peopleOf(point) }))
+    const planned = plannedTasks(point, dayText())
+    return [...own, ...planned.filter(({ id }) => !own.some((task) => task.id === id))]
   })
   return all.sort((a, b) => a.time.localeCompare(b.time) || a.pointId - b.pointId)
 }
@@ -133,13 +136,15 @@ async function taskToDo(change: Acting, id: string) {
   return task
 }
 
-async function dueFor({ sql, session }: Acting) {
-  const open = (await todaysTasks({ sql, session })).filter((task) => PATROL_STATES[task.st].open)
-  const present = session.owner ? await activeMembers({ sql, session }) : []
+async function dueFor(reading: Acting) {
+  const { session } = reading
+  const present = new Set(session.owner ? (await activeMembers(reading)).map(({ id }) => id) : [])
   // The company's owner stands in where all who were named have left.
-  const isLeft = ({ ownerId, users }: PatrolTask) =>
-    session.owner && !present.some(({ id }) => id === ownerId || users.includes(id))
-  return open.filter((task) => isNamed(task, session) || isLeft(task))
+  const isLeft = ({ ownerId, users }: PatrolPoint) =>
+    session.owner && ![ownerId, ...users].some((id) => present.has(id))
+  const own = (await PATROL_POINTS.all(reading)).filter((point) => isNamed(point, session) || isLeft(point))
+  if (!own.length) return []
+  return tasksAt(own, await begunToday(reading)).filter((task) => PATROL_STATES[task.st].open)
 }
 
 export const patrolsToDo: Waiting<'patrol'> = {

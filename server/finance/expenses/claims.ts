@@ -216,6 +216,7 @@ export const waitingClaims: Waiting<'expense'> = {
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
       where company = ${session.company} and st = '待审批' and by_id <> ${session.owner ? -1 : session.user}
       order by id limit ${most}`
-    return { count: rows[0]?.count ?? 0, items: rows.map(await expensesNamed({ sql, session })) }
+    if (!rows.length) return { count: 0, items: [] }
+    return { count: rows[0]!.count, items: rows.map(await expensesNamed({ sql, session })) }
   },
 }

@@ -123,19 +123,20 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
 }
 
 export async function budgetsOf(reading: InCompany, year = calendarOf(reading).year) {
-  const rows = (await BUDGETS.all(reading)).map(await namesToday(reading))
+  const budgeted = (await BUDGETS.all(reading)).filter((row) => budgetOfYear(row, year) > 0)
+  if (!budgeted.length) return []
+  const rows = budgeted.map(await namesToday(reading))
   const spent = isDemoCompany(reading) ? [] : await spentIn(reading, year)
-  const inYear = rows.map((row) => {
+  return rows.map((row) => {
     const { id, deptId, itemId, dept, item } = row
     const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
     const used = isDemoCompany(reading) ? (row.used[year] ?? 0) : sum(own, ({ amt }) => amt)
     return { id, dept, item, budget: budgetOfYear(row, year), used }
   })
-  return inYear.filter(({ budget }) => budget > 0)
 }
 
 export async function alertOf(reading: InCompany) {
-  const { threshold = 80, enabled = true } = (await BUDGET_ALERT.get(reading, 1)) ?? {}
+  const [{ threshold = 80, enabled = true } = {}] = await BUDGET_ALERT.all(reading)
   return { threshold, enabled }
 }
 

@@ -69,7 +69,7 @@ export async function shown(reading: Acting, rows: BookingRow[]): Promise<Bookin
   const people = rows.length ? await peopleOf(reading) : new Map()
   const administers = rows.some(({ status }) => status === BOOKING.waiting)
     ? await administered(reading)
-    : () => false
+    : undefined
   return rows.map((row) => {
     const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
     return {
@@ -86,23 +86,25 @@ export async function shown(reading: Acting, rows: BookingRow[]): Promise<Bookin
       attendees,
       status,
       can_ctrl: user_id === reading.session.user && isRunning(row),
-      can_approve: status === BOOKING.waiting && administers(row),
+      can_approve: status === BOOKING.waiting && administers?.(row) === true,
     }
   })
 }
 
 /**
- * Tells whether the caller administers a booking's room. Whoever keeps the rooms stands in for a room without an
- * administrator, whose bookings would otherwise wait for ever.
+ * Tells whether the caller administers a booking's room; undefined for who administers none. Whoever keeps the rooms
+ * stands in for a room without an administrator, whose bookings would otherwise wait for ever.
  */
 export async function administered({ sql, session }: Acting) {
   const admins = await sql<{ room: number; user_id: number }>`
     select a.room, a.user_id from meet_room_admins a
     join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
     where a.company = ${session.company}`
+  const keepsRooms = mayUse(session, KEEPS_ROOMS)
+  if (!keepsRooms && admins.every(({ user_id }) => user_id !== session.user)) return undefined
   return ({ room_id }: BookingRow) => {
     const own = admins.filter(({ room }) => room === room_id)
-    return own.length ? own.some(({ user_id }) => user_id === session.user) : mayUse(session, KEEPS_ROOMS)
+    return own.length ? own.some(({ user_id }) => user_id === session.user) : keepsRooms
   }
 }
 

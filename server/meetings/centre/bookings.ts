@@ -51,7 +51,10 @@ export const bookings: Endpoints<BookingsApi> = {
     },
   },
 
-  'GET /meet/pending': { right: 'member', run: async (reading) => ({ list: await pendingFor(reading) }) },
+  'GET /meet/pending': {
+    right: 'member',
+    run: async (reading) => ({ list: await shown(reading, await pendingFor(reading)) }),
+  },
 
   'POST /meet/book': {
     right: 'member',
@@ -69,7 +72,7 @@ export const bookings: Endpoints<BookingsApi> = {
     body: Decision,
     async run(change) {
       const row = await demandBooking(change, change.body.id)
-      if (!(await administered(change))(row)) refuse('只有该会议室的管理员可以审批')
+      if (!(await administered(change))?.(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
@@ -91,7 +94,7 @@ export const bookings: Endpoints<BookingsApi> = {
       const { session } = change
       const row = await demandBooking(change, change.body.id)
       const isOwn = row.user_id === session.user
-      if (!isOwn && !(await administered(change))(row)) refuse('只有预约人或会议室管理员可以取消')
+      if (!isOwn && !(await administered(change))?.(row)) refuse('只有预约人或会议室管理员可以取消')
       if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')
       await setStatus(change, row, BOOKING.cancelled)
       await takeRoomFromMeetings(change, row)
@@ -179,7 +182,8 @@ export const waitingBookings: Waiting<'booking'> = {
   right: 'member',
   async find(sql, session, most) {
     const all = await pendingFor({ sql, session })
-    const items = all.slice(0, most).map(({ title, room_name, user_name, date, start, end }) => ({
+    const first = await shown({ sql, session }, all.slice(0, most))
+    const items = first.map(({ title, room_name, user_name, date, start, end }) => ({
       name: title,
       room: room_name,
       by: user_name,
@@ -190,9 +194,11 @@ export const waitingBookings: Waiting<'booking'> = {
 }
 
 async function pendingFor(reading: Acting) {
+  const administers = await administered(reading)
+  if (!administers) return []
   const rows = await reading.sql<BookingRow>`select * from meet_bookings
     where company = ${reading.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
-  return (await shown(reading, rows)).filter(({ can_approve }) => can_approve)
+  return rows.filter(administers)
 }
 
 async function tellAdmins(change: Acting, row: BookingRow, title: string) {

@@ -8,7 +8,7 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
-import { employeesOf, ownRecord } from '../../org/employees'
+import { employeesOf } from '../../org/employees'
 import { activeMembers } from '../../org/people'
 import { audit } from '../../base/audit'
 import { notify } from '../notices'
@@ -122,22 +122,24 @@ export const scheduledAnnouncements: Job = {
 }
 
 /** What asks for a confirmation that the caller hasn't given, whomever it addresses. Newest first. */
-export async function unconfirmed({ sql, session }: Acting) {
-  const rows = await sql<{ data: string }>`
-    select a.data from announcements a where a.company = ${session.company} and a.need_read = 1 and a.st <> 'draft'
-      and a.id not in (select announcement from announcement_reads
-        where company = ${session.company} and user_id = ${session.user})
+export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(reading)).map(parsed)
+
+/** `works` tells of the caller. */
+function unconfirmedRows({ sql, session: { company, user } }: Acting) {
+  return sql<{ data: string; works: number }>`
+    select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
+    where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
+      select announcement from announcement_reads where company = ${company} and user_id = ${user})
     order by a.id desc`
-  return rows.map(parsed)
 }
 
 /** Of those, what addresses the caller. */
 export async function pending(reading: Acting) {
-  const open = await unconfirmed(reading)
+  const rows = await unconfirmedRows(reading)
+  const open = rows.map(parsed)
   if (!open.length) return open
   // Whoever works here is among everybody, which spares reading all the employees.
-  if (open.every(({ scope }) => scope === '全员'))
-    return isWorking((await ownRecord(reading)) ?? {}) ? open : []
+  if (open.every(({ scope }) => scope === '全员')) return rows[0]!.works ? open : []
   const people = await addressees(reading)
   return open.filter((each) => addressed(each, people).some(({ userId }) => userId === reading.session.user))
 }

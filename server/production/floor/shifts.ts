@@ -119,9 +119,16 @@ export async function shiftsOver({ sql, session }: InCompany, from: string) {
 
 /** The hours and the electricity of the shifts since that day that are over, for each operation and day. */
 export function electricityOfShifts({ sql, session }: InCompany, from: string) {
-  return sql<{ day: string; op: string; hours: number; kwh: number; cost: number }>`
-    select day, step as op, sum(hours) as hours, sum(kwh) as kwh, sum(kwh_cost) as cost
+  return sql<{ date: string; op: string; hours: number; kwh: number; cost: number }>`
+    select day as date, step as op, sum(hours) as hours, sum(kwh) as kwh, sum(kwh_cost) as cost
     from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day, step`
+}
+
+/** The electricity alone, for each day. */
+export function dailyElectricity({ sql, session }: InCompany, from: string) {
+  return sql<{ date: string; kwh: number; cost: number }>`
+    select day as date, sum(kwh) as kwh, sum(kwh_cost) as cost
+    from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day`
 }
 
 const shiftOf = ({ data }: { data: string }): Shift => JSON.parse(data)

@@ -6,16 +6,16 @@ import type { Task } from '../../../api/production/floor/step-dispatches'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { workOrdersInWork } from '../orders/records'
+import { workOrdersFor } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker, workerId } from './steps'
 
 export async function tasksOf(reading: Acting) {
-  const { user: id, name } = reading.session
-  const tasks: Task[] = (await workOrdersInWork(reading)).flatMap((order) =>
+  const me = { id: reading.session.user, name: reading.session.name }
+  const tasks: Task[] = (await workOrdersFor(reading, me)).flatMap((order) =>
     order.ops
-      .filter((op) => isOpenFor(op, { id, name }))
+      .filter((op) => isOpenFor(op, me))
       .map(({ name: step, machine, qty, done, st }) => {
         const { no, prod, unit } = order
         return {
@@ -50,10 +50,10 @@ export async function tasksOf(reading: Acting) {
 
 async function unfinishedOf(reading: Acting) {
   const { user, name } = reading.session
+  const unfinished = await STEP_DISPATCHES.open(reading)
+  if (!unfinished.length) return []
   const isCaller = await isWorker(reading, { id: workerId(user), name })
-  return (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
-    members.some(isCaller),
-  )
+  return unfinished.filter(({ members }) => members.some(isCaller))
 }
 
 export const ownTasks: Waiting<'task'> = {

@@ -43,9 +43,13 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/counts': {
     right: read,
     async run(reading) {
-      const openOrders = await countOrders(reading, 'open')
-      const [running, output] = [await countRunning(reading), await finishedToday(reading)]
-      return { ...(await workOrderCounts(reading)), running, openOrders, output }
+      const [output, counts, running, openOrders] = await Promise.all([
+        finishedToday(reading),
+        workOrderCounts(reading),
+        countRunning(reading),
+        countOrders(reading, 'open'),
+      ])
+      return { ...counts, running, openOrders, output }
     },
   },
 

@@ -1,5 +1,6 @@
 /** The work orders and their picks, as every part of production reads them. */
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import { OPERATION_STATES, WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
@@ -28,8 +29,6 @@ export const PICKS = list('picks', {
   demo: demoPicks,
 })
 
-const STATES = Object.keys(WORK_ORDER_STATES) as WorkOrderState[]
-
 export async function workOrderOf(reading: InCompany, no = '') {
   return (await WORKORDERS.get(reading, no)) ?? refuse('工单不存在')
 }
@@ -39,27 +38,42 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
   return shownTo(session, SIGHTS, undefined)(workOrder)!
 }
 
-const unfinished = WORKORDERS.telling((order) => (WORK_ORDER_STATES[order.st].open ? order : undefined))
-
-/** The work orders that are not finished, newest first. */
-export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await unfinished(reading))
-
+/** Beside the unfinished ones, those that are not received and have operations on which nobody has reported all. */
 const inWork = WORKORDERS.telling((order) => {
   const isLeft = !order.inDone && order.ops.some(({ st }) => OPERATION_STATES[st].open)
   return isLeft || WORK_ORDER_STATES[order.st].open ? order : undefined
 })
 
-/** Beside them, those that are finished but not received, and have operations on which nobody has reported all. */
-export const workOrdersInWork = async (reading: InCompany) => newestFirst(await inWork(reading))
+const unfinished = async (reading: InCompany) =>
+  (await inWork(reading)).filter(({ st }) => WORK_ORDER_STATES[st].open)
 
-const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
-  orders.toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
+/** The work orders that are not finished, newest first. */
+export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await unfinished(reading))
+
+/** Those with an operation that is open for this user, also where the order itself is finished, newest first. */
+export async function workOrdersFor(reading: InCompany, user: { id: number; name: string }) {
+  return newestFirst((await inWork(reading)).filter(({ ops }) => ops.some((op) => isOpenFor(op, user))))
+}
 
 /** Two that were made in the same second go by their numbers. */
-const since = ({ at, no }: WorkOrder) => at + no.padStart(12)
+const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
+  orders.toSorted((a, b) => {
+    if (a.at !== b.at) return a.at < b.at ? 1 : -1
+    return a.no.padStart(12) < b.no.padStart(12) ? 1 : -1
+  })
+
+/** How many are being made. */
+export const countBegun = async (reading: InCompany) =>
+  (await unfinished(reading)).filter(({ st }) => WORK_ORDER_STATES[st].begun).length
 
 export async function workOrderCounts(reading: InCompany) {
-  const counts = { total: 0 } as Record<WorkOrderState | 'total', number>
-  for (const st of STATES) counts.total += counts[st] = await WORKORDERS.count(reading, st)
+  const [total, open] = [await WORKORDERS.count(reading), await unfinished(reading)]
+  const counts: Record<WorkOrderState | 'total', number> = {
+    total,
+    待开工: 0,
+    生产中: 0,
+    已完工: total - open.length,
+  }
+  for (const { st } of open) counts[st]++
   return counts
 }

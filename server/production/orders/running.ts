@@ -5,12 +5,12 @@ import { WO } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
-import { unfinishedWorkOrders, workOrderCounts, WORKORDERS } from './records'
+import { countBegun, unfinishedWorkOrders, workOrderCounts } from './records'
 
 /** Production's own, and those of the chain. */
 export async function countRunning(reading: InCompany) {
   const chained = (await CHAIN_WORK.open(reading)).filter(({ status }) => status === WO.making)
-  return (await WORKORDERS.count(reading, '生产中')) + chained.length
+  return (await countBegun(reading)) + chained.length
 }
 
 const chainStates = CHAIN_WORK.telling(({ status }) => (status === WO.closed ? undefined : { status }))

@@ -11,9 +11,7 @@ import {
   CONTRACT_FILTERS,
   contractFault,
   contractsNamed,
-  daysLeft,
   DUE_DAYS,
-  isDueSoon,
   isExpired,
   kindWord,
   proposedNumber,
@@ -190,11 +188,9 @@ async function seenContracts(reading: Acting) {
 
 /** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
 export async function contractsEndingSoon(reading: InCompany) {
-  const months = new Set([0, DUE_DAYS / 2, DUE_DAYS].map((days) => dayText(days).slice(0, 7)))
-  const ending = await Promise.all([...months].map((during) => CONTRACTS.all(reading, { during })))
-  return ending
-    .flat()
-    .filter(({ to }) => isDueSoon(daysLeft(to)))
+  const [today, last] = [dayText(), dayText(DUE_DAYS)]
+  return (await CONTRACTS.all(reading))
+    .filter(({ to }) => to >= today && to <= last)
     .sort((a, b) => a.to.localeCompare(b.to))
 }
 

@@ -4,7 +4,7 @@ import { round, sum } from '../../../api/money'
 import type { CrmApi } from '../../../api/sales/customers/crm'
 import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer } from '../../../api/sales/customers/parties'
-import { cusDue } from '../../../api/sales/customers/party-rules'
+import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import { crmCustomer, crmRow, isOver, needsFollow } from './crm-record'
@@ -40,17 +40,22 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
   'GET /crm/customer/list': {
     right: READ,
     async run(reading) {
-      const kw = reading.query.kw?.trim().toLowerCase()
+      const kw = (reading.query.kw ?? '').trim().toLowerCase()
+      // Numbers and Chinese have no capitals, so thousands of names needn't be turned into small letters.
+      const hasCapitals = kw !== kw.toUpperCase()
+      const holds = (text: string) => (hasCapitals ? text.toLowerCase() : text).includes(kw)
       const matches = ({ name, short_name, contact, phone }: Customer) =>
-        !kw || `${name}\n${short_name}\n${contact}\n${phone}`.toLowerCase().includes(kw)
+        holds(name) || holds(short_name) || holds(contact) || holds(phone)
       const opps = groupBy(await OPPORTUNITIES.all(reading), ({ customer_id }) => customer_id)
       const today = dayText()
-      const names = await namesOfCustomers(reading)
-      const found = (await CUSTOMERS.shown(reading)).filter(matches).toReversed()
+      const found = (await CUSTOMERS.all(reading))
+        .filter((each) => matches(each) && mayOpenParty(each, reading.session))
+        .toReversed()
       // Whoever has no limit takes up none of it.
       const limited = found.filter(({ credit }) => credit)
       const [limit, used] = [sum(limited, ({ credit }) => credit), sum(limited, cusDue)]
       const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
+      const names = await namesOfCustomers(reading, sent)
       return {
         list: sent.map((each) => ({
           ...crmRow(each, opps.get(each.rid) ?? [], today),

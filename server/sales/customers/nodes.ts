@@ -18,7 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { activeMembers, memberById, ownerOf } from '../../org/people'
+import { activeMembers, memberById } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
 import { addRow, CONTRACTS, NODES } from './records'
@@ -104,15 +104,15 @@ export const nodes: Endpoints<NodesApi> = {
 export const nodesOverdue: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const late = dated(await NODES.all({ sql, session })).filter(({ flag }) => flag === 'overdue')
+    const own = (await NODES.all({ sql, session })).filter(
+      ({ ownerId, status }) => (session.owner || ownerId === session.user) && !NODE_STATES[status].done,
+    )
+    const late = dated(own).filter(({ flag }) => flag === 'overdue')
     if (!late.length) return undefined
-    const isOwner = (await ownerOf({ sql, session })).id === session.user
-    const own = late.filter(({ ownerId }) => isOwner || ownerId === session.user)
-    if (!own.length) return undefined
-    const lines = own
+    const lines = late
       .slice(0, 3)
       .map(({ name, dueDate, owner }) => `${name}（${[dueDate, owner].filter(Boolean).join(' · ')}）`)
-    return { icon: '⏰', title: `${own.length} 个合同履约节点已逾期`, lines, view: 'costctr', end: '去处理' }
+    return { icon: '⏰', title: `${late.length} 个合同履约节点已逾期`, lines, view: 'costctr', end: '去处理' }
   },
 }
 

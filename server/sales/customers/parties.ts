@@ -60,9 +60,19 @@ export async function customerNamed(reading: InCompany, typed: string) {
   return (exact ?? theOneNamed(folded, foldedName(typed), '家客户'))?.customer
 }
 
-/** What lists call each customer, by id: of two with one name, each says which it is. */
-export const namesOfCustomers = async (reading: InCompany) =>
-  new Map([...pickerNames(await CUSTOMERS.all(reading))].map(([{ id }, name]) => [id, name]))
+/** What lists call these customers, or all, by id: of two with one name, each says which it is. */
+export async function namesOfCustomers(reading: InCompany, some?: readonly Customer[]) {
+  const all = await CUSTOMERS.all(reading)
+  const names = new Set(some?.map(({ name }) => name.trim()))
+  const named = some ? all.filter(({ name }) => names.has(name.trim())) : all
+  return new Map([...pickerNames(named)].map(([{ id }, name]) => [id, name]))
+}
+
+/** The customers of these bills or orders. */
+export async function customersOf(reading: InCompany, rows: readonly { party: string }[]) {
+  const ids = new Set(rows.map(({ party }) => party))
+  return (await CUSTOMERS.all(reading)).filter(({ id }) => ids.has(id))
+}
 
 type Taking = (change: InCompany, customer: Customer) => Promise<void>
 const takings: Taking[] = []

@@ -252,20 +252,20 @@ export function openByDueDate({ sql, session }: InCompany) {
     from receivables where company = ${session.company} and received < amount group by due_date`
 }
 
-export async function receivableSums(reading: InCompany): Promise<ReceivableSums> {
-  const { sql, session } = reading
-  const [all] = await sql<{ count: number; total: number; received: number }>`
-    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received
+export async function receivableSums({ sql, session }: InCompany): Promise<ReceivableSums> {
+  const [all] = await sql<{ count: number; total: number; received: number; late: number; overdue: number }>`
+    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received,
+      count(*) filter (where received < amount and due_date <> '' and due_date < ${dayText()}) as late,
+      coalesce(sum(amount - received) filter (where due_date <> '' and due_date < ${dayText()}), 0) as overdue
     from receivables where company = ${session.company}`
-  const { count, total, received } = all!
-  const late = (await openByDueDate(reading)).filter(({ due_date }) => daysOverdue(due_date))
+  const { count, total, received, late, overdue } = all!
   return {
     count,
     total: toYuan(total),
     received: toYuan(received),
     bal: toYuan(total - received),
-    overdue: toYuan(sum(late, ({ bal }) => bal)),
-    overdue_cnt: sum(late, (day) => day.count),
+    overdue: toYuan(overdue),
+    overdue_cnt: late,
   }
 }
 

@@ -23,7 +23,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { codesNamed, stockRowOf } from '../../warehouse/stock'
-import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
+import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
 import { billsOf } from './product-bills'
 import { overCredit } from './bills'
@@ -49,7 +49,7 @@ export const chainOrders: Endpoints<
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, reading.query.newest)
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
-      const names = await namesOfCustomers(reading)
+      const names = await namesOfCustomers(reading, await customersOf(reading, rows))
       const list = rows.map((order) => {
         const listed = listedOrder(order, work.get(order.id))
         const own = names.get(order.party)

@@ -1,11 +1,9 @@
 /** The sales orders as the ERP screens and production have them. Every order of the chain gets a row here. */
 import { DEMO_CUSTOMERS } from '../../../api/demo'
-import { sum } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo, orderedAt } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
-import { statesWith } from '../../../api/states'
 import { dayText } from '../../../api/times'
 import { type InCompany, list } from '../../base/lists'
 
@@ -28,10 +26,9 @@ export async function ordersOf(reading: InCompany, customer: { id: string }) {
   return found.filter((order) => order !== undefined)
 }
 
-/** How many orders are in a state that means this. */
+/** How many open orders are in a state that means this. */
 export async function countOrders(reading: InCompany, meaning: 'open' | 'undispatched' | 'unaudited') {
-  const states = statesWith(ORDER_STATES, meaning)
-  return sum(await Promise.all(states.map((of) => ORDERS.count(reading, of))))
+  return (await ORDERS.open(reading)).filter(({ st }) => ORDER_STATES[st][meaning]).length
 }
 
 const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']

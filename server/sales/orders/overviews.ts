@@ -12,6 +12,7 @@ import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
@@ -152,12 +153,15 @@ export async function salesTotals(reading: InCompany) {
   }
 }
 
+const latelyOrdered = reckonedFrom(['orders'], async (reading) => {
+  const ofDay = async (days: number) => (await ORDERS.all(reading, { during: dayText(days) })).length
+  return { today: await ofDay(0), yesterday: await ofDay(-1) }
+})
+
 export const ordersOfToday: Teller<Figure> = {
   right: ERP,
   async tell(sql, session) {
-    const ofDay = async (days: number) =>
-      (await ORDERS.all({ sql, session }, { during: dayText(days) })).length
-    const [today, yesterday] = [await ofDay(0), await ofDay(-1)]
+    const { today, yesterday } = await latelyOrdered({ sql, session })
     if (!today && !yesterday) return undefined
     const note = `较昨日 ${today < yesterday ? '−' : '+'}${Math.abs(today - yesterday)}`
     return { label: '今日订单', value: today, unit: '单', note }

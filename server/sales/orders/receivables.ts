@@ -12,10 +12,11 @@ import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
-import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
+import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
 import {
   type Bill,
@@ -47,22 +48,28 @@ const BUCKETS = [
   ['逾期 180 天以上', Infinity],
 ] as const
 
+/** Open bills by the day on which they are due, those without one, then what is settled. */
+async function mostUrgent({ sql, session: { company } }: InCompany, most: number) {
+  const bills = await sql<Bill>`select * from receivables
+    where company = ${company} and due_date <> '' and received < amount order by due_date, id desc limit ${most}`
+  if (bills.length === most) return bills
+  const others = await sql<Bill>`select * from receivables
+    where company = ${company} and (due_date = '' or received = amount)
+    order by case when received < amount then 0 else 1 end, id desc limit ${most - bills.length}`
+  return [...bills, ...others]
+}
+
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
     async run(reading) {
-      const { sql, session } = reading
-      const open = await sql<Bill>`
-        select * from receivables where company = ${session.company} and received < amount
-        order by case when due_date = '' then 1 else 0 end, due_date, id desc limit ${SHOWN}`
-      const settled = await sql<Bill>`
-        select * from receivables where company = ${session.company} and received = amount
-        order by id desc limit ${SHOWN - open.length}`
-      const customers = new Map((await CUSTOMERS.all(reading)).map((customer) => [customer.id, customer]))
-      const names = await namesOfCustomers(reading)
-      const list = [...open, ...settled].map((bill) => {
+      const bills = await mostUrgent(reading, SHOWN)
+      const debtors = await customersOf(reading, bills)
+      const customers = new Map(debtors.map((customer) => [customer.id, customer]))
+      const names = await namesOfCustomers(reading, debtors)
+      const list = bills.map((bill) => {
         const customer = customers.get(bill.party)
         return {
           ...shownBill({ ...bill, customer: customer?.name ?? bill.customer }),
