@@ -9,9 +9,14 @@ export function timeText(at = Date.now()) {
   return new Date(at + 8 * HOUR).toISOString().slice(0, 19).replace('T', ' ')
 }
 
+/** The day that was asked for last, and its text: whoever compares a long list with today asks for each row. */
+let [lastDay, lastText] = [NaN, '']
+
 /** YYYY-MM-DD of today, or of the day so many days later. */
 export function dayText(days = 0, from = Date.now()) {
-  return timeText(from + days * DAY).slice(0, 10)
+  const day = Math.floor((from + days * DAY + 8 * HOUR) / DAY)
+  if (day !== lastDay) [lastText, lastDay] = [timeText(from + days * DAY).slice(0, 10), day]
+  return lastText
 }
 
 /** The instant of a day's beginning, or of a time text with or without seconds; NaN for any other text. */

@@ -11,13 +11,7 @@ import { tag } from '../kit/figures'
 import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
-import {
-  workingEmployees,
-  type Employee,
-  EMPLOYEES,
-  reloadEmployees,
-  syncEmployees,
-} from '../org/people/employees'
+import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
@@ -40,8 +34,7 @@ export function employeesInSight() {
 
 /** For `ready`: the records as they stand now, with every member among them. */
 export async function freshEmployees(): Promise<Reply<null>> {
-  await reloadEmployees()
-  await syncEmployees()
+  await syncEmployees({ afresh: true })
   return { ok: true, data: null }
 }
 

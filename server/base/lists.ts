@@ -7,12 +7,16 @@ import { DEMO_COMPANY } from '../../api/demo'
 import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Edit } from '../../api/edits'
 import type { Caller } from './caller'
-import type { Database, Sql } from './database'
+import type { Database } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { heldRows, type Origin, rowsOfChange, withMemory } from './held-rows'
+import { withMemory } from './held-rows'
+import { listMemory } from './list-memory'
+import { type Changed, EVERYTHING, type InCompany, type Key, nextVersion, storedRows } from './list-rows'
 import { nextCount } from './numbers'
 import type { Upgrade } from './upgrades'
+
+export { type InCompany, nextVersion } from './list-rows'
 
 export const listsTables = [
   `create table list_rows (
@@ -30,12 +34,6 @@ export const listsTables = [
   `alter table list_rows add column is_open integer not null default 0;
   create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
 ]
-
-/** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
-export interface InCompany {
-  sql: Sql
-  session: Pick<Caller, 'company'>
-}
 
 /** Invented rows and figures belong to this company alone. */
 export const isDemoCompany = ({ session }: InCompany) => session.company === DEMO_COMPANY
@@ -85,13 +83,6 @@ export interface Owner {
   industry: string
 }
 
-/** A changed row as it is stored; a deleted one has no data. */
-interface Changed {
-  place: number
-  version: number
-  data: string | null
-}
-
 /** What devices can mirror. `list` makes one; a subsystem's own table can be one too, by `mirrored`. */
 export interface Source extends Sights<any, any> {
   key?: PropertyKey
@@ -128,22 +119,6 @@ export function mirrored(name: ListName, source: Source) {
   if (sources.has(name)) throw new Error(`"${name}" is entered twice`)
   sources.set(name, source)
 }
-
-/**
- * Gives a change of a list its version, or the last one of `count` changes. Changes of one list take turns here, so
- * versions rise in the order of commits.
- */
-export async function nextVersion({ sql, session }: InCompany, name: ListName, count = 1) {
-  const [row] = await sql<{ version: number }>`
-    insert into list_versions (company, list, version) values (${session.company}, ${name}, ${count})
-    on conflict (company, list) do update set version = list_versions.version + ${count} returning version`
-  return row!.version
-}
-
-type Key = string | number
-/** Characters of JSON up to which every list is held. */
-const SHORT = 200_000
-const EVERYTHING = Number.MAX_SAFE_INTEGER
 
 export interface List<Row> {
   key: keyof Row
@@ -201,44 +176,19 @@ export function list<Name extends ListName, Sight = undefined>(
   options: Options<Lists[Name], Sight>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
-  const ifOpen = (row: Row) => (options.open?.(row) ? row : undefined)
-  /** All that is told of each row, so that a changed row is read once for all of its readers. */
-  const tellers: ((row: Row) => unknown)[] = [ifOpen]
-  const toldFromMemory = async (reading: InCompany) =>
-    tellers.length > 1
-      ? fromMemory(reading, 'told', { kept: (row) => tellers.map((tell) => tell(row)) })
-      : undefined
-
-  /** Reads what one teller has told of the rows; undefined where the memory doesn't hold it. */
-  function toldBy<Told>(teller: number) {
-    /** For the rows in memory, which stay the same array until one changes. */
-    const answered = new WeakMap<object, readonly Told[]>()
-    return async (reading: InCompany) => {
-      const rows = await toldFromMemory(reading)
-      if (!rows || answered.has(rows)) return rows && answered.get(rows)
-      const told: Told[] = []
-      for (const { [teller]: answer } of rows) if (answer !== undefined) told.push(answer as Told)
-      answered.set(rows, told)
-      return told
-    }
-  }
-  const openOnes = toldBy<Row>(0)
-  const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
-  async function textOf({ sql, session }: InCompany, key: Key) {
-    const [row] = await sql<{ data: string | null }>`
-      select data from list_rows where company = ${session.company} and list = ${name} and key = ${String(key)}`
-    return row?.data ?? undefined
-  }
+  const isOpen = (row: Row) => options.open?.(row) === true
   const ownerOf = (row: Row) => String(options.of?.(row) ?? '')
+  const stored = storedRows(name)
+  const memory = listMemory<Row>(name, stored, { held: options.held, ownerOf, isOpen })
+  /** The database answers the newest first. */
+  const parsed = (texts: { data: string }[]) => texts.map(({ data }): Row => JSON.parse(data)).toReversed()
 
   const self: List<Lists[Name]> = {
     key: options.key,
 
     async get(reading, key) {
-      const [known, id] = [rowsOfChange(reading.sql), idOf(reading, key)]
-      const data = known?.has(id) ? known.get(id) : await textOf(reading, key)
-      known?.set(id, data)
-      return data && JSON.parse(data)
+      const text = await stored.text(reading, key)
+      return text === undefined ? undefined : JSON.parse(text)
     },
 
     async seen(reading, key) {
@@ -256,23 +206,13 @@ export function list<Name extends ListName, Sight = undefined>(
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
     async all(reading, { during, newest, of } = {}) {
-      const isWhole = !during && newest === undefined
-      const held =
-        isWhole && (options.held || of === undefined)
-          ? await fromMemory(reading, `of ${of}`, {
-              kept: (row) => (of === undefined || ownerOf(row) === String(of) ? row : undefined),
-              page: (before, most) => pageOf(name, reading, { of, newest: most }, before),
-              most: options.held ? undefined : SHORT,
-            })
-          : undefined
-      if (held) return [...held]
-      const rows = await pageOf(name, reading, { during, newest, of }, EVERYTHING)
-      return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
+      const held = !during && newest === undefined ? await memory.rows(reading, of) : undefined
+      return held ? [...held] : parsed(await stored.page(reading, { during, newest, of }, EVERYTHING))
     },
 
     telling<Told>(tell: (row: Row) => Told | undefined) {
-      if (tellers.length === 1) heldLists.push(toldFromMemory)
-      const told = toldBy<Told>(tellers.push(tell) - 1)
+      if (!memory.hasReaders()) heldLists.push(memory.told)
+      const told = memory.telling(tell)
       return async (reading: InCompany) =>
         (await told(reading)) ??
         (await self.all(reading)).map((row) => tell(row)).filter((answer) => answer !== undefined)
@@ -284,15 +224,8 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async open(reading) {
-      const held =
-        (await openOnes(reading)) ??
-        (await fromMemory(reading, 'open', {
-          kept: ifOpen,
-          page: (before, most) => openPage(reading, before, most),
-        }))
-      if (held) return [...held]
-      const rows = await openPage(reading, EVERYTHING, EVERYTHING)
-      return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
+      const held = await memory.open(reading)
+      return held ? [...held] : parsed(await stored.open(reading, EVERYTHING, EVERYTHING))
     },
 
     async newestAndOpen(reading, most) {
@@ -301,12 +234,9 @@ export function list<Name extends ListName, Sight = undefined>(
       return [...(await self.open(reading)).filter((row) => !listed.has(row[options.key])), ...newest]
     },
 
-    async sameSince({ sql, session: { company }, body }, told) {
-      const { newest } = body.seen
-      const added = await sql<{ data: string }>`
-        select data from list_rows
-        where company = ${company} and list = ${name} and place > ${newest} and data is not null order by place desc`
-      for (const { data } of added) {
+    async sameSince(change, told) {
+      const { newest } = change.body.seen
+      for (const { data } of await stored.added(change, newest)) {
         const row: Row = JSON.parse(data)
         const why = told(row)
         if (why) return { newest: row.rev, why }
@@ -315,107 +245,56 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async count(reading, of) {
-      const {
-        sql,
-        session: { company },
-      } = reading
-      const held = of === undefined ? await toldFromMemory(reading) : undefined
-      if (held) return held.length
-      const [rows] = await (of === undefined
-        ? sql<{ count: number }>`
-          select count(*) as count from list_rows where company = ${company} and list = ${name} and data is not null`
-        : sql<{ count: number }>`
-          select count(*) as count from list_rows
-          where company = ${company} and list = ${name} and ref = ${String(of)} and data is not null`)
-      return rows!.count
+      const held = of === undefined ? await memory.count(reading) : undefined
+      return held ?? stored.count(reading, of)
     },
 
     async put(change, row) {
-      const [stored] = await self.putAll(change, [row])
-      return stored!
+      const [written] = await self.putAll(change, [row])
+      return written!
     },
 
     async putAll(change, rows) {
       if (!rows.length) return []
       let rev = (await nextVersion(change, name, rows.length)) - rows.length
-      const stored = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
-      for (const row of stored) {
-        const [key, data] = [row[options.key] as Key, JSON.stringify(row)]
-        await change.sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
-          values (${change.session.company}, ${name}, ${String(key)}, ${row.rev}, ${row.rev},
-            ${ownerOf(row)}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)}, ${data})
-          on conflict (company, list, key) do update set
-            version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
-            data = excluded.data`
-        rowsOfChange(change.sql)?.set(idOf(change, key), data)
-      }
-      return stored
+      const written = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
+      for (const row of written)
+        await stored.put(change, {
+          key: row[options.key] as Key,
+          rev: row.rev,
+          of: ownerOf(row),
+          at: options.at?.(row) ?? '',
+          isOpen: isOpen(row),
+          data: JSON.stringify(row),
+        })
+      return written
     },
 
-    async remove(change, key) {
-      await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
-        where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
-      rowsOfChange(change.sql)?.delete(idOf(change, key))
-    },
+    remove: (change, key) => stored.remove(change, key),
 
     async newKey(change, format) {
       for (;;) {
         const key = format(await nextCount(change, name, async () => (await self.count(change)) + 1))
-        const [taken] = await change.sql`
-          select 1 as one from list_rows where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
-        if (!taken) return key
+        if (!(await stored.isTaken(change, key))) return key
       }
     },
   }
 
-  const changes: Source['changes'] = ({ sql, session }, since, most) => sql<Changed>`
-    select place, version, data from list_rows
-    where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
-
-  const openPage = ({ sql, session: { company } }: InCompany, before: number, most: number) =>
-    sql<{ place: number; data: string }>`
-      select place, data from list_rows
-      where company = ${company} and list = ${name} and is_open = 1 and place < ${before}
-      order by place desc limit ${most}`
-
-  /** What is `kept` of the rows; undefined where the memory doesn't hold it. */
-  const fromMemory = <Kept>(
-    reading: InCompany,
-    part: string,
-    origin: Pick<Origin<Kept>, 'kept'> & Partial<Origin<Kept>>,
-  ) =>
-    heldRows<Kept>(reading.sql, {
-      company: reading.session.company,
-      list: name,
-      part,
-      page: (before, most) => pageOf(name, reading, { newest: most }, before),
-      changes: (since, most) => changes(reading, since, most),
-      ...origin,
-    })
-
   if (options.held) heldLists.push((reading) => self.all(reading))
-  const { open } = options
-  if (open)
+  if (options.open)
     openRows[`${name}.opened`] = async (change) => {
       // Some lists once kept a mark in `at` for their open rows, in place of the date.
       for (const row of await self.all(change))
-        if (open(row))
-          await change.sql`update list_rows set is_open = 1, at = ${options.at?.(row) ?? ''}
-            where company = ${change.session.company} and list = ${name} and key = ${String(row[options.key])}`
+        if (isOpen(row)) await stored.markOpen(change, row[options.key] as Key, options.at?.(row) ?? '')
     }
   mirrored(name, {
     ...(options as Sights<any, any>),
-    open: open && self.open,
-    changes,
-    page: (reading, window, before) => pageOf(name, reading, window, before),
+    open: options.open && self.open,
+    changes: stored.changes,
+    page: stored.page,
     async count(reading, of) {
       if (options.visible) return (await self.shown(reading, { of })).length
-      if (!options.lines || of !== undefined) return self.count(reading, of)
-      const [records] = await reading.sql<{
-        count: number
-      }>`select count(distinct ref) as count from list_rows
-         where company = ${reading.session.company} and list = ${name} and data is not null`
-      return records!.count
+      return options.lines && of === undefined ? stored.countRecords(reading) : self.count(reading, of)
     },
     async begin(change, owner) {
       const rows = (isDemoCompany(change) && options.demo?.()) || options.initial?.(owner)
@@ -423,35 +302,6 @@ export function list<Name extends ListName, Sight = undefined>(
     },
   })
   return self
-}
-
-/** Each kind of window has a statement of its own, so that the database takes the right index. */
-function pageOf(
-  name: string,
-  { sql, session: { company } }: InCompany,
-  { key, of, during = '', newest = EVERYTHING }: Window,
-  before: number,
-) {
-  type Row = { place: number; data: string }
-  // Every date and time text that begins with `during` sorts before this one, in any collation.
-  const after = `${during}z`
-  if (key !== undefined)
-    return sql<Row>`select place, data from list_rows
-      where company = ${company} and list = ${name} and key = ${String(key)} and place < ${before}
-        and data is not null`
-  if (of !== undefined)
-    return sql<Row>`select place, data from list_rows
-      where company = ${company} and list = ${name} and ref = ${String(of)} and place < ${before} and data is not null
-        and substr(at, 1, ${during.length}) = ${during}
-      order by place desc limit ${newest}`
-  if (during)
-    return sql<Row>`select place, data from list_rows
-      where company = ${company} and list = ${name} and at >= ${during} and at < ${after} and place + 0 < ${before}
-        and data is not null and substr(at, 1, ${during.length}) = ${during}
-      order by place + 0 desc limit ${newest}`
-  return sql<Row>`select place, data from list_rows
-    where company = ${company} and list = ${name} and place < ${before} and data is not null
-    order by place desc limit ${newest}`
 }
 
 /** Makes of a row what this caller may see of it, or nothing. */

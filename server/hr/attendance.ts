@@ -10,6 +10,7 @@ import {
   type PunchLine,
 } from '../../api/hr/attendance'
 import { type Day, metresBetween, isCoord, judgeIn, judgeOut } from '../../api/hr/attendance-rules'
+import type { FieldPunch } from '../../api/hr/punch-requests'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
@@ -44,18 +45,20 @@ export const attendance: Endpoints<AttendanceApi> = {
     async run(reading) {
       const own = await ownRecord(reading)
       const emp = own?.no ?? ''
-      const { shift, group: ownGroup } = await dutyOf(reading, emp)
+      const [{ shift, group: ownGroup }, days, inField, month] = await Promise.all([
+        dutyOf(reading, emp),
+        daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText()),
+        FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }),
+        tallyOf(reading, own ?? { no: '' }, thisMonth()),
+      ])
       const { users: _, ...group } = ownGroup
-      const days = await daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText())
       const now = days.find(({ day }) => day === shift.day)
       return {
         group,
-        in:
-          now?.came ||
-          (now?.vouched_in ? '已确认' : (await beganInField(reading, emp, shift.day)) ? '待确认' : ''),
+        in: now?.came || (now?.vouched_in ? '已确认' : beganInField(inField, shift.day) ? '待确认' : ''),
         out: now?.went ?? '',
-        month: await tallyOf(reading, own ?? { no: '' }, thisMonth()),
-        log: await logOf(reading, emp, days),
+        month,
+        log: logOf(inField, days),
       }
     },
   },
@@ -75,7 +78,7 @@ export const attendance: Endpoints<AttendanceApi> = {
         ? `已于 ${before.came} 打过上班卡`
         : before?.vouched_in
           ? '上班卡已经主管确认'
-          : (await beganInField(change, emp, day))
+          : beganInField(await FIELD_PUNCHES.all(change, { of: emp, newest: 20 }), day)
             ? '外勤上班卡正在等待主管确认'
             : ''
       if (before?.went) refuse('今日已完成上下班打卡')
@@ -159,17 +162,12 @@ function insideFence({ coord, place, range }: Hours, position: string) {
   )
 }
 
-async function beganInField(reading: InCompany, emp: string, day: string) {
-  return (await FIELD_PUNCHES.all(reading, { of: emp, newest: 20 })).some(
-    (punch) => punch.day === day && punch.kind === '上班打卡' && punch.st === '待确认',
-  )
-}
+const beganInField = (punches: FieldPunch[], day: string) =>
+  punches.some((punch) => punch.day === day && punch.kind === '上班打卡' && punch.st === '待确认')
 
 /** A line for each punch and each passed field punch. */
-async function logOf(reading: InCompany, emp: string, days: Day[]): Promise<PunchLine[]> {
-  const inField = (await FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }))
-    .filter(({ st }) => st === '已通过')
-    .toReversed()
+function logOf(punches: FieldPunch[], days: Day[]): PunchLine[] {
+  const inField = punches.filter(({ st }) => st === '已通过').toReversed()
   // What a supervisor has passed is no lateness and no absence any more.
   const judged = (st: string, vouched: number) => (vouched && st !== '正常' ? '已确认' : st)
   return days.flatMap(({ day, came, came_st, went, went_st, vouched_in, vouched_out }) => [

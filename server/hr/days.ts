@@ -95,14 +95,33 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
     where company = ${session.company} and day >= ${from} and day <= ${to}`
 }
 
-/** The first day on which each employee came, by their numbers. Whoever never has is missing. */
-export async function firstPunches({ sql, session }: InCompany) {
+/** The first day on which each employee came, or one of them, by their numbers. Whoever never has is missing. */
+export async function firstPunches({ sql, session }: InCompany, only = '') {
   const rows = await sql<{ no: string; day: string | null }>`select no, (
       select day from attendance where company = employees.company and emp = no
         and (came <> '' or vouched_in = 1 or vouched_out = 1)
       order by company, emp, day limit 1) as day
-    from employees where company = ${session.company}`
+    from employees where company = ${session.company} and ${only} in ('', no)`
   return new Map(rows.flatMap(({ no, day }) => (day ? [[no, day] as const] : [])))
+}
+
+/** The first day on which that many had begun to punch; nothing as long as fewer do. */
+export async function punchedSince({ sql, session }: InCompany, many: number) {
+  const [row] = await sql<{ day: string }>`select day from (
+      select (select day from attendance where company = employees.company and emp = no
+          and (came <> '' or vouched_in = 1 or vouched_out = 1)
+        order by company, emp, day limit 1) as day
+      from employees where company = ${session.company}) began
+    where day is not null order by day limit 1 offset ${many - 1}`
+  return row?.day
+}
+
+/** The days between these on which anybody came. */
+export async function daysWorked({ sql, session }: InCompany, from: string, to: string) {
+  const rows = await sql<{ day: string }>`select distinct day from attendance
+    where company = ${session.company} and day >= ${from} and day <= ${to}
+      and (came <> '' or vouched_in = 1 or vouched_out = 1)`
+  return new Set(rows.map(({ day }) => day))
 }
 
 /** Who of all, or of `only` one, came to that day's shift: the numbers of those who have clocked out, and of the others. */

@@ -1,13 +1,13 @@
 /** A month of punches, leave and overtime, person by person: for every screen and for the pay. */
 import { stateOf } from '../../api/approval/documents/record'
 import { groupBy } from '../../api/groups'
-import { expectedDays, tallied } from '../../api/hr/attendance-rules'
+import { type Day, expectedDays, hasCome, tallied } from '../../api/hr/attendance-rules'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
-import { isWorkDay, daysOfMonth, dayText, lastDayOf } from '../../api/times'
+import { isWorkDay, daysOfMonth, dayText } from '../../api/times'
 import type { Employee } from '../../api/org/people'
 import type { InCompany } from '../base/lists'
-import { daysIn, firstPunches } from './days'
+import { daysIn, daysWorked, firstPunches, punchedSince } from './days'
 import { groupsOf } from './groups'
 import { OVERTIME } from './request-records'
 import { ROSTER } from './roster'
@@ -21,13 +21,17 @@ export async function tallyOf(reading: InCompany, employee: Person, month: strin
 /** Answers a function that tells each employee's tally, or only that of one of them. */
 export async function talliesOf(reading: InCompany, month: string, only?: string) {
   const within = { of: only, during: month }
-  const daysOf = await daysIn(reading, month, only)
-  const shiftsOf = groupBy(await ROSTER.all(reading, within), ({ emp }) => emp)
-  const passed = (await OVERTIME.all(reading, within)).filter(({ st }) => stateOf(st).passed)
+  const [daysOf, shifts, overtime, punchesSince, groupOf] = await Promise.all([
+    daysIn(reading, month, only),
+    ROSTER.all(reading, within),
+    OVERTIME.all(reading, within),
+    firstPunches(reading, only),
+    groupsOf(reading),
+  ])
+  const shiftsOf = groupBy(shifts, ({ emp }) => emp)
+  const passed = overtime.filter(({ st }) => stateOf(st).passed)
   const overtimeOf = groupBy(passed, ({ emp }) => emp)
-  const punchesSince = await firstPunches(reading)
-  const workdays = await workdaysIn(reading, month, [...punchesSince.values()])
-  const groupOf = await groupsOf(reading)
+  const workdays = await workdaysIn(reading, month, daysOf)
   return (person: Person): Tally => {
     const { no } = person
     const shifts = new Map((shiftsOf.get(no) ?? []).map((shift) => [shift.date, shift]))
@@ -52,9 +56,9 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
  * Whoever has no record comes on the working days.
  */
 export async function calendarOf(reading: InCompany, month: string) {
-  const workdays = await workdaysIn(reading, month, [...(await firstPunches(reading)).values()])
   const shiftsOf = groupBy(await ROSTER.all(reading, { during: month }), ({ emp }) => emp)
   const found = await daysIn(reading, month)
+  const workdays = await workdaysIn(reading, month, found)
   function daysOf(person?: Person) {
     if (!person) return workdays
     const shifts = new Map((shiftsOf.get(person.no) ?? []).map((shift) => [shift.date, shift]))
@@ -68,13 +72,22 @@ export async function calendarOf(reading: InCompany, month: string) {
 /** So many people don't stay away on one day by chance. */
 const SEVERAL = 3
 
-/** Monday to Friday, without the days on which none of those who punch came: nobody need enter a holiday. */
-async function workdaysIn({ sql, session }: InCompany, month: string, firstPunches: string[]) {
-  const rows = await sql<{ day: string }>`select distinct day from attendance
-    where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
-      and (came <> '' or vouched_in = 1 or vouched_out = 1)`
-  const worked = new Set(rows.map(({ day }) => day))
-  const punchedBefore = (day: string) => firstPunches.filter((first) => first < day).length
-  const isHoliday = (day: string) => day < dayText() && !worked.has(day) && punchedBefore(day) >= SEVERAL
-  return daysOfMonth(month).filter((day) => isWorkDay(day) && !isHoliday(day))
+/**
+ * Monday to Friday, without the days on which none of those who punch came: nobody need enter a holiday. `found` holds
+ * days of some or all of them.
+ */
+async function workdaysIn(reading: InCompany, month: string, found: ReadonlyMap<string, readonly Day[]>) {
+  const workdays = daysOfMonth(month).filter(isWorkDay)
+  const known = new Set(
+    [...found.values()]
+      .flat()
+      .filter(hasCome)
+      .map(({ day }) => day),
+  )
+  const quiet = workdays.filter((day) => day < dayText() && !known.has(day))
+  if (!quiet.length) return workdays
+  const since = await punchedSince(reading, SEVERAL)
+  if (!since) return workdays
+  const worked = await daysWorked(reading, quiet[0]!, quiet.at(-1)!)
+  return workdays.filter((day) => !quiet.includes(day) || day <= since || worked.has(day))
 }

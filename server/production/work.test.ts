@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../api/production/orders/work-orders'
 import { sum } from '../../api/money'
-import { dayText, thisMonth, timeText, instantOf } from '../../api/times'
+import { dayText, instantOf, MINUTE, thisMonth, timeText } from '../../api/times'
 import { pieceWork } from '../hr/pay/pieces'
 import { employeesOf } from '../org/employees'
 import { ORDERS, demoOrders } from '../sales/orders/orders'
@@ -75,8 +75,8 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   /** Somebody is on duty at that step since the evening before. */
   async function sinceYesterday(id: number, worker = WORKER.id) {
     await onDuty(id, worker)
-    // Late yesterday, which is less than a day ago at any hour.
-    const begun = Math.min(instantOf(dayText()) - 60_000, Date.now() - 3_600_000)
+    // A duty of more than a day counts as forgotten, so it began just before midnight.
+    const begun = instantOf(dayText()) - MINUTE
     await inside(async (change) => {
       for (const duty of await ON_DUTY.all(change)) await ON_DUTY.put(change, { ...duty, ts: begun })
       for (const shift of await openShifts(change, station(id).code))

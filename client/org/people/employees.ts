@@ -16,12 +16,16 @@ export type { Employee }
 export const EMPLOYEES: Employee[] = []
 
 let isLoaded = false
+/** The session's start and the first screen ask for the same at once: the two share these. */
+let firstRecords: Promise<Reply> | undefined
+let firstSync: Promise<void> | undefined
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
   refill(EMPLOYEES, firstRows({ demo: demoEmployees }))
   isLoaded = false
+  firstRecords = firstSync = undefined
 }
 firstEmployees()
 onReload(firstEmployees)
@@ -37,12 +41,16 @@ export function calledToday(userId = 0, name = '') {
 }
 
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
-export async function reloadEmployees(): Promise<Reply> {
+export function reloadEmployees(): Promise<Reply> {
+  return isLoaded ? load() : (firstRecords ??= load())
+}
+
+async function load(): Promise<Reply> {
   await saving
   const before = saving
   const reply = await settled(apiGet('/hr/emps'))
   // What was saved meanwhile may be missing in this reply.
-  if (reply.ok && saving !== before) return reloadEmployees()
+  if (reply.ok && saving !== before) return load()
   if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCompany()))
     refill(EMPLOYEES, reply.data)
   isLoaded = true
@@ -76,10 +84,18 @@ export function openEmployee(no: string): Promise<void> {
   return show('openEmp', no)
 }
 
-/** Makes sure that every member is in the list: the back end gives those who have no record yet one. */
-export async function syncEmployees() {
+/**
+ * Makes sure that every member is in the list: the back end gives those who have no record yet one. With `afresh`, the
+ * records that are loaded are brought up to date too.
+ */
+export function syncEmployees({ afresh = false } = {}): Promise<void> {
+  return isLoaded ? sync(afresh) : (firstSync ??= sync(afresh))
+}
+
+async function sync(afresh: boolean) {
   if (!sessionToken()) return
-  const [reply] = await Promise.all([settled(apiGet('/company/employees')), firstLoad()])
+  const records = afresh ? reloadEmployees() : firstLoad()
+  const [reply] = await Promise.all([settled(apiGet('/company/employees')), records])
   const known = new Set(EMPLOYEES.map(({ userId }) => userId))
   if (!reply.ok || !reply.data?.some(({ id }) => !known.has(id))) return
   if ((await settled(apiPost('/hr/emp/enrol'))).ok) await reloadEmployees()

@@ -33,6 +33,8 @@ export async function fillAnnouncements(change: Acting, years = 1) {
     await sql`insert into announcement_reads (company, announcement, user_id, name, place)
       select company, ${id}, user_id, name, user_id from members where company = 9 and user_id < ${i > 494 && i < 500 ? 0 : 390}`
   }
+  await sql`update announcements set readers = (select count(*) from announcement_reads r
+    where r.company = announcements.company and r.announcement = announcements.id) where company = 9`
   id = 0
   for (const { at } of overYears(years, 5000)) {
     const post: PostContent = { name: '同事100', at, text, files: [] }

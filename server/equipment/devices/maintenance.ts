@@ -9,12 +9,17 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { deviceNames, DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
 
 const sparesUsed = SPARE_USES.telling(({ qty, price }) => qty * price)
+
+const statsOfMaintenance = reckonedFrom(['maintenanceLog'], async (reading) =>
+  maintenanceStats((await MAINTENANCE_LOG.all(reading)).toReversed()),
+)
 
 export const maintenance: Endpoints<MaintenanceApi> = {
   'GET /device/upkeep/figures': {
@@ -30,7 +35,7 @@ export const maintenance: Endpoints<MaintenanceApi> = {
 
   'GET /device/maintenance/stats': {
     right: read,
-    run: async (reading) => maintenanceStats((await MAINTENANCE_LOG.all(reading)).toReversed()),
+    run: statsOfMaintenance,
   },
 
   'POST /device/maintenance/done': {

@@ -19,6 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
+import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -42,6 +43,10 @@ import {
   SPARES,
 } from './records'
 
+const statsOfRepairs = reckonedFrom(['repairs'], async (reading) =>
+  repairStats((await REPAIRS.all(reading)).toReversed()),
+)
+
 export const repairs: Endpoints<RepairsApi> = {
   'GET /device/history': {
     right: read,
@@ -57,7 +62,7 @@ export const repairs: Endpoints<RepairsApi> = {
 
   'GET /device/repair/stats': {
     right: read,
-    run: async (reading) => repairStats((await REPAIRS.all(reading)).toReversed()),
+    run: statsOfRepairs,
   },
 
   'POST /device/check': {

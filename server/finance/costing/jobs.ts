@@ -53,7 +53,7 @@ const finishedWork = WORKORDERS.telling(({ no, st }) => (WORK_ORDER_STATES[st].o
 
 /** The numbers of the jobs that are finished. */
 export async function finishedJobs(reading: InCompany) {
-  const chained = (await chainWork(reading)).filter(({ finished }) => finished)
+  const chained = (await CHAIN_WORK.all(reading)).filter(({ status }) => !WO_STATES[status].open)
   return [...(await finishedWork(reading)), ...chained.map(({ wo_no }) => wo_no)]
 }
 

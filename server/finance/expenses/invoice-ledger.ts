@@ -6,7 +6,8 @@ import { sum, toYuan } from '../../../api/money'
 import { claimedAmount } from '../../approval/documents/claim-figures'
 import { documentOf, type DocumentRow } from '../../approval/documents/store'
 import type { Endpoints } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { InCompany } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { mostOf } from './records'
 
@@ -16,10 +17,11 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
     async run(reading) {
       const { kind = '', search = '' } = reading.query
       const [word, most] = [search.trim().toLowerCase(), mostOf(reading.query)]
-      const purchases = await purchaseLines(reading)
+      const purchases = reading.session.seesPrices ? await allPurchases(reading) : NO_PURCHASES
+      const { lines } = purchases
       const has = ({ no, seller, source }: LedgerLine) =>
         [no, seller, source].some((text) => text.toLowerCase().includes(word))
-      const wanted = kind && kind !== '采购发票' ? [] : word ? purchases.filter(has) : purchases
+      const wanted = kind && kind !== '采购发票' ? [] : word ? lines.filter(has) : lines
       const found = [...wanted.slice(0, most + 1), ...(await claimLines(reading, kind, word, most + 1))]
       return { list: found.slice(0, most), more: found.length > most, ...(await figures(reading, purchases)) }
     },
@@ -31,11 +33,14 @@ const purchaseInvoices = SUPPLIER_PAYMENTS.telling(
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
   },
 )
-const purchaseNumbers = SUPPLIER_PAYMENTS.telling(({ invoice }) => plainInvoiceNo(invoice.no))
 
-async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
-  return reading.session.seesPrices ? (await purchaseInvoices(reading)).toReversed() : []
-}
+const allPurchases = reckonedFrom(['supplierPayments'], async (reading) => {
+  const lines = (await purchaseInvoices(reading)).toReversed()
+  const numbers = new Set(lines.map(({ no }) => plainInvoiceNo(no)))
+  return { lines, numbers, amt: sum(lines, ({ amt }) => amt) }
+})
+type Purchases = Awaited<ReturnType<typeof allPurchases>>
+const NO_PURCHASES: Purchases = { lines: [], numbers: new Set(), amt: 0 }
 
 async function claimLines(
   { sql, session: { company } }: InCompany,
@@ -61,11 +66,9 @@ function claimLine(doc: ApprovalDocument): LedgerLine {
 }
 
 async function figures(
-  reading: Acting,
-  purchases: LedgerLine[],
+  { sql, session: { company } }: InCompany,
+  { lines, numbers, amt }: Purchases,
 ): Promise<Pick<Ledger, 'totals' | 'repeats'>> {
-  const { sql, session } = reading
-  const { company, seesPrices } = session
   const sums = await sql<{ backing: string; count: number; cents: number }>`
     select backing, count(*) as count, cast(sum(backed_cents) as bigint) as cents from claim_figures
     where company = ${company} and handed_on = 0 group by backing`
@@ -75,16 +78,13 @@ async function figures(
   }
   const claimed = await sql<{ no: string }>`
     select invoice_no as no from claim_figures where company = ${company} and handed_on = 0 and backing = '费用发票'`
-  const numbers = [
-    ...(seesPrices ? await purchaseNumbers(reading) : []),
-    ...claimed.map(({ no }) => plainInvoiceNo(no)),
-  ]
+  const others = new Set(claimed.map(({ no }) => plainInvoiceNo(no)).filter((no) => !numbers.has(no)))
   return {
     totals: {
-      采购发票: { count: purchases.length, amt: sum(purchases, ({ amt }) => amt) },
+      采购发票: { count: lines.length, amt },
       费用发票: totalOf('费用发票'),
       无票报销: totalOf('无票报销'),
     },
-    repeats: numbers.length - new Set(numbers).size,
+    repeats: lines.length + claimed.length - numbers.size - others.size,
   }
 }

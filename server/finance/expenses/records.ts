@@ -62,6 +62,7 @@ export const CARRY_LOG = list('budgetCarries', { read: SEES_BUDGETS, key: 'id', 
 export const BUDGET_REQS = list('budgetRequests', {
   read: SEES_BUDGETS,
   key: 'id',
+  held: true,
   of: ({ st }) => st,
   demo: demoRequests,
 })
@@ -125,9 +126,11 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
 export async function budgetsOf(reading: InCompany, year = calendarOf(reading).year) {
   const budgeted = (await BUDGETS.all(reading)).filter((row) => budgetOfYear(row, year) > 0)
   if (!budgeted.length) return []
-  const rows = budgeted.map(await namesToday(reading))
-  const spent = isDemoCompany(reading) ? [] : await spentIn(reading, year)
-  return rows.map((row) => {
+  const [called, spent] = await Promise.all([
+    namesToday(reading),
+    isDemoCompany(reading) ? [] : spentIn(reading, year),
+  ])
+  return budgeted.map(called).map((row) => {
     const { id, deptId, itemId, dept, item } = row
     const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
     const used = isDemoCompany(reading) ? (row.used[year] ?? 0) : sum(own, ({ amt }) => amt)

@@ -103,6 +103,7 @@ export const waitingRequests: Waiting<'budget'> = {
       ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' })
       : []
     const theirs = pending.filter(({ byId }) => byId !== session.user)
+    if (!theirs.length) return { count: 0, items: [] }
     const items = theirs
       .slice(0, most)
       .map(await namesToday({ sql, session }))

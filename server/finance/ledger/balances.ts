@@ -16,7 +16,8 @@ export interface Balance {
   closing: number
 }
 
-type Month = Omit<Balance, 'open' | 'end'> & { period: string; code: string }
+/** What moved in the month itself, or in a year before it. */
+type Moved = Omit<Balance, 'open' | 'end'> & { span: string; code: string }
 
 const RETAINED_PROFIT = '4104'
 
@@ -37,12 +38,16 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
     balances.get(isClosed ? RETAINED_PROFIT : code)!.open += amount
   }
 
-  const months =
-    await sql<Month>`select period, code, debit, credit, cash_in, cash_out, closing from fin_totals
-    where company = ${company} and period <= ${period} order by period`
-  for (const { period: month, code, ...moved } of months) {
-    if (month === period) Object.assign(balances.get(code)!, moved)
-    else carry(code, month, moved.debit - moved.credit)
+  const spans = await sql<Moved>`
+    select span, code, sum(debit) as debit, sum(credit) as credit, sum(cash_in) as cash_in, sum(cash_out) as cash_out,
+      sum(closing) as closing
+    from (
+      select *, case when period = ${period} then period else substr(period, 1, 4) end as span from fin_totals
+      where company = ${company} and period <= ${period}) as months
+    group by span, code`
+  for (const { span, code, ...moved } of spans) {
+    if (span === period) Object.assign(balances.get(code)!, moved)
+    else carry(code, span, moved.debit - moved.credit)
   }
 
   const first = (await firstMonth({ sql, session: { company } })) ?? thisMonth()

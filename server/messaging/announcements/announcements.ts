@@ -23,6 +23,7 @@ import { audit } from '../../base/audit'
 import { notify, readNoticesOf } from '../notices'
 import {
   addressees,
+  markRead,
   publishDue,
   parsed,
   pending,
@@ -41,24 +42,25 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     right: 'member',
     async run({ sql, session, query }) {
       const { company, user } = session
-      const rows = await sql<{ data: string; readers: number; own: number }>`
-        select a.data,
-          (select count(*) from announcement_reads r where r.company = a.company and r.announcement = a.id) as readers,
-          (select count(*) from announcement_reads r
-            where r.company = a.company and r.announcement = a.id and r.user_id = ${user}) as own
-        from announcements a where a.company = ${company} and a.id in (
-          select id from announcements where company = ${company} and (st <> 'draft' or user_id = ${user})
-          order by top desc, id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)})
-        order by a.top desc, a.id desc`
-      const [unread] = await sql<{ count: number; toConfirm: number }>`
-        select count(*) as count, count(*) filter (where need_read = 1) as "toConfirm" from announcements
-        where company = ${company} and (st <> 'draft' or user_id = ${user}) and id not in (
-          select announcement from announcement_reads where company = ${company} and user_id = ${user})`
+      const [rows, [counts]] = await Promise.all([
+        sql<{ data: string; readers: number; own: number | null }>`
+          select a.data, a.readers, r.user_id as own from announcements a
+          left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
+          where a.company = ${company} and (a.st <> 'draft' or a.user_id = ${user})
+          order by a.top desc, a.id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
+        sql<{ count: number; unread: number; toConfirm: number }>`
+          select count(*) as count, count(*) filter (where r.user_id is null) as unread,
+            count(*) filter (where r.user_id is null and a.need_read = 1) as "toConfirm" from announcements a
+          left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
+          where a.company = ${company} and (a.st <> 'draft' or a.user_id = ${user})`,
+      ])
       return {
-        list: rows.map((row) => ({ ...shortened(parsed(row)), readN: row.readers, isRead: row.own > 0 })),
-        count: await announcementCount({ sql, session }),
-        unread: unread!.count,
-        toConfirm: unread!.toConfirm,
+        list: rows.map((row) => ({
+          ...shortened(parsed(row)),
+          readN: row.readers,
+          isRead: row.own !== null,
+        })),
+        ...counts!,
         mayPublish: mayUse(session, PUBLISHING),
       }
     },
@@ -109,11 +111,13 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       }
       await checkStored(change, [given.imgUrl, ...announcement.files.map(({ url }) => url)])
       if (announcement.top) await checkRoomAtTop(change)
-      await confirm(change, announcement)
       await audit(change, '发布公告', announcement.title)
-      if (!given.when) return { id: announcement.id, told: await publish(change, announcement) }
-      await store(change, announcement)
-      return { id: announcement.id, told: (await recipientsOf(change, announcement)).length }
+      if (given.when) await store(change, announcement)
+      const told = given.when
+        ? (await recipientsOf(change, announcement)).length
+        : await publish(change, announcement)
+      await markRead(change, announcement.id, session)
+      return { id: announcement.id, told }
     },
   },
 
@@ -172,7 +176,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     body: ById,
     async run(change) {
       const announcement = await seen(change, change.body.id)
-      if (await confirm(change, announcement)) await audit(change, '确认公告已读', announcement.title)
+      if (await markRead(change, announcement.id, change.session))
+        await audit(change, '确认公告已读', announcement.title)
       await readNoticesOf(change, '公告', announcement.id)
       return null
     },
@@ -266,14 +271,6 @@ const shortened = (announcement: Announcement) => ({
   ...announcement,
   body: cut(announcement.body, 60),
 })
-
-/** False when the caller had confirmed it before. */
-async function confirm({ sql, session }: Acting, { id }: Announcement) {
-  const added = await sql`insert into announcement_reads (company, announcement, user_id, name, place)
-    values (${session.company}, ${id}, ${session.user}, ${session.name}, ${newId()})
-    on conflict (company, announcement, user_id) do nothing returning place`
-  return added.length > 0
-}
 
 function readsOf({ sql, session }: Acting, { id }: Announcement) {
   return sql<{ id: number; name: string }>`select user_id as id, name from announcement_reads

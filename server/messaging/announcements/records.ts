@@ -4,8 +4,10 @@ import { type Addressee, addressed } from '../../../api/messaging/announcement-r
 import { isEmployee, type Who } from '../../../api/org/who'
 import type { Announcement } from '../../../api/messaging/announcements'
 import { instantOf } from '../../../api/times'
+import type { Caller } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
@@ -24,6 +26,10 @@ export const announcementsTables = [
   create table announcement_reminders (
     company bigint not null, user_id bigint not null, day text not null, primary key (company, user_id))`,
   `create index announcement_reads_by_reader on announcement_reads (company, user_id, announcement)`,
+  // Hundreds read each announcement, so its readers are counted as they come.
+  `alter table announcements add column readers bigint not null default 0;
+  update announcements set readers = (select count(*) from announcement_reads r
+    where r.company = announcements.company and r.announcement = announcements.id)`,
 ]
 
 export async function store({ sql, session }: InCompany, announcement: Announcement) {
@@ -33,6 +39,21 @@ export async function store({ sql, session }: InCompany, announcement: Announcem
       ${st === 'scheduled' ? instantOf(when) : null}, ${JSON.stringify(announcement)})
     on conflict (company, id) do update set
       st = excluded.st, top = excluded.top, publish_at = excluded.publish_at, data = excluded.data`
+}
+
+/** False when that reader had confirmed it before. */
+export async function markRead(
+  { sql, session }: InCompany,
+  announcement: number,
+  reader: Pick<Caller, 'user' | 'name'>,
+) {
+  const [added] = await sql`insert into announcement_reads (company, announcement, user_id, name, place)
+    values (${session.company}, ${announcement}, ${reader.user}, ${reader.name}, ${newId()})
+    on conflict (company, announcement, user_id) do nothing returning place`
+  if (!added) return false
+  await sql`update announcements set readers = readers + 1
+    where company = ${session.company} and id = ${announcement}`
+  return true
 }
 
 export const parsed = ({ data }: { data: string }): Announcement => JSON.parse(data)

@@ -1,6 +1,6 @@
 /** The work orders and their picks, as every part of production reads them. */
+import { bareName } from '../../../api/names'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { isOpenFor } from '../../../api/production/floor/crews'
 import { OPERATION_STATES, WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
@@ -38,21 +38,23 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
   return shownTo(session, SIGHTS, undefined)(workOrder)!
 }
 
-/** Beside the unfinished ones, those that are not received and have operations on which nobody has reported all. */
-const inWork = WORKORDERS.telling((order) => {
-  const isLeft = !order.inDone && order.ops.some(({ st }) => OPERATION_STATES[st].open)
-  return isLeft || WORK_ORDER_STATES[order.st].open ? order : undefined
+/** The work orders that are not finished, newest first. */
+export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await WORKORDERS.open(reading))
+
+/** Each with those who have an operation left on it: their ids, or the names of those who have none. */
+const withCrews = WORKORDERS.telling((order) => {
+  const left = order.ops.filter(({ st }) => OPERATION_STATES[st].open)
+  const isInWork = !order.inDone || WORK_ORDER_STATES[order.st].open
+  return left.length && isInWork
+    ? { order, crew: left.map(({ owner, ownerId }) => ownerId || bareName(owner)) }
+    : undefined
 })
 
-const unfinished = async (reading: InCompany) =>
-  (await inWork(reading)).filter(({ st }) => WORK_ORDER_STATES[st].open)
-
-/** The work orders that are not finished, newest first. */
-export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await unfinished(reading))
-
-/** Those with an operation that is open for this user, also where the order itself is finished, newest first. */
+/** Those with an operation left for this user, also where the order itself is finished but not received, newest first. */
 export async function workOrdersFor(reading: InCompany, user: { id: number; name: string }) {
-  return newestFirst((await inWork(reading)).filter(({ ops }) => ops.some((op) => isOpenFor(op, user))))
+  const called = bareName(user.name)
+  const own = (await withCrews(reading)).filter(({ crew }) => crew.includes(user.id) || crew.includes(called))
+  return newestFirst(own.map(({ order }) => order))
 }
 
 /** Two that were made in the same second go by their numbers. */
@@ -64,10 +66,10 @@ const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
 
 /** How many are being made. */
 export const countBegun = async (reading: InCompany) =>
-  (await unfinished(reading)).filter(({ st }) => WORK_ORDER_STATES[st].begun).length
+  (await WORKORDERS.open(reading)).filter(({ st }) => WORK_ORDER_STATES[st].begun).length
 
 export async function workOrderCounts(reading: InCompany) {
-  const [total, open] = [await WORKORDERS.count(reading), await unfinished(reading)]
+  const [total, open] = [await WORKORDERS.count(reading), await WORKORDERS.open(reading)]
   const counts: Record<WorkOrderState | 'total', number> = {
     total,
     待开工: 0,

@@ -18,6 +18,7 @@ import { piecesIn } from '../../../api/warehouse/units'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -56,6 +57,26 @@ const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, unit, total, good 
 
 const accepted = ARRIVAL_INSPECTIONS.telling(({ po, sku, good }) => ({ po, sku, good }))
 
+/** What was accepted of each supplier's goods, in yuan. */
+const acceptedWorth = reckonedFrom(
+  ['arrivalInspections', 'purchaseReturns', 'purchases'],
+  async (reading) => {
+    const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
+    const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))
+    const conceded = (await RETURNS.all(reading)).filter(({ way }) => way === '让步接收')
+    const taken = [
+      ...(await accepted(reading)),
+      ...conceded.map(({ qty, ...sentBack }) => ({ ...sentBack, good: qty })),
+    ]
+    const worth = taken.flatMap((goods) => {
+      const line = lines.get(key(goods))
+      return line ? { vid: line.vid, amount: round(goods.good * (line.price ?? 0)) } : []
+    })
+    const vendors = groupBy(worth, ({ vid }) => vid)
+    return Object.fromEntries([...vendors].map(([vid, own]) => [vid, sum(own, ({ amount }) => amount)]))
+  },
+)
+
 export const arrivals: Endpoints<ArrivalsApi> = {
   'GET /pur/receipt/quality': {
     right: { module: 'wms' },
@@ -71,21 +92,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
 
   'GET /pur/receipt/accepted': {
     right: 'prices',
-    async run(reading) {
-      const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
-      const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))
-      const conceded = (await RETURNS.all(reading)).filter(({ way }) => way === '让步接收')
-      const taken = [
-        ...(await accepted(reading)),
-        ...conceded.map(({ qty, ...sentBack }) => ({ ...sentBack, good: qty })),
-      ]
-      const worth = taken.flatMap((goods) => {
-        const line = lines.get(key(goods))
-        return line ? { vid: line.vid, amount: round(goods.good * (line.price ?? 0)) } : []
-      })
-      const vendors = groupBy(worth, ({ vid }) => vid)
-      return Object.fromEntries([...vendors].map(([vid, own]) => [vid, sum(own, ({ amount }) => amount)]))
-    },
+    run: acceptedWorth,
   },
 
   'POST /pur/receipt/create': {

@@ -1,0 +1,82 @@
+/** What the back end has in memory of one list: the rows themselves, those that are open, and what is told of each. */
+import { heldRows, type Origin } from './held-rows'
+import { type InCompany, type Key, type StoredRows } from './list-rows'
+
+interface Kind<Row> {
+  /** For a long list that is read whole all day. Shorter ones are held anyway. */
+  held?: true
+  ownerOf(row: Row): string
+  isOpen(row: Row): boolean
+}
+
+/** Characters of JSON up to which every list is held. */
+const SHORT = 200_000
+
+/** Each answers undefined where the memory doesn't hold what was asked for. */
+export function listMemory<Row extends object>(name: string, stored: StoredRows, kind: Kind<Row>) {
+  const ifOpen = (row: Row) => (kind.isOpen(row) ? row : undefined)
+
+  const from = <Kept>(
+    reading: InCompany,
+    part: string,
+    origin: Pick<Origin<Kept>, 'kept'> & Partial<Origin<Kept>>,
+  ) =>
+    heldRows<Kept>(reading.sql, {
+      company: reading.session.company,
+      list: name,
+      part,
+      page: (before, most) => stored.page(reading, { newest: most }, before),
+      changes: (since, most) => stored.changes(reading, since, most),
+      ...origin,
+    })
+
+  /** All that is told of each row, so that a changed row is read once for all of its readers. */
+  const tellers: ((row: Row) => unknown)[] = [ifOpen]
+  const hasReaders = () => tellers.length > 1
+  const told = async (reading: InCompany) =>
+    hasReaders() ? from(reading, 'told', { kept: (row: Row) => tellers.map((tell) => tell(row)) }) : undefined
+
+  function toldBy<Told>(teller: number) {
+    /** For the rows in memory, which stay the same array until one changes. */
+    const answered = new WeakMap<object, readonly Told[]>()
+    return async (reading: InCompany) => {
+      const rows = await told(reading)
+      if (!rows || answered.has(rows)) return rows && answered.get(rows)
+      const answers: Told[] = []
+      for (const { [teller]: answer } of rows) if (answer !== undefined) answers.push(answer as Told)
+      answered.set(rows, answers)
+      return answers
+    }
+  }
+  const openOnes = toldBy<Row>(0)
+
+  return {
+    hasReaders,
+    /** Reads all that is told, so that nobody waits for it later. */
+    told,
+    /** Takes in another reader, and answers how to read what it is told. */
+    telling: <Told>(tell: (row: Row) => Told | undefined) => toldBy<Told>(tellers.push(tell) - 1),
+    count: async (reading: InCompany) => (await told(reading))?.length,
+
+    async open(reading: InCompany) {
+      const known = await openOnes(reading)
+      return (
+        known ??
+        from(reading, 'open', {
+          kept: ifOpen,
+          page: (before, most) => stored.open(reading, before, most),
+        })
+      )
+    },
+
+    /** All rows, or those that belong to `of`. */
+    async rows(reading: InCompany, of?: Key) {
+      if (of !== undefined && !kind.held) return undefined
+      return from(reading, `of ${of}`, {
+        kept: (row: Row) => (of === undefined || kind.ownerOf(row) === String(of) ? row : undefined),
+        page: (before, most) => stored.page(reading, { of, newest: most }, before),
+        most: kind.held ? undefined : SHORT,
+      })
+    },
+  }
+}
