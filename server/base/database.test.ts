@@ -100,6 +100,12 @@ test('closing finishes the changes that wait', async () => {
   await expect(own.change(({ sql }) => sql`select 1 as one`)).rejects.toThrow()
 })
 
+test('a question that fails disturbs none that is asked beside it', async () => {
+  await add('beside', 1)
+  const answers = await Promise.allSettled([qtyOf('beside'), at.sql`select * from nowhere`, qtyOf('beside')])
+  expect(answers).toMatchObject([{ value: 1 }, { status: 'rejected' }, { value: 1 }])
+})
+
 test('rows come as JSON just as they come as rows', async () => {
   await add('纸 "A4" \\ <b>', 3)
   const some = (sku: string) =>

@@ -6,7 +6,7 @@ import { mayUse, type Right, whatItTakes } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
-import { withGlance, withMemory } from './held-rows'
+import { withMemory, withMemoryOfChange } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
@@ -130,7 +130,10 @@ export function serveEndpoints(app: FastifyInstance, database: Database, endpoin
 /** What is the same for every request is made once. */
 function servingFrom(database: Database) {
   const json = checkingNumbers(database.json)
-  const checked = (change: Change): Change => ({ sql: withGlance(database, change.sql), after: change.after })
+  const checked = (change: Change): Change => ({
+    sql: withMemoryOfChange(database, change),
+    after: change.after,
+  })
   const sql = checkingNumbers(database.sql)
 
   return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {

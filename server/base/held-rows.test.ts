@@ -3,7 +3,8 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoPicks } from '../production/orders/demo'
 import { PICKS } from '../production/orders/records'
 import { openTestApp } from '../testing/app'
-import { memoryOf, withGlance, withMemory } from './held-rows'
+import type { Change } from './database'
+import { memoryOf, withMemory, withMemoryOfChange } from './held-rows'
 import { type InCompany, readAhead } from './lists'
 
 const pickedForTwo = PICKS.telling(({ no, wo, rev }) => (wo === 'WO-2' ? { no, rev } : undefined))
@@ -29,15 +30,20 @@ test('rows from memory are what the database holds, after every kind of change',
     many(1001),
   ]
   /** A change reads what it has written itself, and the memory must not keep it. */
-  async function changeAndRead(change: (reading: InCompany) => Promise<unknown>, sql: InCompany['sql']) {
-    const glance = withGlance(database, sql)
-    await change({ sql: glance, session }).finally(async () => {
-      expect(await PICKS.all({ sql: glance, session })).toEqual(await PICKS.all({ sql, session }))
-      expect(await pickedForTwo({ sql: glance, session })).toEqual(await pickedForTwo({ sql, session }))
-    })
+  async function changeAndRead(work: (reading: InCompany) => Promise<unknown>, change: Change) {
+    const [own, plain] = [
+      { sql: withMemoryOfChange(database, change), session },
+      { ...change, session },
+    ]
+    const compare = async () => {
+      expect(await PICKS.all(own)).toEqual(await PICKS.all(plain))
+      expect(await pickedForTwo(own)).toEqual(await pickedForTwo(plain))
+    }
+    await compare()
+    await work(own).finally(compare)
   }
   for (const change of changes) {
-    await database.change(({ sql }) => changeAndRead(change, sql)).catch((why) => expect(why).toBe('undone'))
+    await database.change((at) => changeAndRead(change, at)).catch((why) => expect(why).toBe('undone'))
     const sql = withMemory(database)
     for (const [company, of] of [[9], [9, 'WO-1'], [DEMO_COMPANY]] as const) {
       const read = (sql: InCompany['sql']) => PICKS.all({ sql, session: { company } }, { of })

@@ -2,7 +2,7 @@
  * Rows that are read all day, kept in memory between requests. Every reader asks the database for the list's version
  * and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
-import type { Database, Sql } from './database'
+import type { Change, Database, Sql } from './database'
 import { checkingNumbers } from './input'
 
 interface Entry<Row> {
@@ -79,11 +79,15 @@ class Memory {
     return held
   }
 
+  isBehind(name: string, version: number) {
+    return (this.held.get(name)?.version ?? -1) < version
+  }
+
   isTooLong(name: string) {
     return this.tooLong.has(name)
   }
 
-  private keep(name: string, held: Held, most: number) {
+  keep(name: string, held: Held, { most = MOST_TEXT }: Origin<unknown>) {
     this.drop(name)
     if (held.size > most) return void this.tooLong.add(name)
     this.held.set(name, held)
@@ -107,8 +111,11 @@ class Memory {
     const last = this.coming.get(name)
     if (last && last.version >= version) return last.held
     const next = Promise.allSettled([last?.held]).then(async () => {
-      const now = await broughtTo(version, this.held.get(name), origin)
-      this.keep(name, now, origin.most ?? MOST_TEXT)
+      const before = this.held.get(name)
+      const near = isNear(before, version) ? before : await afresh(version, origin)
+      // Also what has changed while the pages were read.
+      const now = await withChanges(near, version, origin)
+      this.keep(name, now, origin)
       return now
     })
     this.coming.set(name, { version, held: next })
@@ -128,23 +135,43 @@ function memoryFor(database: Database) {
   return memory
 }
 
-/** The `sql` of one GET, which fills the memory, or of a change, which only looks into it: what it reads may still be undone. */
+/** The `sql` of one GET, or of one change. */
 interface Remembering {
   memory?: Memory
   /** A GET asks for a company's versions once, however many lists it reads. */
   versions?: Map<number, Promise<Map<string, number>>>
-  glance?: Memory
-  /** The texts of single rows that a change has read or written. */
-  rows?: Map<string, string | undefined>
+  change?: InChange
+}
+
+/** What a change has read, with what it has written itself. Others may have it once the change stands. */
+interface InChange {
+  memory: Memory
+  held: Map<string, { held: Held; origin: Origin<unknown> }>
+  /** How far each list has come for this change, and the texts of single rows. Both only change by what it writes. */
+  versions: Map<string, number>
+  rows: Map<string, string | undefined>
 }
 
 export const withMemory = (database: Database): Sql =>
   Object.assign(checkingNumbers<Sql>(database.sql), { memory: memoryFor(database), versions: new Map() })
 
-export const withGlance = (database: Database, sql: Sql): Sql =>
-  Object.assign(checkingNumbers<Sql>(sql), { glance: memoryFor(database), rows: new Map() })
+export function withMemoryOfChange(database: Database, { sql, after }: Change): Sql {
+  const change: InChange = {
+    memory: memoryFor(database),
+    held: new Map(),
+    versions: new Map(),
+    rows: new Map(),
+  }
+  after(() => {
+    for (const [name, { held, origin }] of change.held)
+      if (change.memory.isBehind(name, held.version)) change.memory.keep(name, held, origin)
+  })
+  return Object.assign(checkingNumbers<Sql>(sql), { change })
+}
 
-export const rowsOfChange = (sql: Sql & Remembering) => sql.rows
+/** What a change knows; a job and an upgrade ask the database each time. */
+export const knownToChange = (sql: Sql & Remembering): Pick<InChange, 'versions' | 'rows'> | undefined =>
+  sql.change
 
 /** Whatever else is kept for this database's readers can hang on it. */
 export const memoryOf = (sql: Sql & Remembering) => sql.memory
@@ -163,7 +190,9 @@ export function versionsOf({ memory, versions }: Sql & Remembering, company: num
 export async function heldRows<Row>(sql: Sql & Remembering, origin: Origin<Row>) {
   const { company, list, part } = origin
   const name = JSON.stringify([company, list, part])
-  const held = await (sql.memory ? forReading : forChange)(sql, name, origin)
+  const held = sql.memory
+    ? await forReading(sql, name, origin)
+    : sql.change && (await forChange(sql, name, origin))
   return held?.rows as readonly Row[] | undefined
 }
 
@@ -173,26 +202,33 @@ async function forReading(sql: Sql & Remembering, name: string, origin: Origin<u
   return sql.memory!.upToDate(name, versions.get(origin.list) ?? 0, origin)
 }
 
-/** What the change itself has written belongs to it alone. */
+/** A change reads in its own transaction, and never waits for others, who may be waiting for it. */
 async function forChange(sql: Sql & Remembering, name: string, origin: Origin<unknown>) {
-  const held = sql.glance?.get(name)
-  if (!held) return undefined
-  const [now] = await sql<{ version: number }>`
-    select version from list_versions where company = ${origin.company} and list = ${origin.list}`
-  const behind = (now?.version ?? 0) - held.version
+  const { memory, held, versions } = sql.change!
+  if (memory.isTooLong(name)) return undefined
+  const before = held.get(name)?.held ?? memory.get(name)
+  const { company, list } = origin
+  const version = versions.get(`${company} ${list}`) ?? (await versionFor(sql, company, list))
+  versions.set(`${company} ${list}`, version)
   // A job may have changed the list since this change began. Then only the database knows how it was.
-  if (behind < 0 || behind > MOST_CHANGES) return undefined
-  return behind ? withChanges(held, origin) : held
+  if (before && before.version > version) return undefined
+  if (before?.version === version) return before
+  const reached = await (isNear(before, version)
+    ? withChanges(before, version, origin)
+    : afresh(version, origin))
+  held.set(name, { held: reached, origin })
+  return reached
 }
 
-async function broughtTo(version: number, before: Held | undefined, origin: Origin<unknown>) {
-  const isNear = before && version - before.version <= MOST_CHANGES
-  const { version: reached, ...held } = await withChanges(
-    isNear ? before : await afresh(version, origin),
-    origin,
-  )
-  return { ...held, version: Math.max(version, reached) }
+async function versionFor(sql: Sql, company: number, list: string) {
+  const [now] = await sql<{ version: number }>`
+    select version from list_versions where company = ${company} and list = ${list}`
+  return now?.version ?? 0
 }
+
+/** So far behind, the rows are read afresh. */
+const isNear = (held: Held | undefined, version: number): held is Held =>
+  held !== undefined && version - held.version <= MOST_CHANGES
 
 async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
   const entries: Entry<unknown>[] = []
@@ -204,8 +240,8 @@ async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
   return heldOf(version, entries.toReversed())
 }
 
-/** Takes in what has changed since, also what changed while the pages were read. */
-async function withChanges(before: Held, origin: Origin<unknown>): Promise<Held> {
+/** Takes in what has changed since, which leads to that version at least. */
+async function withChanges(before: Held, least: number, origin: Origin<unknown>): Promise<Held> {
   const entries = [...before.entries]
   let { version } = before
   let changes
@@ -217,7 +253,9 @@ async function withChanges(before: Held, origin: Origin<unknown>): Promise<Held>
       version = stored.version
     }
   } while (changes.length === MOST_CHANGES)
-  return version === before.version ? before : heldOf(version, entries)
+  return version > before.version
+    ? heldOf(Math.max(version, least), entries)
+    : { ...before, version: Math.max(version, least) }
 }
 
 function heldOf(version: number, entries: Entry<unknown>[]): Held {

@@ -2,7 +2,7 @@
 import type { Window } from '../../api/lists'
 import type { Caller } from './caller'
 import type { Sql } from './database'
-import { rowsOfChange } from './held-rows'
+import { knownToChange } from './held-rows'
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
 export interface InCompany {
@@ -38,6 +38,7 @@ export async function nextVersion({ sql, session }: InCompany, name: string, cou
   const [row] = await sql<{ version: number }>`
     insert into list_versions (company, list, version) values (${session.company}, ${name}, ${count})
     on conflict (company, list) do update set version = list_versions.version + ${count} returning version`
+  knownToChange(sql)?.versions.set(`${session.company} ${name}`, row!.version)
   return row!.version
 }
 
@@ -50,7 +51,7 @@ export function storedRows(name: string) {
   return {
     /** A change reads each row once. */
     async text(reading: InCompany, key: Key) {
-      const [known, id] = [rowsOfChange(reading.sql), idOf(reading, key)]
+      const [known, id] = [knownToChange(reading.sql)?.rows, idOf(reading, key)]
       if (known?.has(id)) return known.get(id)
       const [row] = await reading.sql<{ data: string | null }>`
         select data from list_rows
@@ -138,14 +139,14 @@ export function storedRows(name: string) {
         on conflict (company, list, key) do update set
           version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
           data = excluded.data`
-      rowsOfChange(change.sql)?.set(idOf(change, key), data)
+      knownToChange(change.sql)?.rows.set(idOf(change, key), data)
     },
 
     /** Leaves a mark of the deleted row, for the devices that have a copy. */
     async remove(change: InCompany, key: Key) {
       await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
-      rowsOfChange(change.sql)?.delete(idOf(change, key))
+      knownToChange(change.sql)?.rows.delete(idOf(change, key))
     },
 
     /** Marks a row of an older version as open, with the date that it belongs to. */

@@ -86,6 +86,7 @@ export const notices: Endpoints<NoticesApi> = {
     async run({ sql, session, body }) {
       const kinds = kindsOf(body.of)
       await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
+        and is_read = 0
         and (id = ${body.id ?? 0} or ${body.all ?? 0} = 1 and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))`
       return null
     },

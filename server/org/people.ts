@@ -89,11 +89,14 @@ export async function holdersIn({ sql, session }: InCompany) {
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */
-export async function membersMeant(within: InCompany) {
-  const members = new Map((await activeMembers(within)).map((member) => [member.id, member]))
+export async function membersMeant(within: InCompany, asked = activeMembers(within)) {
   const { sql, session } = within
-  const rows = await sql<{ no: string; user_id: number }>`
-    select no, user_id from employees where company = ${session.company} and user_id is not null`
+  const [people, rows] = await Promise.all([
+    asked,
+    sql<{ no: string; user_id: number }>`
+      select no, user_id from employees where company = ${session.company} and user_id is not null`,
+  ])
+  const members = new Map(people.map((member) => [member.id, member]))
   const accounts = new Map(rows.map(({ no, user_id }) => [no, user_id]))
   return ({ id, emp = '' }: Pick<Who, 'id' | 'emp'>) => members.get(id || (accounts.get(emp) ?? 0))
 }

@@ -60,40 +60,36 @@ export interface DayEntry extends Omit<Made, 'reports'> {
 
 const NOTHING: Told = { good: 0, bad: 0 }
 
-/** What is known at a step that day: by reports, and by what was said at the end of shifts. */
-export async function knownAt({ sql, session }: InCompany, day: string, step: string) {
-  const [known] = await sql<{ told: number; said: number; bad_told: number; bad_said: number }>`
-    select coalesce(sum(told), 0) as told, coalesce(sum(said), 0) as said,
-      coalesce(sum(bad_told), 0) as bad_told, coalesce(sum(bad_said), 0) as bad_said
-    from work_days where company = ${session.company} and day = ${day} and step = ${step}`
-  const { told, said, bad_told, bad_said } = known!
-  return { told: { good: told, bad: bad_told }, said: { good: said, bad: bad_said } }
+/** What is known at a step on a day: by reports, and by what was said at the end of shifts. */
+export interface KnownDay extends Record<'told' | 'said', Told> {
+  day: string
+  /** What shifts have named there and no report has told: those of one worker, or all. */
+  untold: Told
 }
 
-/**
- * What the shifts at a step have named within the week before a day and no report has told, the latest day first: by one
- * worker, or by all.
- */
-export async function untoldBefore(
+/** That day at a step and those of the week before it on which anything was done, the latest first. */
+export async function lastDaysAt(
   { sql, session }: InCompany,
   { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
 ) {
-  // A leader may have told the pieces of a whole crew, so no worker has more of them left than all together.
-  const days = await sql<{ day: string; good: number; bad: number; all_good: number; all_bad: number }>`
-    select day, sum(said - told) as all_good, sum(bad_said - bad_told) as all_bad,
+  const days = await sql<
+    Record<'told' | 'said' | 'bad_told' | 'bad_said' | 'good' | 'bad', number> & { day: string }
+  >`
+    select day, sum(told) as told, sum(said) as said, sum(bad_told) as bad_told, sum(bad_said) as bad_said,
       sum(case when ${worker} in ('', worker) then said - told else 0 end) as good,
       sum(case when ${worker} in ('', worker) then bad_said - bad_told else 0 end) as bad
     from work_days
-    where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day < ${day} and step = ${step}
+    where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day <= ${day} and step = ${step}
     group by day order by day desc`
+  // A leader may have told the pieces of a whole crew, so no worker has more of them left than all together.
   const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
-  return days
-    .map((each) => ({
-      day: each.day,
-      good: rest(each.good, each.all_good),
-      bad: rest(each.bad, each.all_bad),
-    }))
-    .filter(({ good, bad }) => good || bad)
+  const known = days.map(({ day, told, said, bad_told, bad_said, good, bad }): KnownDay => ({
+    day,
+    told: { good: told, bad: bad_told },
+    said: { good: said, bad: bad_said },
+    untold: { good: rest(good, said - told), bad: rest(bad, bad_said - bad_told) },
+  }))
+  return known[0]?.day === day ? known : [{ day, told: NOTHING, said: NOTHING, untold: NOTHING }, ...known]
 }
 
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {

@@ -13,7 +13,7 @@ import { MATERIALS } from '../warehouse/materials'
 import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
-import { finishedSince, knownAt, madeSince } from './output'
+import { finishedSince, lastDaysAt, madeSince } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
 import { bookShift, bookWork } from './work'
@@ -370,8 +370,8 @@ test('what is reported after midnight belongs to the evening on which the shift 
   await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
   // Also when the shift is over.
   await ways.工序报工(5, no)
-  const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
-  expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
+  const [known] = await inside((change) => lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2` }))
+  expect([known!.told.good, known!.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
 })
 
 test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(

@@ -25,7 +25,7 @@ import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { pickedFor, useAtLine } from './floor/picked'
-import { countOnLineDispatch, countOnStepDispatches } from './floor/progress'
+import { countOnDispatches } from './floor/progress'
 import { ON_DUTY } from './floor/records'
 import { hasWorkedOn, nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
@@ -37,14 +37,14 @@ import {
   orderMeant,
   ordersAt,
   piecesOf,
+  routingsFor,
   stepOfOrder,
 } from './orders/at-step'
 import { chainedAt, chainedOf, payOn } from './orders/chained'
 import { addedTo, countReport } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
-import { addToDay, type DayEntry, knownAt, type Told, untoldBefore, WHOLE_ORDER } from './output'
+import { addToDay, type KnownDay, lastDaysAt, type Told, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
-import { ROUTINGS } from './structure/records'
 import { type Pay, payFor } from './wages'
 
 export interface Work {
@@ -104,10 +104,14 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const { unit, qty, bad } = countedAt(at, work, order)
   const worker = by?.id ?? workerId(filedBy)
   const each = piecesIn(unit)
-  const step = name ? keyOf(at ?? name) : await lastKey(change, order)
-  const filed = work.day ?? (await dayOfShift(change, worker))
+  const [step, filed] = await Promise.all([
+    name ? keyOf(at ?? name) : lastKey(change, order),
+    work.day ?? dayOfShift(change, worker),
+  ])
   const pieces = (qty + bad) * each
-  const day = by ? await dayOfPieces(change, { day: filed, step, worker }, { filedBy, pieces }) : filed
+  const days = await lastDaysAt(change, { day: filed, step, worker: by?.id })
+  const known = by ? await dayOfPieces(change, days, { worker, filedBy, pieces }) : days[0]!
+  const { day } = known
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs =
@@ -122,8 +126,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   // Nobody's report may be about pieces that the last shifts have named.
-  const told = by ? entered : await beyondLastShifts(change, { day, step, told: entered })
-  const known = await knownAt(change, day, step)
+  const told = by ? entered : await beyondLastShifts(change, days, step, entered)
   const added = beyond(known.told, known.said, told)
   // Where nobody reported on the last operation, the order ends with its plan.
   const ofPlan = Math.max(0, taken.finished - taken.moved) * each
@@ -153,9 +156,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     filedBy,
     report: work.report,
   })
-  const ofStep = by && dispatch?.of !== 'step' ? await countOnStepDispatches(change, log) : undefined
-  const ofLine = by && dispatch?.of !== 'line' ? await countOnLineDispatch(change, log) : undefined
-  return { log, wo: no ?? '', consumed, dispatch: ofStep ?? ofLine }
+  const counted = by && (await countOnDispatches(change, log, dispatch?.of))
+  return { log, wo: no ?? '', consumed, dispatch: counted }
 }
 
 /** How long the work took: as it was told, or as time pay reckons it. */
@@ -180,8 +182,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   const each = piecesIn(stepUnit(at.routing, at.step))
   const said = { good: exact(qty * each), bad: exact(bad * each) }
   const step = keyOf(at)
-  const known = await knownAt(change, day, step)
-  const added = beyond(known.said, known.told, said)
+  const [known] = await lastDaysAt(change, { day, step })
+  const added = beyond(known!.said, known!.told, said)
   const finished = isLast(at) ? added.good : 0
   await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
 }
@@ -192,30 +194,26 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
  */
 async function dayOfPieces(
   reading: InCompany,
-  entry: Pick<DayEntry, 'day' | 'step' | 'worker'>,
-  { filedBy, pieces }: { filedBy: number; pieces: number },
+  [filed, ...before]: KnownDay[],
+  { worker, filedBy, pieces }: { worker: string; filedBy: number; pieces: number },
 ) {
-  const { day, worker } = entry
-  if (worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))) return day
   // Several days may be entered at once, so the report goes to the one that it fits best.
-  const [best] = (await untoldBefore(reading, entry))
-    .map((each) => ({ day: each.day, named: each.good + each.bad }))
+  const [best] = before
+    .map((known) => ({ known, named: known.untold.good + known.untold.bad }))
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
-  return best?.day ?? day
+  const isNew = best && worker === workerId(filedBy) && (await hasWorkedOn(reading, filed!.day, worker))
+  return best && !isNew ? best.known : filed!
 }
 
 /** Tells the last days at a step of what their shifts have named and no report has told yet. Answers the rest. */
-async function beyondLastShifts(
-  change: InCompany,
-  { day, step, told }: { day: string; step: string; told: Told },
-) {
+async function beyondLastShifts(change: InCompany, [, ...before]: KnownDay[], step: string, told: Told) {
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
   let rest = told
-  for (const last of await untoldBefore(change, { day, step })) {
-    const [good, bad] = [Math.min(rest.good, last.good), Math.min(rest.bad, last.bad)]
+  for (const { day, untold } of before) {
+    const [good, bad] = [Math.min(rest.good, untold.good), Math.min(rest.bad, untold.bad)]
     if (!good && !bad) continue
-    await addToDay(change, { ...nothing, day: last.day, step, op: WHOLE_ORDER, told: { good, bad } })
+    await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, told: { good, bad } })
     rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }
   }
   return rest
@@ -374,8 +372,9 @@ async function pickedNeeds(
  * out works on a new day all the same.
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
-  const duties = (await ON_DUTY.all(reading)).filter((duty) => duty.worker === worker)
-  const begun = duties.length ? duties.map(({ ts }) => ts) : await nightShiftOf(reading, worker)
+  const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
+  const duties = all.filter((duty) => duty.worker === worker)
+  const begun = duties.length ? duties.map(({ ts }) => ts) : night
   const now = Date.now()
   return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
 }
@@ -389,6 +388,6 @@ async function lastKey(reading: InCompany, order?: Order) {
   if (!order) return WHOLE_ORDER
   const last = order.ops.at(-1)
   if (last) return keyOf((await stepOfOrder(reading, order, last)) ?? last.name)
-  const [routing] = routingsOfOrder(await ROUTINGS.all(reading), order)
+  const [routing] = routingsOfOrder(await routingsFor(reading, order), order)
   return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
 }

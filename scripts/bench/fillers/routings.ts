@@ -8,7 +8,8 @@ import { overYears } from './years'
 
 export async function fillRoutings(change: Acting, years = 1) {
   const routings = Array.from({ length: 300 }, (_, i) => ({ ...demoRoutings()[0]!, code: `RT-${i}` }))
-  for (const routing of routings) await ROUTINGS.put(change, routing)
+  // The work orders are made by one of the demonstration's.
+  for (const routing of [...demoRoutings(), ...routings]) await ROUTINGS.put(change, routing)
   for (let i = 0; i < 40; i++) await LINES.put(change, { ...demoLines()[0]!, id: `L-${i}` })
   const dispatch = demoDispatches()[0]!
   for (const { i, day, isOld } of overYears(years, 5000))

@@ -18,9 +18,9 @@ const distinct = (people: Who[]) => [...new Map(people.map((who) => [who.id, who
 export async function peopleFor(change: Acting, filing: Filing) {
   const { deptId } = filing
   const { sql, session } = change
-  const members = await activeMembers(change)
-  const memberOf = await membersMeant(change)
-  const owner = whoOf(await ownerOf(change))
+  const asked = activeMembers(change)
+  const [members, memberOf, owned] = await Promise.all([asked, membersMeant(change, asked), ownerOf(change)])
+  const owner = whoOf(owned)
   const filer = members.find(({ id }) => id === session.user)
   const meantBy = whomNodesMean(change, filing, members, owner)
 

@@ -66,8 +66,12 @@ export async function fileDocument(
   at = timeText(),
 ): Promise<ApprovalDocument> {
   const { picks, no = await documentNumber(change), ...given } = filing
-  if (await findDocument(change, no)) refuse(`单号 ${no} 已存在`)
-  const template = filing.template ? await TEMPLATES.get(change, filing.template) : undefined
+  const [twin, template, departments] = await Promise.all([
+    findDocument(change, no),
+    filing.template ? TEMPLATES.get(change, filing.template) : undefined,
+    departmentNames(change),
+  ])
+  if (twin) refuse(`单号 ${no} 已存在`)
   const fields = template?.fields ?? []
   const { deptId = change.session.deptId } = filing
   const means = await meantIn(change, fields, filing)
@@ -95,7 +99,7 @@ export async function fileDocument(
     st: '待审批' as const,
     by: change.session.name,
     byId: change.session.user,
-    dept: filing.dept ?? (await departmentNames(change)).get(deptId) ?? '',
+    dept: filing.dept ?? departments.get(deptId) ?? '',
     deptId,
     at,
     startedAt: at,
@@ -122,8 +126,11 @@ export async function routeOf(
   picks?: Picks,
 ): Promise<Route> {
   const { vals, source, deptId = 0, means = {}, form = [], deciders } = paper
-  const flow = flowOf(await FLOWS.all(change), paper.type)
-  const people = await peopleFor(change, { deptId, means, fields: form })
+  const [flows, people] = await Promise.all([
+    FLOWS.all(change),
+    peopleFor(change, { deptId, means, fields: form }),
+  ])
+  const flow = flowOf(flows, paper.type)
   const route: Route = {
     pos: people.pos,
     nodes: [],

@@ -45,29 +45,31 @@ export interface InvoiceUse extends TypedInvoice {
  * people who bring the same invoice at once. `taken` words that refusal.
  */
 export async function useInvoice(change: InCompany, invoice: InvoiceUse, taken = usedFault) {
-  const { amt, date, used, sup, code = '', type = '费用发票' } = invoice
-  checkInvoice(invoice)
-  const no = plainInvoiceNo(invoice.no)
-  const [entered] = await change.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
-    values (${change.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
-    on conflict (company, no) do nothing returning no`
-  if (!entered) refuseInvoice(taken((await invoiceUse(change, no)) ?? ''))
+  const earlier = await enterInvoice(change, invoice)
+  if (earlier !== undefined) refuseInvoice(taken(earlier))
 }
 
 /** The same for an expense claim, whose filer may have used the invoice for one that came to nothing. */
 export async function useForClaim(change: Acting, invoice: InvoiceUse) {
-  const earlier = await invoiceUse(change, invoice.no)
-  if (earlier === undefined || !(await isGivenUp(change, earlier))) return useInvoice(change, invoice)
-  checkInvoice(invoice)
+  const earlier = await enterInvoice(change, invoice)
+  if (earlier === undefined) return
+  if (!(await isGivenUp(change, earlier))) refuseInvoice(usedFault(earlier))
   await moveInvoice(change, invoice.no, earlier, invoice.used)
   const { amt, date } = invoice
-  return change.sql`update used_invoices set amt = ${amt}, date = ${date}
+  await change.sql`update used_invoices set amt = ${amt}, date = ${date}
     where company = ${change.session.company} and used = ${invoice.used}`
 }
 
-function checkInvoice(invoice: TypedInvoice) {
+/** Answers the number of the document that has used the invoice already, if any. */
+async function enterInvoice(change: InCompany, invoice: InvoiceUse) {
+  const { amt, date, used, sup, code = '', type = '费用发票' } = invoice
   const fault = invoiceFault(invoice)
   if (fault) refuseInvoice(fault)
+  const no = plainInvoiceNo(invoice.no)
+  const [entered] = await change.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
+    values (${change.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
+    on conflict (company, no) do nothing returning no`
+  return entered ? undefined : ((await invoiceUse(change, no)) ?? '')
 }
 
 /** Whether the document is the caller's own, rejected or withdrawn, and unpaid. */

@@ -127,10 +127,11 @@ export async function saveDocument(change: InCompany, doc: Stored) {
   const { company } = change.session
   const started = instantOf(doc.startedAt)
   const due = stateOf(doc.st).waits ? Math.round(started + doc.limit * HOUR) : null
+  const fresh = newId()
   const [row] = await sql<{ id: number }>`
     insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, dept_id, started_at, ended_at, due_at,
       remind_at, urges, copied)
-    values (${company}, ${newId()}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${doc.deptId ?? 0}, ${started},
+    values (${company}, ${fresh}, ${doc.no}, ${doc.type}, ${doc.st}, ${doc.byId}, ${doc.by}, ${doc.dept}, ${doc.deptId ?? 0}, ${started},
       ${doc.endedAt ? instantOf(doc.endedAt) : null}, ${due}, ${reminderTime(doc)}, ${doc.urges.length},
       ${Math.sign(doc.readers.length + doc.ccs.length + doc.viewers.length)})
     on conflict (company, no) do update set st = excluded.st, started_at = excluded.started_at,
@@ -144,15 +145,18 @@ export async function saveDocument(change: InCompany, doc: Stored) {
 
   await keepClaimFigures(change, id, doc)
 
-  await sql`delete from approval_parts where company = ${company} and doc = ${id}`
+  const isNew = id === fresh
+  if (!isNew) await sql`delete from approval_parts where company = ${company} and doc = ${id}`
   for (const { user, part, times } of partsOf(doc)) {
     await sql`insert into approval_parts (company, user_id, part, doc, times) values (${company}, ${user}, ${part}, ${id}, ${times})`
   }
 
-  const [kept] = await sql<{ count: number }>`
-    select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
+  const [kept] = isNew
+    ? []
+    : await sql<{ count: number }>`
+        select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
   for (const [place, { kind, node, userId, user, ok, hours = 0 }] of [...doc.log.entries()].slice(
-    kept!.count,
+    kept?.count,
   )) {
     await sql`insert into approval_steps (company, doc, place, kind, node, user_id, user_name, ok, hours)
       values (${company}, ${id}, ${place}, ${kind}, ${node}, ${userId}, ${user}, ${ok ? 1 : 0}, ${hours})`

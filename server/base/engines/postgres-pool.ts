@@ -1,9 +1,12 @@
 /** The connections to PostgreSQL. A lost one is dropped, and the next query opens a new one. */
+import type { Socket } from 'node:net'
 import { type ClientConfig, DatabaseError, Pool, type QueryConfig, TypeOverrides, types as known } from 'pg'
 import { codeOf } from './shared'
 import { Unavailable } from './types'
 
-export type Query = <Row>(statement: QueryConfig) => Promise<Row[]>
+/** A `silent` statement answers no rows, so nobody has to wait for it. */
+export type Statement = QueryConfig & { silent?: boolean }
+export type Query = <Row>(statement: Statement) => Promise<Row[]>
 
 export function connectionTo(url: string): ClientConfig {
   return {
@@ -14,6 +17,11 @@ export function connectionTo(url: string): ClientConfig {
     keepAliveInitialDelayMillis: 10_000,
   }
 }
+
+/** So many writes wait for the next statement at most. */
+const MOST_WAITING = 50
+/** So many statements share a connection at most, so that a slow one holds up only a few. */
+const MOST_TOGETHER = 10
 
 const SETTINGS = `
   -- When a back end's machine vanishes, the server closes its connections within half a minute. Until then, the other
@@ -49,6 +57,7 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
     max: 12,
     // Idle connections stay open, and so keep their prepared statements.
     idleTimeoutMillis: 0,
+    pipeline: true,
     onConnect: (client) => client.query(SETTINGS),
   })
   // The driver reports a lost connection as an event too, and an event without a listener would end the process.
@@ -63,13 +72,16 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
     return new Unavailable(cause)
   }
 
-  /** Lends a connection to `use`. Its queries run one after another, also when they are started side by side. */
-  async function borrow<T>(use: (query: Query) => Promise<T>) {
-    const client = await pool.connect().catch((error) => Promise.reject(unavailable(error)))
-    let lost: Unavailable | undefined
-    let previous: Promise<unknown> = Promise.resolve()
+  /** Starts statements that run one after another, and answers the rows of each. */
+  type Start = (statements: readonly Statement[]) => Promise<any[]>[]
 
-    async function run(statement: QueryConfig) {
+  /** Lends a connection to `use`. */
+  async function borrow<T>(use: (start: Start) => Promise<T>) {
+    const client = await pool.connect().catch((error) => Promise.reject(unavailable(error)))
+    const { stream } = (client as unknown as { connection: { stream: Socket } }).connection
+    let lost: Unavailable | undefined
+
+    async function run(statement: Statement) {
       if (lost) throw lost
       try {
         return (await client.query(statement)).rows
@@ -79,17 +91,43 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
     }
 
     try {
-      return await use((statement) => {
-        const rows = previous.then(() => run(statement))
-        previous = rows.catch(() => {})
-        return rows
+      return await use((statements) => {
+        // Writing to the socket costs more than most statements, so all of them leave in one piece.
+        stream.cork()
+        const answers = statements.map(run)
+        stream.uncork()
+        return answers
       })
     } finally {
       client.release(lost)
     }
   }
 
-  const query: Query = (statement) => borrow((query) => query(statement))
+  interface Asked {
+    statement: Statement
+    answer(rows: any): void
+    fail(error: unknown): void
+  }
+  let asked: Asked[] = []
+
+  /** What is asked at the same moment leaves together. */
+  const query: Query = (statement) =>
+    new Promise((answer, fail) => {
+      if (!asked.length) process.nextTick(askAll)
+      asked.push({ statement, answer, fail })
+    })
+
+  function askAll() {
+    const all = asked
+    asked = []
+    for (let at = 0; at < all.length; at += MOST_TOGETHER) {
+      const some = all.slice(at, at + MOST_TOGETHER)
+      borrow(async (start) => {
+        const answers = start(some.map(({ statement }) => statement))
+        await Promise.all(answers.map((rows, i) => rows.then(some[i]!.answer, some[i]!.fail)))
+      }).catch((error) => some.forEach(({ fail }) => fail(error)))
+    }
+  }
 
   /** One connection at a time has a turn, whichever back end it belongs to. */
   const takeTurn = { name: 'take-turn', text: 'select pg_advisory_lock(hashtext($1))' }
@@ -100,26 +138,44 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
     work: (query: Query) => Promise<T>,
     turn?: string,
   ) {
-    return borrow(async (query) => {
+    return borrow(async (start) => {
+      const begin = { text: `begin isolation level ${isolation}` }
       // The turn begins before the transaction, which sees only what had been committed when it began.
-      if (turn) await query({ ...takeTurn, values: [turn] })
+      const first: Statement[] = turn ? [{ ...takeTurn, values: [turn] }, begin] : [begin]
+      /** What nobody waits for leaves with the next statement. Where it fails, that one does. */
+      let waiting = first
+      function startAll(...last: Statement[]) {
+        const answers = start([...waiting, ...last])
+        waiting = []
+        return answers
+      }
       // A query that comes too late must not run: by then the connection may serve another change.
       let open = true
-      try {
-        await query({ text: `begin isolation level ${isolation}` })
-        const result = await work((statement) =>
-          open ? query(statement) : Promise.reject(new Error('This change has already ended')),
-        )
+      async function end(how: 'commit' | 'rollback') {
         open = false
-        await query({ text: 'commit' })
+        const free = turn ? [{ ...endTurn, values: [turn] }] : []
+        const answers = startAll({ text: how }, ...free)
+        // A lost connection gives its turn up by itself.
+        const freed = free.length ? answers.pop()!.catch(() => {}) : undefined
+        await Promise.all([...answers, freed])
+      }
+
+      try {
+        const result = await work(async (statement) => {
+          if (!open) throw new Error('This change has already ended')
+          if (!statement.silent || waiting.length >= MOST_WAITING)
+            return (await Promise.all(startAll(statement))).at(-1)!
+          waiting.push(statement)
+          return []
+        })
+        await end('commit')
         return result
       } catch (error) {
+        const hasBegun = waiting !== first
+        waiting = []
+        if (open && hasBegun) await end('rollback').catch(() => {}) // A lost connection rolls back by itself.
         open = false
-        await query({ text: 'rollback' }).catch(() => {}) // A lost connection rolls back by itself.
         throw error
-      } finally {
-        // A lost connection gives it up by itself.
-        if (turn) await query({ ...endTurn, values: [turn] }).catch(() => {})
       }
     })
   }

@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { openChannel } from './postgres-channel'
-import { openPool, outageLog, type Query } from './postgres-pool'
+import { openPool, outageLog, type Query, type Statement } from './postgres-pool'
 import { applySteps, carryOut, codeOf, collided, runEffect } from './shared'
 import { type Database, type Effect, Json, type Sql, type Value, type Work } from './types'
 
@@ -91,12 +91,13 @@ const jsonStatement = statements(
 
 /** Turns templates into named statements. A connection prepares each name once. */
 function statements(wrap: (text: string) => string) {
-  const known = new WeakMap<TemplateStringsArray, { name: string; text: string }>()
+  const known = new WeakMap<TemplateStringsArray, Statement>()
   return (strings: TemplateStringsArray) => {
     let statement = known.get(strings)
     if (!statement) {
       const text = wrap(strings.reduce((before, part, i) => `${before}$${i}${part}`))
-      known.set(strings, (statement = { name: hash('sha256', text, 'base64url'), text }))
+      const silent = /^\s*(insert|update|delete)\b/i.test(text) && !/\breturning\b/i.test(text)
+      known.set(strings, (statement = { name: hash('sha256', text, 'base64url'), text, silent }))
     }
     return statement
   }

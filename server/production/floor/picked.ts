@@ -31,9 +31,14 @@ export async function pickedFor(reading: InCompany, wo: string) {
  * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
  */
 export async function useAtLine(change: Booker, wo: string, step: string, inputs: StepInput[]) {
-  const held = inputs.length ? await stockRows(change, LINE_STORE) : []
-  const picked = await pickedFor(change, wo)
-  const laid = new Set((await sharesFor(change, wo)).map(({ sku }) => sku))
+  if (!inputs.length) return []
+  const [held, picked, shares, served] = await Promise.all([
+    stockRows(change, LINE_STORE),
+    pickedFor(change, wo),
+    sharesFor(change, wo),
+    eitherWorkOrder(change, wo),
+  ])
+  const laid = new Set(shares.map(({ sku }) => sku))
   const uses = []
   for (const input of inputs) {
     const { name, unit, qty } = input
@@ -49,7 +54,10 @@ export async function useAtLine(change: Booker, wo: string, step: string, inputs
     const own = picked.has(sku) ? wo : undefined
     return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: own } as const
   })
-  const order = (await eitherWorkOrder(change, wo))?.order
-  const booked = await bookStock(change, lines, { as: 'line', order, rel: `耗材消耗 ${step}` })
+  const booked = await bookStock(change, lines, {
+    as: 'line',
+    order: served?.order,
+    rel: `耗材消耗 ${step}`,
+  })
   return uses.map((use, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
 }

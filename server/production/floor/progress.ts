@@ -3,9 +3,10 @@
  * never shows paid work as still to do, and nobody is led to report or pay it again.
  */
 import { round, sum } from '../../../api/money'
+import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
-import type { LineDispatch } from '../../../api/production/structure/lines'
+import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
@@ -15,12 +16,25 @@ import { isWorker } from './steps'
 /** What a report tells of the work. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'worker' | 'by'>
 
-/** Fills the worker's oldest step dispatches first, and answers the first one's number. */
-export async function countOnStepDispatches(change: InCompany, log: Counted) {
+/** Counts on all dispatches but those of the kind that the caller moves itself. Answers the first one's number. */
+export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
+  const [isTheirs, orders, lines] = await Promise.all([
+    isWorker(change, { id: log.worker ?? '', name: log.by }),
+    moved === 'step' ? [] : STEP_DISPATCHES.open(change),
+    moved === 'line' ? [] : LINES.all(change),
+  ])
+  const ofStep = await countOnSteps(change, log, isTheirs, orders)
+  const ofLine = await countOnLine(change, log, isTheirs, lines)
+  return ofStep ?? ofLine
+}
+
+type Theirs = Awaited<ReturnType<typeof isWorker>>
+
+/** Fills the worker's oldest step dispatches first. */
+async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, orders: StepDispatch[]) {
   let left = log.qty
   let first: string | undefined
-  const isTheirs = await isWorker(change, workerOfLog(log))
-  for (const order of await STEP_DISPATCHES.all(change, { of: '未完成' })) {
+  for (const order of orders) {
     if (order.rt !== log.rt || order.stepId !== log.stepId || !order.members.some(isTheirs)) continue
     const counted = Math.min(left, round(order.qty - order.reported, 6))
     if (counted <= 0) continue
@@ -31,10 +45,9 @@ export async function countOnStepDispatches(change: InCompany, log: Counted) {
   return first
 }
 
-/** Counts on what the worker's line is making now, and answers that dispatch's number. */
-export async function countOnLineDispatch(change: InCompany, log: Counted) {
-  const isTheirs = await isWorker(change, workerOfLog(log))
-  for (const { cur, members } of await LINES.all(change)) {
+/** Counts on what the worker's line is making now. */
+async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, lines: Line[]) {
+  for (const { cur, members } of lines) {
     if (!cur || !members.some(isTheirs)) continue
     const dispatch = await LINE_DISPATCHES.get(change, cur.dp)
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
@@ -60,5 +73,3 @@ export async function advance(
   const cur = LINE_DISPATCH_STATES[dispatch.st].open && { ...line.cur, done: dispatchProgress(dispatch) }
   await LINES.put(change, { ...line, cur })
 }
-
-const workerOfLog = ({ worker = '', by }: Counted) => ({ id: worker, name: by })

@@ -34,6 +34,8 @@ export const shiftTables = [
   // The hours that the equipment ran, which colleagues at the same step share.
   `alter table shifts add column run_hours double precision not null default 0;
   alter table shift_sums add column run_hours double precision not null default 0`,
+  // Every report asks on which day its worker's shift began.
+  `create index shifts_of_worker on shifts (company, worker, day)`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {

@@ -106,8 +106,11 @@ export async function workersMeant(
  * employee's number. A record without an id goes by the name.
  */
 export async function isWorker({ sql, session }: InCompany, worker: Worker) {
-  const records = await sql<{ no: string }>`
-    select no from employees where company = ${session.company} and user_id = ${userOf(worker) ?? 0}`
+  const user = userOf(worker)
+  const records = user
+    ? await sql<{ no: string }>`
+        select no from employees where company = ${session.company} and user_id = ${user}`
+    : []
   const ids = [worker.id, ...records.map(({ no }) => `e${no}`)]
   const name = worker.name === '—' ? '' : bareName(worker.name)
   return (other: Worker) =>

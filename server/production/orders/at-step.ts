@@ -44,15 +44,21 @@ const LATELY = 50
  * come last.
  */
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
-  const routings = await ROUTINGS.all(reading)
+  const [unfinished, finished] = await Promise.all([
+    WORKORDERS.open(reading),
+    WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
+  ])
+  const open = unfinished.filter((order) => isOpenAt(order, at))
+  const late = finished.filter(({ last = '' }) => last >= dayText(-1))
+  const routings = await routingsNeeded(reading, [...open, ...late])
   const found: OrderAtStep[] = []
-  for (const order of (await WORKORDERS.open(reading)).toReversed()) {
+  for (const order of open.toReversed()) {
     const isKnown = isMadeBy(order, at.routing, routings)
-    if (isKnown !== false && isOpenAt(order, at)) found.push({ order, isKnown: isKnown === true })
+    if (isKnown !== false) found.push({ order, isKnown: isKnown === true })
   }
-  for (const order of await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })) {
-    const isLate = (order.last ?? '') >= dayText(-1) && isMadeBy(order, at.routing, routings) === true
-    if (isLate && (await hasUnpaid(reading, order, at))) found.push({ order, isKnown: true })
+  for (const order of late) {
+    const isHere = isMadeBy(order, at.routing, routings) === true
+    if (isHere && (await hasUnpaid(reading, order, at))) found.push({ order, isKnown: true })
   }
   return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
 }
@@ -74,15 +80,16 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
     if (known.length > 1) refuse('本工序有多张工单在做，请选择关联工单')
     return known[0]?.order
   }
-  const routings = await ROUTINGS.all(change)
   const refuseOther = (prod: string) =>
     refuse(`工单 ${wo}（${prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
   const chained = await chainedOf(change, wo)
-  if (chained)
-    return isChainedBy(chained, at.routing, routings) ? undefined : refuseOther(chained.product_name)
+  if (chained) {
+    const isMade = isChainedBy(chained, at.routing, await ROUTINGS.all(change))
+    return isMade ? undefined : refuseOther(chained.product_name)
+  }
   // One that is full by now still takes the report: it was meant, and is paid.
   const order = await workOrderOf(change, wo)
-  const isKnown = isMadeBy(order, at.routing, routings)
+  const isKnown = isMadeBy(order, at.routing, await routingsNeeded(change, [order]))
   const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
   if (isKnown === false || !(isDoneThere || isOpenAt(order, at))) refuseOther(order.prod)
   // Otherwise somebody has now said by which routing it is made.
@@ -101,8 +108,18 @@ export async function stepOfOrder(
   order: Order,
   op: Pick<Operation, 'name' | 'step'>,
 ): Promise<AtStep | undefined> {
-  return stepOfOperation(await ROUTINGS.all(reading), order, op)
+  return stepOfOperation(await routingsFor(reading, order, op), order, op)
 }
+
+/** The routings that tell how an order, or an operation of it, is made: the one that was chosen for it, or else all. */
+export async function routingsFor(reading: InCompany, { rt }: Order, { step }: Pick<Operation, 'step'> = {}) {
+  const own = rt && (step?.rt ?? rt) === rt ? await ROUTINGS.get(reading, rt) : undefined
+  return own ? [own] : ROUTINGS.all(reading)
+}
+
+/** All routings, where an order names none and goes by its product. */
+const routingsNeeded = async (reading: InCompany, orders: readonly Order[]) =>
+  orders.every(({ rt }) => rt) ? [] : ROUTINGS.all(reading)
 
 /** Nothing where nobody knows by which routing the order is made. */
 function isMadeBy({ rt, prod, ops }: Order, { code }: Routing, routings: readonly Routing[]) {

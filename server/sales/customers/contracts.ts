@@ -35,6 +35,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { SUPPLIERS } from '../../purchasing/suppliers'
@@ -187,12 +188,12 @@ async function seenContracts(reading: Acting) {
 }
 
 /** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
-export async function contractsEndingSoon(reading: InCompany) {
+export const contractsEndingSoon = reckonedFrom(['contracts'], async (reading) => {
   const [today, last] = [dayText(), dayText(DUE_DAYS)]
   return (await CONTRACTS.all(reading))
     .filter(({ to }) => to >= today && to <= last)
     .sort((a, b) => a.to.localeCompare(b.to))
-}
+})
 
 export const contractsDue: Teller<Reminder> = {
   right: SEES_ALL_PARTIES,

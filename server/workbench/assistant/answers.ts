@@ -12,7 +12,7 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { daysOf } from '../../hr/days'
-import { dutiesAt } from '../../hr/hours'
+import { dutyOf } from '../../hr/hours'
 import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
@@ -92,7 +92,7 @@ export const answers: Endpoints<AnswersApi> = {
 
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
-  const { group: hours, shift } = (await dutiesAt(reading))(emp)
+  const { group: hours, shift } = await dutyOf(reading, emp)
   const { day } = shift
   const [own] = await daysOf(reading, emp, day, day)
   if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
