@@ -7,6 +7,7 @@ import { instantOf } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { memoryOf } from '../../base/held-rows'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
@@ -153,12 +154,20 @@ export const scheduledAnnouncements: Job = {
 export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(reading)).map(parsed)
 
 /** `works` tells of the caller. */
+type Unconfirmed = { data: string; works: number }
+const asked = new WeakMap<Sql, Promise<Unconfirmed[]>>()
+
+/** The to-do board and the workbench's reminder ask in the same GET, which reads them once. */
 function unconfirmedRows({ sql, session: { company, user } }: Acting) {
-  return sql<{ data: string; works: number }>`
-    select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
-    where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
-      select announcement from announcement_reads where company = ${company} and user_id = ${user})
-    order by a.id desc`
+  const rows =
+    asked.get(sql) ??
+    sql<Unconfirmed>`
+      select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
+      where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
+        select announcement from announcement_reads where company = ${company} and user_id = ${user})
+      order by a.id desc`
+  if (memoryOf(sql)) asked.set(sql, rows)
+  return rows
 }
 
 /** Of those, what addresses the caller. */
