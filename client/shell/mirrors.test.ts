@@ -83,6 +83,8 @@ test('the copy on the device serves its own user without a network, until the ri
     return loadLists(STOCK)
   }
   await load(changes('1', [[1, 'A']]))
+  // A page that goes at once has stored it all the same.
+  dispatchEvent(new Event('pagehide'))
   expect(await offline(2)).toMatchObject({ ok: false, msg: '网络错误' })
   expect([await offline(1), codes()]).toEqual([{ ok: true, data: { stale: true } }, ['A']])
   expect([await load('没有权限'), codes()]).toMatchObject([{ ok: false, msg: '没有权限' }, []])

@@ -30,6 +30,15 @@ const COPIED = 300
 
 const mirrors = new Map<readonly object[], Held>()
 
+/** The copies that are yet to be stored, with their keys. A long one takes longer than its screen, which goes first. */
+const uncopied = new Map<Held, string>()
+
+function storeCopies() {
+  for (const [{ list }, key] of uncopied) device.write(key, list.slice(-COPIED))
+  uncopied.clear()
+}
+addEventListener('pagehide', storeCopies)
+
 /** Declare each mirror once. With `copy`, the device keeps the rows under that key, to show them without a network. */
 export function mirror<Name extends ListName>(
   name: Name,
@@ -142,7 +151,9 @@ function take(held: Held, { cursor, afresh, rows, more }: ListChanges<object>) {
     held,
     [...held.rows].sort(([a], [b]) => a - b).map(([, row]) => row),
   )
-  if (held.copy) device.write(personalKey(held.copy), held.list.slice(-COPIED))
+  if (!held.copy) return
+  uncopied.set(held, personalKey(held.copy))
+  setTimeout(storeCopies, 500)
 }
 
 function hasOlderRows(held: Held) {
@@ -159,6 +170,7 @@ function show(held: Held, rows: object[]) {
 }
 
 function forget(held: Held) {
+  uncopied.delete(held)
   show(held, [])
   Object.assign(held, { cursor: '', rows: new Map(), isLoaded: false })
 }

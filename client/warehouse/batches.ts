@@ -20,6 +20,7 @@ import { toast } from '../kit/toast'
 import { ifMay, may } from '../shell/may'
 import { loadLists } from '../shell/mirrors'
 import { apiGet, apiPost } from '../shell/rest'
+import { ready } from '../shell/ready'
 import { backTo, here, newest, screenNow, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
@@ -36,12 +37,7 @@ export function vInvBatch() {
     frame: (content) =>
       page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
     load: () =>
-      together(
-        apiGet('/inv/batch'),
-        apiGet('/inv/alerts'),
-        findMoves(query),
-        loadLists(MATERIALS, WAREHOUSES),
-      ),
+      together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(query), loadLists(WAREHOUSES)),
     content: ([{ list, ...known }, alerts, moves], { reload, redraw }) => [
       figures(list, alerts),
       ifMay(
@@ -148,7 +144,8 @@ function materialRow(batches: Batch[]) {
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
   price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
-function receiveForm(known: { newest: number }, reload: () => unknown) {
+async function receiveForm(known: { newest: number }, reload: () => unknown) {
+  await ready([MATERIALS])
   const required = '物料和数量必填'
   const receipt = form({
     sku: field.text('物料 SKU', {

@@ -56,7 +56,7 @@ export async function bench(
 
 /** Runs the built back end while `use` lasts: on the folder's SQLite, or on the PostgreSQL at `url`. */
 export async function serving<T>({ folder = '', url = '' }, use: (port: number) => Promise<T>) {
-  const server = spawn(process.execPath, ['dist/server/main.js'], {
+  const server = spawn(process.execPath, ['--max-semi-space-size=64', 'dist/server/main.js'], {
     env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: url, DEMO_PASSWORD: 'bench' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })

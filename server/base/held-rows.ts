@@ -2,6 +2,7 @@
  * Rows that are read all day, kept in memory between requests. Every reader asks the database for the list's version
  * and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
+import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
 import { checkingNumbers } from './input'
 
@@ -36,8 +37,11 @@ export interface Origin<Row> {
   most?: number
 }
 
-/** Characters of JSON for all companies together. What was read longest ago goes first. */
-const MOST_TEXT = 80_000_000
+/**
+ * Characters of JSON for all companies together, which take two or three times as many bytes. What was read longest ago
+ * goes first.
+ */
+const MOST_TEXT = getHeapStatistics().heap_size_limit / 10
 /** What is held takes so much room at least. */
 const LEAST_SIZE = 500
 /** After more changes than these, the rows are read afresh. */

@@ -33,6 +33,10 @@ export const listsTables = [
   // What still wants something done is found by this index alone, however long its list is.
   `alter table list_rows add column is_open integer not null default 0;
   create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
+  // The rows of a record or a state are read in order, without sorting them.
+  `drop index list_rows_kept;
+  drop index list_rows_by_ref;
+  create index list_rows_kept on list_rows (company, list, ref, place) where data is not null`,
 ]
 
 /** Invented rows and figures belong to this company alone. */

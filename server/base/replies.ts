@@ -34,6 +34,8 @@ export function sendOutcome(reply: FastifyReply, outcome: Outcome) {
 
 /** A shorter reply fits into a few packets, so compressing it would cost more time than it saves. */
 const WORTH_COMPRESSING = 4000
+/** With a smaller window, each reply takes 60 kB in place of 270 to be compressed, and gets 3 % longer. */
+const PACKING = { level: 4, windowBits: 13, memLevel: 6 }
 const compress = promisify(gzip)
 
 /** The compressing is done on another thread, so other requests go on meanwhile. */
@@ -42,7 +44,7 @@ export function sendText(reply: FastifyReply, text: string | Buffer) {
   reply.header('vary', 'accept-encoding')
   const accepted = reply.request.headers['accept-encoding'] ?? ''
   if (!/\bgzip\b(?!; *q=0(\.0*)?(,|$))/.test(accepted)) return reply.send(text)
-  return compress(text, { level: 4 }).then((small) => reply.header('content-encoding', 'gzip').send(small))
+  return compress(text, PACKING).then((small) => reply.header('content-encoding', 'gzip').send(small))
 }
 
 function sendFile(reply: FastifyReply, file: File) {

@@ -137,6 +137,26 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   expect(await told(staff, '新公告：搬迁')).toBe(1)
 })
 
+test('who is told of an announcement finds it among their to-dos, and nobody else does', async () => {
+  const { dept } = (await get(admin, '/member/list')).find(({ id }: { id: number }) => id === 3)!
+  const reached: string[] = []
+  for (const scope of ['仅部门主管', '仅管理层', '仅本部门', dept])
+    for (const [author, readers] of [
+      [admin, { manager, staff }],
+      [manager, { admin, staff }],
+    ] as const) {
+      const title = `${scope} ${Object.keys(readers)[0]}`
+      expect((await announce(author, title, { scope })).ok).toBe(true)
+      for (const [name, token] of Object.entries(readers)) {
+        const waiting = (await get(token, '/todo/board')).groups.find(({ type }: any) => type === 'ann')
+        const waits = waiting?.items.some((item: any) => item.title === title) ?? false
+        expect([title, name, waits]).toEqual([title, name, (await told(token, `新公告：${title}`)) === 1])
+        if (waits) reached.push(name)
+      }
+    }
+  expect(new Set(reached)).toEqual(new Set(['admin', 'manager', 'staff']))
+})
+
 test('friends are found by their code alone, and two crossing requests make one friendship', async () => {
   const [mine, theirs] = [await get(staff, '/friend/qr'), await get(outsider, '/friend/qr')]
   expect(mine.code).toMatch(/^LYUID-\d{20}$/)

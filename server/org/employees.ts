@@ -62,12 +62,16 @@ export async function employeesOf(sql: Sql, company: number): Promise<Employee[]
   return rows.map(({ data, user_id }) => ({ ...JSON.parse(data), userId: user_id ?? undefined }))
 }
 
-/** The caller's own record. */
-export async function ownRecord({ sql, session }: Acting): Promise<Employee | undefined> {
+/** The record of the member who has this account. */
+export async function employeeOf({ sql, session }: InCompany, user: number): Promise<Employee | undefined> {
   const [row] = await sql<{ data: string }>`
-    select data from employees where company = ${session.company} and user_id = ${session.user}`
-  return row && { ...JSON.parse(row.data), userId: session.user }
+    select e.data from employees e join members m on m.company = e.company and m.user_id = e.user_id
+    where e.company = ${session.company} and e.user_id = ${user}`
+  return row && { ...JSON.parse(row.data), userId: user }
 }
+
+/** The caller's own record. */
+export const ownRecord = (reading: Acting) => employeeOf(reading, reading.session.user)
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(reading: Acting): Promise<Scope> {

@@ -145,14 +145,15 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   const paper = material({ name: '牛皮纸', cat: '纸张', unit: '卷', price: 14.6, min: 20 })
   const { sku } = (await post('/mat/save', paper, owner)).data
   expect((await post('/mat/save', paper, owner)).msg).toBe('该物料已存在：牛皮纸')
-  expect((await app.call('GET /todo/board', { token: manager })).data!.groups).toMatchObject([
-    { items: [{ qty: 0, safe: 20 }] },
-  ])
+  const low = async () =>
+    (await app.call('GET /todo/board', { token: manager })).data!.groups.find(({ type }) => type === 'stock')
+  expect(await low()).toMatchObject({ items: [{ qty: 0, safe: 20 }] })
   expect((await post('/wms/doc/replenish', {}, manager)).data).toEqual({ no: 'PR-1100', items: 1 })
   const decision = { no: 'PR-1100', step: 0, ok: true, op: '' }
   expect((await post('/approval/decide', decision, owner)).data).toMatchObject({ st: '已通过' })
   expect((await app.call('GET /wms/docs', { token: owner })).data!.list).toMatchObject([{ st: '已通过' }])
   await book('入库', sku, 'WH-01', 190, {}, manager)
+  expect(await low()).toBe(undefined)
 
   const seenBy = (token: string) =>
     Promise.all(
@@ -187,6 +188,7 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   expect((await app.call(`GET /lists?stock=${cursor}`, { token: manager })).data).toMatchObject({
     stock: { rows: [[1, { name: '白牛皮纸', min: 200, qty: 190 }]] },
   })
+  expect(await low()).toMatchObject({ items: [{ name: '白牛皮纸', qty: 190, safe: 200 }] })
 })
 
 test('today and this month count by the date, not the whole log', async () => {

@@ -192,6 +192,12 @@ export interface Account {
 
 export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
   Pick<Figures, 'amount' | 'payable' | 'settled'>
+/** Of one supplier: how often it was paid ahead, and what can still be offset. */
+export interface PrepaidSum {
+  count: number
+  balance: number
+}
+
 export type StatementPrepayment = Pick<Prepayment, 'no' | 'date' | 'amt' | 'used'>
 export type StatementPayment = Pick<Payment, 'no' | 'po' | 'planDate' | 'amt' | 'st' | 'offset'>
 
@@ -338,6 +344,8 @@ export interface HubApi {
   'POST /pur/pay/request': { body: NewPayment; data: Payment }
   'POST /pur/pay/offset': { body: Offset; data: Payment }
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
+  /** What each supplier has been paid ahead, by its id. */
+  'GET /pur/prepay/sums': { data: Record<string, PrepaidSum> }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
   'GET /pur/accounts': { data: Account[] }
   /** `?supId=`. The lists are newest first. */

@@ -5,7 +5,7 @@ import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { balanceOf, prepaidBalance, offsetState } from '../../../api/purchasing/hub/figures'
+import { balanceOf, offsetState } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
   InboundNote,
@@ -152,11 +152,7 @@ export function paymentCard(payment: Payment) {
     ],
     buttons: !isPaid &&
       may(PAYING) && [
-        button(
-          `💳 预付款冲抵（可用 ${yuan(prepaidBalance(prepaidOf(supId)))}）`,
-          () => offsetForm(no),
-          'small',
-        ),
+        button(`💳 预付款冲抵（可用 ${yuan(prepaidOf(supId).balance)}）`, () => offsetForm(no), 'small'),
         button('📎 上传打款凭证', () => proofForm(no), 'small main'),
       ],
   })

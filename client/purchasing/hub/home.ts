@@ -1,17 +1,16 @@
 /** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { yuan } from '../../../api/money'
+import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
-import { prepaidBalance } from '../../../api/purchasing/hub/figures'
-import type { HubTotals } from '../../../api/purchasing/hub/records'
+import type { HubTotals, PrepaidSum, Prepayment } from '../../../api/purchasing/hub/records'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
-import { loadLists, windowOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -24,7 +23,7 @@ import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from '.
 import { orderForm } from './new-order'
 import { hubHead, hubLock, three, warehouseNote } from './pieces'
 import { prepaymentForm } from './prepayments'
-import { hub, PREPAYMENTS, showHub, type Tab, TABS } from './records'
+import { hub, loadPrepaid, showHub, type Tab, TABS } from './records'
 
 /** How far the user has looked back in each tab. */
 const reaches = new Map(TABS.map((tab) => [tab, reach(30)]))
@@ -84,12 +83,14 @@ async function loadTab(tab: Tab): Promise<Reply<Cards>> {
   const window = { newest: reaches.get(tab)!.newest }
   if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
   if (tab === '付款单') {
-    const reply = await together(windowOf('supplierPayments', window), loadLists(PREPAYMENTS))
+    const reply = await together(windowOf('supplierPayments', window), loadPrepaid())
     return reply.ok ? cards({ ok: true, data: reply.data[0] }, paymentCard, '暂无付款单') : reply
   }
   if (tab === '预付款') {
-    const prepaid = await loadLists(PREPAYMENTS)
-    return prepaid.ok ? { ok: true, data: { list: prepayments, more: false } } : prepaid
+    const reply = await together(windowOf('prepayments', window), loadPrepaid())
+    if (!reply.ok) return reply
+    const [{ rows, more }, sums] = reply.data
+    return { ok: true, data: { list: () => prepayments(rows, Object.values(sums)), more } }
   }
   if (tab === '入库单') {
     const none = empty('暂无入库单', hint('收货时选择仓库仓位，会自动生成入库单'))
@@ -109,20 +110,20 @@ function cards<Row>(
     : reply
 }
 
-function prepayments() {
+function prepayments(newest: Prepayment[], sums: PrepaidSum[]) {
   return [
     card(
       '',
       stack(
-        pair('预付款余额合计', toned(yuan(prepaidBalance(PREPAYMENTS)), 'blue')),
-        hint(`共 ${PREPAYMENTS.length} 笔预付款，可在付款时冲抵货款`),
+        pair('预付款余额合计', toned(yuan(sum(sums, ({ balance }) => balance)), 'blue')),
+        hint(`共 ${sum(sums, ({ count }) => count)} 笔预付款，可在付款时冲抵货款`),
         ifMay(
           PAYING,
           button('＋ 登记预付款', () => prepaymentForm(), 'main'),
         ),
       ),
     ),
-    PREPAYMENTS.length ? rows(PREPAYMENTS.toReversed(), prepaymentCard) : nothing,
+    newest.length ? rows(newest, prepaymentCard) : nothing,
   ]
 }
 

@@ -2,23 +2,21 @@
 import { yuan } from '../../../api/money'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
-import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { savedOrRefreshed } from '../../shell/saving'
 import { hint } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
-import { fetched, prepaidOf, PREPAYMENTS, showHub } from './records'
+import { fetched, loadPrepaid, prepaidOf, showHub } from './records'
 
-/** Opens over the tab of prepayments, which has loaded `PREPAYMENTS`: the request names how many of them the user could see there. */
+/** Opens over the tab of prepayments, which has loaded `prepaidOf`: the request names how many of them the user could see there. */
 export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: string) {
   const [orders, archive] = await Promise.all([
     fetched(apiGet('/pur/po/numbers')),
@@ -50,7 +48,7 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
 
   const save = () => {
     const { supId = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
-    const seen = { prepayments: prepaidOf(supId).length }
+    const seen = { prepayments: prepaidOf(supId).count }
     const prepayment = { ...others, supId, seen, po, amt, way, budgetItem }
     return sendUnless(prepaymentFault(prepayment), entry, () =>
       savedOrRefreshed(
@@ -59,7 +57,7 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
           done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
           next: () => (box.close(), showHub('预付款')),
         },
-        () => loadLists(PREPAYMENTS),
+        loadPrepaid,
       ),
     )
   }
@@ -77,10 +75,10 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
 }
 
 export async function offsetForm(no: string) {
-  const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYMENTS)]).then(([reply]) => reply)
+  const load = () => Promise.all([here(loadPayment(no)), loadPrepaid()]).then(([reply]) => reply)
   const payment = await fetched(load())
   if (!payment) return
-  const balance = () => prepaidBalance(prepaidOf(payment.supId))
+  const balance = () => prepaidOf(payment.supId).balance
   const entry = form({
     amt: field.number('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
   })

@@ -1,14 +1,20 @@
 /** The hub's records as this page reads them, and the tab that it shows. */
 import type { Reply } from '../../../api/contract'
-import type { OrderDetail } from '../../../api/purchasing/hub/records'
+import type { OrderDetail, PrepaidSum } from '../../../api/purchasing/hub/records'
 import { toast } from '../../kit/toast'
-import { mirror } from '../../shell/mirrors'
-import { apiGet } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 
-export const PREPAYMENTS = mirror('prepayments')
+let prepaid: Record<string, PrepaidSum> = {}
 
-export const prepaidOf = (supId: string) => PREPAYMENTS.filter((each) => each.supId === supId)
+/** Brings what suppliers have been paid ahead, for `prepaidOf`. */
+export async function loadPrepaid() {
+  const reply = await settled(apiGet('/pur/prepay/sums'))
+  if (reply.ok) prepaid = reply.data
+  return reply
+}
+
+export const prepaidOf = (supId: string): PrepaidSum => prepaid[supId] ?? { count: 0, balance: 0 }
 
 export const TABS = ['采购单', '验收单', '入库单', '付款单', '预付款', '供应商对账'] as const
 export type Tab = (typeof TABS)[number]

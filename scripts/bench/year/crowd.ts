@@ -5,6 +5,8 @@ import { dayText } from '../../../api/times'
 import { PEOPLE, tokenOf } from '../fillers/year'
 import { milliseconds, row, SEEN_ALL } from '../harness'
 
+/** Before they count, all have been at work for a while. */
+const LEAD_IN = 10
 const SECONDS = 20
 
 interface Person {
@@ -184,9 +186,9 @@ export async function crowd(ports: number[], factories: number[]) {
         if (tasks === MANAGERS) await person.lists('stock', 'materials')
     }),
   )
-  answers = []
+  setTimeout(() => (answers = []), LEAD_IN * 1000)
 
-  const end = performance.now() + SECONDS * 1000
+  const end = performance.now() + (LEAD_IN + SECONDS) * 1000
   await Promise.all(
     people.flat().map(async ({ person, tasks }) => {
       const hundred = tasks.flatMap(([share, work]) => Array<Task[1]>(share).fill(work))

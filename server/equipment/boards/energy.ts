@@ -50,8 +50,6 @@ export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /ener
 export const energyOfMonth: Teller<Figure> = {
   right: read,
   async tell(sql, session) {
-    // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
-    if (session.role === 'staff') return undefined
     const [reading, from] = [{ sql, session }, `${thisMonth()}-01`]
     const stretches = await stretchesOfMonth(reading)
     const begin = beginOf(stretches, from)

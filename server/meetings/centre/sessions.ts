@@ -329,13 +329,16 @@ export const comingMeetings: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
     const { company, user } = session
-    const rows = await sql<SessionRow>`select * from meet_sessions s
-      where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
-        select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
-      order by start_at limit 3`
+    const [rows, booked] = await Promise.all([
+      sql<SessionRow>`select * from meet_sessions s
+        where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
+          select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
+        order by start_at limit 3`,
+      comingBookings({ sql, session }),
+    ])
     const lines = rows.length
       ? rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
-      : (await comingBookings({ sql, session })).slice(0, 3)
+      : booked.slice(0, 3)
     return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet' } : undefined
   },
 }

@@ -7,11 +7,12 @@ import { instantOf } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { memoryOf } from '../../base/held-rows'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
-import { employeesOf } from '../../org/employees'
-import { activeMembers } from '../../org/people'
+import { employeeOf, employeesOf } from '../../org/employees'
+import { activeMembers, memberById } from '../../org/people'
 import { audit } from '../../base/audit'
 import { notify } from '../notices'
 
@@ -65,11 +66,15 @@ export async function seen({ sql, session }: Acting, id: number) {
   return row ? parsed(row) : refuse('公告不存在')
 }
 
-/** The employees, then the members who have no employee record. */
-export async function addressees(within: InCompany): Promise<Addressee[]> {
+/** The employees, then the members who have no employee record; or only those of them who have one of these accounts. */
+export async function addressees(within: InCompany, users?: readonly number[]): Promise<Addressee[]> {
   const { sql, session } = within
-  const members = await activeMembers(within)
-  const records = await employeesOf(sql, session.company)
+  const [members, records] = users
+    ? await Promise.all([
+        foundOf(users, (user) => memberById(within, user)),
+        foundOf(users, (user) => employeeOf(within, user)),
+      ])
+    : [await activeMembers(within), await employeesOf(sql, session.company)]
   const [active, recorded] = [
     new Set(members.map(({ id }) => id)),
     new Set(records.map(({ userId }) => userId)),
@@ -101,6 +106,9 @@ export async function addressees(within: InCompany): Promise<Addressee[]> {
     leads: leaders.has(each.userId ?? 0),
   }))
 }
+
+const foundOf = async <Found>(users: readonly number[], find: (user: number) => Promise<Found | undefined>) =>
+  (await Promise.all(users.map(find))).filter((found) => found !== undefined)
 
 /** The user ids of the targets who have an account, without the author. */
 export async function recipientsOf(within: InCompany, announcement: Announcement) {
@@ -146,12 +154,20 @@ export const scheduledAnnouncements: Job = {
 export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(reading)).map(parsed)
 
 /** `works` tells of the caller. */
+type Unconfirmed = { data: string; works: number }
+const asked = new WeakMap<Sql, Promise<Unconfirmed[]>>()
+
+/** The to-do board and the workbench's reminder ask in the same GET, which reads them once. */
 function unconfirmedRows({ sql, session: { company, user } }: Acting) {
-  return sql<{ data: string; works: number }>`
-    select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
-    where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
-      select announcement from announcement_reads where company = ${company} and user_id = ${user})
-    order by a.id desc`
+  const rows =
+    asked.get(sql) ??
+    sql<Unconfirmed>`
+      select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
+      where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
+        select announcement from announcement_reads where company = ${company} and user_id = ${user})
+      order by a.id desc`
+  if (memoryOf(sql)) asked.set(sql, rows)
+  return rows
 }
 
 /** Of those, what addresses the caller. */
@@ -159,8 +175,10 @@ export async function pending(reading: Acting) {
   const rows = await unconfirmedRows(reading)
   const open = rows.map(parsed)
   if (!open.length) return open
-  // Whoever works here is among everybody, which spares reading all the employees.
+  // Whoever works here is among everybody.
   if (open.every(({ scope }) => scope === '全员')) return rows[0]!.works ? open : []
-  const people = await addressees(reading)
-  return open.filter((each) => addressed(each, people).some(({ userId }) => userId === reading.session.user))
+  const { user } = reading.session
+  // Some address the department of whoever wrote them.
+  const people = await addressees(reading, [...new Set([user, ...open.map(({ byId }) => byId)])])
+  return open.filter((each) => addressed(each, people).some(({ userId }) => userId === user))
 }

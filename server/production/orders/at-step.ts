@@ -48,8 +48,9 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
     WORKORDERS.open(reading),
     WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
   ])
-  const open = unfinished.filter((order) => isOpenAt(order, at))
-  const late = finished.filter(({ last = '' }) => last >= dayText(-1))
+  const mayBeHere = ({ rt }: Order) => !rt || rt === at.routing.code
+  const open = unfinished.filter((order) => mayBeHere(order) && isOpenAt(order, at))
+  const late = finished.filter((order) => (order.last ?? '') >= dayText(-1) && mayBeHere(order))
   const routings = await routingsNeeded(reading, [...open, ...late])
   const found: OrderAtStep[] = []
   for (const order of open.toReversed()) {

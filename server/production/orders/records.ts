@@ -1,4 +1,5 @@
 /** The work orders and their picks, as every part of production reads them. */
+import { groupBy } from '../../../api/groups'
 import { bareName } from '../../../api/names'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
@@ -41,20 +42,24 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 /** The work orders that are not finished, newest first. */
 export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await WORKORDERS.open(reading))
 
-/** Each with those who have an operation left on it: their ids, or the names of those who have none. */
-const withCrews = WORKORDERS.telling((order) => {
+/** One for each person with an operation left on the order: their id, or the name of somebody who has none. */
+const inWork = WORKORDERS.telling((order) => {
   const left = order.ops.filter(({ st }) => OPERATION_STATES[st].open)
   const isInWork = !order.inDone || WORK_ORDER_STATES[order.st].open
-  return left.length && isInWork
-    ? { order, crew: left.map(({ owner, ownerId }) => ownerId || bareName(owner)) }
-    : undefined
+  const crew = new Set(left.map(({ owner, ownerId }) => ownerId || bareName(owner)))
+  return left.length && isInWork ? [...crew].map((person) => ({ person, order })) : undefined
 })
+
+/** Every worker's page asks for their own, so they are sorted out once after each change. */
+const byPerson = new WeakMap<object, Map<number | string, { order: WorkOrder }[]>>()
 
 /** Those with an operation left for this user, also where the order itself is finished but not received, newest first. */
 export async function workOrdersFor(reading: InCompany, user: { id: number; name: string }) {
-  const called = bareName(user.name)
-  const own = (await withCrews(reading)).filter(({ crew }) => crew.includes(user.id) || crew.includes(called))
-  return newestFirst(own.map(({ order }) => order))
+  const all = await inWork(reading)
+  const sorted = byPerson.get(all) ?? groupBy(all.flat(), ({ person }) => person)
+  byPerson.set(all, sorted)
+  const own = [user.id, bareName(user.name)].flatMap((person) => sorted.get(person) ?? [])
+  return newestFirst([...new Set(own.map(({ order }) => order))])
 }
 
 /** Two that were made in the same second go by their numbers. */

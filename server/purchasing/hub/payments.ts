@@ -1,5 +1,6 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
@@ -30,6 +31,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { SUPPLIERS } from '../suppliers'
@@ -37,6 +39,13 @@ import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
+
+const prepaidSums = reckonedFrom(['prepayments'], async (reading) => {
+  const suppliers = groupBy(await PREPAYMENTS.all(reading), ({ supId }) => supId)
+  return Object.fromEntries(
+    [...suppliers].map(([supId, own]) => [supId, { count: own.length, balance: prepaidBalance(own) }]),
+  )
+})
 
 export const payments: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/pay': {
@@ -135,6 +144,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       return paid
     },
   },
+
+  'GET /pur/prepay/sums': { right: 'prices', run: prepaidSums },
 
   'POST /pur/prepay/save': {
     right: PAYING,

@@ -5,8 +5,9 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
-import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
+import { balanceOf, isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { useInvoice } from '../../approval/documents/invoices'
@@ -59,6 +60,7 @@ export const PREPAYMENTS = list('prepayments', {
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,
+  open: (prepayment) => exceeds(balanceOf(prepayment), 0),
   demo: demoPrepayments,
 })
 
