@@ -241,12 +241,16 @@ export async function reportedSince(
   const { wo } = change.body
   const chained = await chainedOf(change, wo)
   const given = wo && !chained ? await workOrderOf(change, wo) : undefined
+  const isHere = ({ rt, stepId }: ProcessLog) => rt === at.routing.code && stepId === at.step.id
+  // Where nobody has reported meanwhile, as is usual, it doesn't matter which work order is meant.
+  const since = await PROCESS_LOGS.sameSince(change, (log) => isHere(log) && log.no)
+  if (!since.why) return since
   const order = wo === undefined ? await onlyOrderAt(change, at) : given
   const no = chained?.wo_no ?? order?.no
   const isPaid = order && (await isPaidAt(change, order, at))
-  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, qty, unit, by, ...log }) => {
-    const isHere = rt === at.routing.code && stepId === at.step.id
-    if (!isHere || (no && (log.order ?? log.wo) !== no)) return undefined
+  return PROCESS_LOGS.sameSince(change, (log) => {
+    const { qty, unit, by } = log
+    if (!isHere(log) || (no && (log.order ?? log.wo) !== no)) return undefined
     const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
     const told = `${log.no}（${by} ${qty}${unit}）`
     if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`

@@ -204,6 +204,7 @@ export async function pickWithReport(
   inputs: StepInput[],
   held: StepInput[],
 ) {
+  if (!inputs.length && !held.length) return []
   const workOrder = await eitherWorkOrder(change, served)
   const wanted = await asStocked(change, inputs)
   const taken = await bookStock(

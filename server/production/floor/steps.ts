@@ -47,10 +47,13 @@ export const workerId = (user: number) => `u${user}`
 
 /** The members, then the employees without an account who haven't left: all, or those of one department. */
 export async function workersOf(reading: InCompany, deptId?: number): Promise<WorkerChoice[]> {
-  const employees = await employeesOf(reading.sql, reading.session.company)
+  const [employees, members] = await Promise.all([
+    employeesOf(reading.sql, reading.session.company),
+    activeMembers(reading),
+  ])
   const records = new Map(employees.map((each) => [each.userId, each]))
   const people = [
-    ...(await activeMembers(reading)).map(({ id, name, dept, deptId }) => {
+    ...members.map(({ id, name, dept, deptId }) => {
       const { no, ph } = records.get(id) ?? {}
       return { id: workerId(id), no, name, dept, deptId, ph }
     }),
