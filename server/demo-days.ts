@@ -158,9 +158,12 @@ export function later(value: Value, days: number): Value {
 
 const keysOf = (table: Table, row: Row) => DATED[table].map((column) => row[column]!)
 const placeOf = (table: Table, row: Row) => [table, ...keysOf(table, row)].join(' ')
-/** Empty columns don't count, so that a row stays untouched when a release adds one to its table. */
+/**
+ * Empty columns don't count, so that a row stays untouched when a release adds one to its table. Neither does how many
+ * have read an announcement.
+ */
 function markOf(row: Row) {
-  const filled = Object.entries(row).filter(([, value]) => value)
+  const filled = Object.entries(row).filter(([column, value]) => value && column !== 'readers')
   return createHash('sha256').update(JSON.stringify(filled.sort())).digest('base64')
 }
 

@@ -95,6 +95,17 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
     where company = ${session.company} and day >= ${from} and day <= ${to}`
 }
 
+/** The numbers of those who came on each day since, in one text a day. */
+export async function comersSince({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{
+    day: string
+    emps: string
+  }>`select day, string_agg(emp, ${'\n'}) as emps from attendance
+    where company = ${session.company} and day >= ${from} and (came <> '' or vouched_in = 1 or vouched_out = 1)
+    group by day`
+  return new Map(rows.map(({ day, emps }) => [day, emps.split('\n')]))
+}
+
 /** The first day on which each employee came, or one of them, by their numbers. Whoever never has is missing. */
 export async function firstPunches({ sql, session }: InCompany, only = '') {
   const rows = await sql<{ no: string; day: string | null }>`select no, (

@@ -15,7 +15,7 @@ import { daysBetween, daysFrom, dayText } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
-import { everybodysDays } from './days'
+import { comersSince, everybodysDays } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from './staff'
@@ -29,7 +29,11 @@ export const statistics: Endpoints<StatisticsApi> = {
     right: READ,
     async run(reading) {
       const week = daysFrom(dayText(-6), 7)
-      const { people, days } = await presenceOf(reading, week[0]!)
+      const [{ people, days }, comers] = await Promise.all([
+        presenceOf(reading),
+        comersSince(reading, week[0]!),
+      ])
+      const numbers = new Set(people.map(({ employee }) => employee.no))
       const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
@@ -59,7 +63,7 @@ export const statistics: Endpoints<StatisticsApi> = {
         abnormal: people.flatMap(anomaliesOf),
         trend: week.map((day) => ({
           day,
-          came: days.filter((each) => each.day === day && hasCome(each)).length,
+          came: (comers.get(day) ?? []).filter((no) => numbers.has(no)).length,
         })),
       }
     },
@@ -76,7 +80,7 @@ export const statistics: Endpoints<StatisticsApi> = {
   'GET /hr/risk': {
     right: READ,
     async run(reading) {
-      const { people } = await presenceOf(reading, dayText(-1))
+      const { people } = await presenceOf(reading)
       const list = people.flatMap(risksOf)
       const count = (level: Risk['level']) => list.filter((risk) => risk.level === level).length
       const here = people.filter(({ day }) => hasCome(day))
@@ -100,7 +104,7 @@ export const statistics: Endpoints<StatisticsApi> = {
 
 /** Who of the caller's people has come to the shift that runs now, as the day's statistics count it. */
 export async function attendanceNow(reading: Acting) {
-  const { people } = await presenceOf(reading, dayText(-1))
+  const { people } = await presenceOf(reading)
   const { came, expected } = presence('', people)
   return {
     came,
@@ -142,15 +146,16 @@ interface Present extends Pick<Duty, 'group' | 'shift' | 'isJudged'> {
   isExpected: boolean
 }
 
-async function presenceOf(reading: Acting, from: string) {
-  const employees = await workingInScope(reading)
+/** The people whose records the caller keeps, with their days of yesterday and today. */
+async function presenceOf(reading: Acting) {
+  const [employees, all, dutyOf] = await Promise.all([
+    workingInScope(reading),
+    everybodysDays(reading, dayText(-1), dayText()),
+    dutiesAt(reading),
+  ])
   const numbers = new Set(employees.map(({ no }) => no))
-  const days = (await everybodysDays(reading, from, dayText())).filter(({ emp }) => numbers.has(emp))
-  const yesterday = dayText(-1)
-  const recent = new Map(
-    days.filter(({ day }) => day >= yesterday).map((each) => [each.day + each.emp, each]),
-  )
-  const dutyOf = await dutiesAt(reading)
+  const days = all.filter(({ emp }) => numbers.has(emp))
+  const recent = new Map(days.map((each) => [each.day + each.emp, each]))
   const people = employees.map((employee): Present => {
     const { group, shift, planned, isJudged } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)

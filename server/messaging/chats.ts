@@ -52,22 +52,15 @@ export const chats: Endpoints<ChatsApi> = {
     right: { module: 'chat' },
     async run({ sql, json, session, query }) {
       const { company, user } = session
-      // One text is read faster than hundreds of rows.
-      const { text } = await json`
-        select user_id as id, name, pos, status * works as status from members where company = ${company} order by user_id`
+      const [{ text }, rows] = await Promise.all([
+        // One text is read faster than hundreds of rows.
+        json`select user_id as id, name, pos, status * works as status from members
+          where company = ${company} order by user_id`,
+        chatsOf(sql, session),
+      ])
       const everybody: (CorpMember & { status: number })[] = JSON.parse(text)
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
-      const rows = await sql<ChatRow>`
-        select c.ckey, c.changes, c.last, c.last_user, c.last_at,
-          (select count(*) from (
-            select n.id from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
-              and n.user_id <> p.user_id and n.content <> '' limit ${MOST_UNREAD}) newer) as unread
-        from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
-        where p.company = ${company} and p.user_id = ${user}
-          and exists (select id from chat_messages n
-            where n.company = c.company and n.ckey = c.ckey and n.id > p.cleared)
-        order by c.last_at desc`
       const chats = rows.map((row): CorpChat => {
         const peerUid = peerOf(row.ckey, user)
         return {
@@ -109,32 +102,13 @@ export const chats: Endpoints<ChatsApi> = {
       const { company, user } = session
       const { ckey = '' } = query
       const [after, before] = [numberOf(query.after), numberOf(query.before)]
-      // A whole company reads along: its hundreds of rows come as two texts.
-      const [chat] = await sql<ChatNow>`
-        select coalesce(c.changes, 0) as changes, own.seen, own.cleared, readers.seen as readers, readers.joined
-        from members m
-        cross join (select string_agg(cast(p.seen as text), ',' order by p.user_id) as seen,
-            string_agg(cast(p.joined as text), ',' order by p.user_id) as joined
-          from chat_people p join members r on r.company = p.company and r.user_id = p.user_id and r.status = 1
-          where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}) readers
-        left join chats c on c.company = m.company and c.ckey = ${ckey}
-        left join chat_people own on own.company = m.company and own.user_id = m.user_id and own.ckey = ${ckey}
-        where m.company = ${company} and m.user_id = ${user}`
-      const { changes, seen, cleared } = chat!
+      // This is read first: what is written from now on, the next request asks for.
+      const { changes, seen, readers, joined } = await chatNow(sql, session, ckey)
       // What a colleague wrote before leaving can still be read.
       if (seen === null) await checkChat(sql, session, ckey)
-      const rows =
-        after === undefined
-          ? (
-              await sql<MessageRow>`
-                select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
-                where c.company = ${company} and c.ckey = ${ckey} and c.id > ${cleared ?? 0}
-                  and c.id < ${before ?? Number.MAX_SAFE_INTEGER} order by c.id desc limit ${PAGE}`
-            ).toReversed()
-          : await sql<MessageRow>`
-              select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
-              where c.company = ${company} and c.ckey = ${ckey} and c.id > ${cleared ?? 0} and c.change > ${after}
-              order by c.change limit ${PAGE}`
+      const rows = await (after === undefined
+        ? newestIn(sql, session, ckey, before)
+        : changesIn(sql, session, ckey, after))
       const isAll = rows.length < PAGE
       // Reading the newest page counts for all before it, too.
       const upTo = isAll || after === undefined ? changes : rows.at(-1)!.change
@@ -144,13 +118,12 @@ export const chats: Endpoints<ChatsApi> = {
             where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
         )
       }
-      const joined = numbersIn(chat!.joined)
       return {
         me: user,
         msgs: rows.map(messageOf),
         next: after === undefined ? changes : (rows.at(-1)?.change ?? after),
         more: !isAll,
-        readers: numbersIn(chat!.readers),
+        readers,
         joined: joined.some(Boolean) ? joined : undefined,
       }
     },
@@ -233,6 +206,62 @@ export const chats: Endpoints<ChatsApi> = {
   },
 }
 
+/** The chats of which the caller sees a message, the one that was last written to first. */
+function chatsOf(sql: Sql, { company, user }: Writer) {
+  return sql<ChatRow>`
+    select c.ckey, c.changes, c.last, c.last_user, c.last_at,
+      (select count(*) from (
+        select n.id from chat_messages n where n.company = c.company and n.ckey = c.ckey and n.id > p.seen
+          and n.user_id <> p.user_id and n.content <> '' limit ${MOST_UNREAD}) newer) as unread
+    from chat_people p join chats c on c.company = p.company and c.ckey = p.ckey
+    where p.company = ${company} and p.user_id = ${user}
+      and exists (select id from chat_messages n
+        where n.company = c.company and n.ckey = c.ckey and n.id > p.cleared)
+    order by c.last_at desc`
+}
+
+/**
+ * How far a chat has come, how far the caller has read (null for who has never been in it), and how far each of the
+ * others has and where they came in. A whole company reads along, so its hundreds of rows come as two texts.
+ */
+async function chatNow(sql: Sql, { company, user }: Writer, ckey: string) {
+  const [chat] = await sql<{
+    changes: number
+    seen: number | null
+    readers: string | null
+    joined: string | null
+  }>`
+    select coalesce(c.changes, 0) as changes, own.seen, others.seen as readers, others.joined
+    from members m
+    cross join (select string_agg(cast(p.seen as text), ',' order by p.user_id) as seen,
+        string_agg(cast(p.joined as text), ',' order by p.user_id) as joined
+      from chat_people p join members r on r.company = p.company and r.user_id = p.user_id and r.status = 1
+      where p.company = ${company} and p.ckey = ${ckey} and p.user_id <> ${user}) others
+    left join chats c on c.company = m.company and c.ckey = ${ckey}
+    left join chat_people own on own.company = m.company and own.user_id = m.user_id and own.ckey = ${ckey}
+    where m.company = ${company} and m.user_id = ${user}`
+  const numbersIn = (text: string | null) => (text ? text.split(',').map(Number) : [])
+  return { ...chat!, readers: numbersIn(chat!.readers), joined: numbersIn(chat!.joined) }
+}
+
+/** The newest messages before that one which the caller hasn't cleared away, oldest first. */
+async function newestIn(sql: Sql, { company, user }: Writer, ckey: string, before = Number.MAX_SAFE_INTEGER) {
+  const rows = await sql<MessageRow>`
+    select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
+    where c.company = ${company} and c.ckey = ${ckey} and c.id < ${before} and c.id > coalesce((select cleared
+      from chat_people where company = ${company} and user_id = ${user} and ckey = ${ckey}), 0)
+    order by c.id desc limit ${PAGE}`
+  return rows.toReversed()
+}
+
+/** What has changed in them since. */
+const changesIn = (sql: Sql, { company, user }: Writer, ckey: string, after: number) =>
+  sql<MessageRow>`
+    select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id
+    where c.company = ${company} and c.ckey = ${ckey} and c.change > ${after} and c.id > coalesce((select cleared
+      from chat_people where company = ${company} and user_id = ${user} and ckey = ${ckey}), 0)
+    order by c.change limit ${PAGE}`
+
 type Writer = Pick<Caller, 'company' | 'user'>
 
 /** Adds a message to a chat of the writer's. `once` lets the writer's device recognise it. */
@@ -279,8 +308,6 @@ export function sensitiveWords() {
   return words.map((word) => word.trim()).filter(Boolean)
 }
 
-const numbersIn = (text: string | null) => (text ? text.split(',').map(Number) : [])
-
 export const EVERYONE = '全员群'
 export const GONE = '已离开的同事'
 
@@ -291,16 +318,6 @@ interface ChatRow {
   last_user: number
   last_at: number
   unread: number
-}
-
-/** A chat as one of its people finds it. Who has never been in it has seen and cleared nothing. */
-interface ChatNow {
-  changes: number
-  seen: number | null
-  cleared: number | null
-  /** How far each of the others has read, and where each came in, with commas between. */
-  readers: string | null
-  joined: string | null
 }
 
 interface MessageRow {

@@ -83,17 +83,12 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: 'member',
     async run(request) {
       const { sql, session } = request
-      const { company, user } = session
-      const parts = await partCounts(request)
-      const types = seesAllDocuments(await approvalRights(request), session)
-        ? await sql<{ type: string }>`
-            select type from approval_documents where company = ${company} group by type order by max(id) desc`
-        : await sql<{ type: string }>`
-            select type from approval_documents
-            where company = ${company} and id in (select doc from approval_parts where company = ${company} and user_id = ${user})
-            group by type order by max(id) desc`
-      const [due] =
-        await sql`select id from approval_documents where company = ${company} and remind_at < ${Date.now()} limit 1`
+      const [parts, types, [due]] = await Promise.all([
+        partCounts(request),
+        typesFor(request),
+        sql`select id from approval_documents
+          where company = ${session.company} and remind_at < ${Date.now()} limit 1`,
+      ])
       const chipOf = ({ type }: { type: string }) =>
         Object.keys(SYNONYMS).find((chip) => SYNONYMS[chip] === type) ?? type
       const counts = Object.fromEntries([...PARTS].map(([scope, part]) => [scope, parts(part)]))
@@ -113,36 +108,66 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /approval/inbox': {
     right: 'member',
     async run(request) {
-      const { sql, session } = request
-      const { company, user } = session
       const parts = await partCounts(request)
-      const { items, count, pending, badge } = await feedOf(request, parts, 0, 1)
-      const mine = await sql<{ id: number }>`select doc as id from approval_parts
-        where company = ${company} and user_id = ${user} and part = 'copied' order by doc desc limit 5`
-      const [all] = seesAllDocuments(await approvalRights(request), session)
-        ? await sql<{
-            count: number
-          }>`select count(*) as count from approval_documents where company = ${company} and copied = 1`
-        : []
-      const copied = { mine: parts('copied'), others: all ? all.count - parts('copied') : 0 }
-      const others = await sql<{ id: number }>`select id from approval_documents d
-        where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
-          where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
-        order by id desc limit ${Math.min(3, copied.others)}`
-      const cards = async (rows: { id: number }[]) =>
-        (await documentsOf(request, rows)).map((doc) => circulatedOf(doc, user))
+      const copies = parts('copied')
+      const [{ items, count, pending, badge }, mine, others] = await Promise.all([
+        feedOf(request, parts, 0, 1),
+        copies ? copiesOf(request) : [],
+        copiesOfOthers(request, copies),
+      ])
       return {
         first: items[0]?.title ?? '',
         count,
         pending,
         badge,
-        mine: await cards(mine),
-        others: await cards(others),
-        copied,
+        mine,
+        others: others.first,
+        copied: { mine: copies, others: others.count },
       }
     },
   },
 }
+
+/** The kinds of documents that the caller may see, the one that was last filed first. */
+async function typesFor(reading: Acting) {
+  const {
+    sql,
+    session: { company, user },
+  } = reading
+  if (seesAllDocuments(await approvalRights(reading), reading.session))
+    return sql<{ type: string }>`
+      select type from approval_documents where company = ${company} group by type order by max(id) desc`
+  return sql<{ type: string }>`
+    select type from approval_documents
+    where company = ${company} and id in (select doc from approval_parts where company = ${company} and user_id = ${user})
+    group by type order by max(id) desc`
+}
+
+/** The newest documents that were circulated to the caller. */
+async function copiesOf(reading: Acting) {
+  const { company, user } = reading.session
+  const rows = await reading.sql<{ id: number }>`select doc as id from approval_parts
+    where company = ${company} and user_id = ${user} and part = 'copied' order by doc desc limit 5`
+  return circulated(reading, rows)
+}
+
+/** For who sees all documents: how many were circulated among others, and the newest of them. */
+async function copiesOfOthers(reading: Acting, own: number) {
+  const { sql, session } = reading
+  const { company, user } = session
+  if (!seesAllDocuments(await approvalRights(reading), session)) return { count: 0, first: [] }
+  const [all] = await sql<{ count: number }>`
+    select count(*) as count from approval_documents where company = ${company} and copied = 1`
+  const count = all!.count - own
+  const rows = await sql<{ id: number }>`select id from approval_documents d
+    where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
+      where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
+    order by id desc limit ${Math.min(3, count)}`
+  return { count, first: await circulated(reading, rows) }
+}
+
+const circulated = async (reading: Acting, rows: { id: number }[]) =>
+  (await documentsOf(reading, rows)).map((doc) => circulatedOf(doc, reading.session.user))
 
 export const waitingDocuments: Waiting<'appr'> = {
   type: 'appr',
@@ -181,19 +206,21 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
     session: { company, user },
   } = reading
   const onBehalf = (await approvalRights(reading)).onBehalf === user
-  const [own] = await sql<{ waiting: number }>`
-    select count(*) as waiting from approval_documents
-    where company = ${company} and by_id = ${user} and due_at is not null`
-  const [everyones] = onBehalf
-    ? await sql<{ waiting: number }>`
-        select count(*) as waiting from approval_documents where company = ${company} and due_at > 0`
-    : []
-  // "+ 0" keeps the database from walking all documents in their order, in search of the few that concern the user.
-  const rows = await sql<{ id: number }>`
-    select doc + 0 as id from approval_parts
-    where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
-    union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
-    order by id desc limit ${most + 1} offset ${skip}`
+  const [[own], [everyones], rows] = await Promise.all([
+    sql<{ waiting: number }>`
+      select count(*) as waiting from approval_documents
+      where company = ${company} and by_id = ${user} and due_at is not null`,
+    onBehalf
+      ? sql<{ waiting: number }>`
+          select count(*) as waiting from approval_documents where company = ${company} and due_at > 0`
+      : [],
+    // "+ 0" keeps the database from walking all documents in their order, in search of the few that concern the user.
+    sql<{ id: number }>`
+      select doc + 0 as id from approval_parts
+      where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
+      union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
+      order by id desc limit ${most + 1} offset ${skip}`,
+  ])
   const toApprove = everyones ? everyones.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
   return {

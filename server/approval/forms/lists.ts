@@ -47,7 +47,8 @@ export const APPROVAL_PERM = list('approvalRights', {
 })
 
 export async function approvalRights(reading: InCompany): Promise<ApprovalRights> {
-  return (await APPROVAL_PERM.get(reading, 'rights')) ?? FIRST_RIGHTS
+  const [rights] = await APPROVAL_PERM.all(reading)
+  return rights ?? FIRST_RIGHTS
 }
 
 function firstTemplates({ industry }: Owner): Template[] {

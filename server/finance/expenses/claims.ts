@@ -62,12 +62,15 @@ export const claims: Endpoints<ClaimsApi> = {
     right: 'member',
     async run(reading) {
       const { sql, session } = reading
-      const rows = await sql<Row>`
-        select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      const documents = await claimDocuments(reading, ownDocument, session.user)
+      const [rows, documents, named] = await Promise.all([
+        sql<Row>`
+          select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`,
+        claimDocuments(reading, ownDocument, session.user),
+        expensesNamed(reading),
+      ])
       // A document that was paid has charged its budget by a row of its own.
       const filed = new Set(documents.map(({ no }) => no))
-      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(reading))
+      const own = rows.filter(({ no }) => !filed.has(no)).map(named)
       const claims: OwnClaim[] = [...own, ...documents.toReversed()]
       return claims.sort((one, other) => one.date.localeCompare(other.date))
     },

@@ -117,8 +117,8 @@ export const waitingGuests: Waiting<'guest'> = {
   sub: '有参会邀请待确认',
   right: 'member',
   async find(sql, { company, user }, most) {
-    const rows = await sql<SessionRow & { guest: string; by: string }>`
-      select s.*, t.name as guest, f.name as "by" from meet_sessions s
+    const rows = await sql<Pick<SessionRow, 'id' | 'data'> & { guest: string; by: string }>`
+      select s.id, s.data, t.name as guest, f.name as "by" from meet_sessions s
       join meet_invites i on i.company = s.company and i.session_id = s.id
       join members f on f.company = i.company and f.user_id = i.from_id
       join members t on t.company = i.company and t.user_id = i.to_id and t.status = 1

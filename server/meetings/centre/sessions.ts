@@ -65,7 +65,7 @@ export interface SessionRow extends Pick<
 
 /** What the `data` column holds. */
 type Details = Omit<Session, keyof SessionRow | 'attendees'>
-export const detailsOf = ({ data }: SessionRow): Details => JSON.parse(data)
+export const detailsOf = ({ data }: Pick<SessionRow, 'data'>): Details => JSON.parse(data)
 
 export const sessions: Endpoints<SessionsApi> = {
   'GET /meet/sessions': {
@@ -319,7 +319,7 @@ export async function tellAttendees(change: Acting, row: SessionRow, news: strin
   await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)
 }
 
-function whenAndWhere(row: SessionRow) {
+function whenAndWhere(row: Pick<SessionRow, 'start_at' | 'data'>) {
   const { mform, location } = detailsOf(row)
   return `${row.start_at} · ${mform === 'online' ? '线上会议' : location || '地点待定'}`
 }
@@ -330,7 +330,7 @@ export const comingMeetings: Teller<Reminder> = {
   async tell(sql, session) {
     const { company, user } = session
     const [rows, booked] = await Promise.all([
-      sql<SessionRow>`select * from meet_sessions s
+      sql<Pick<SessionRow, 'start_at' | 'data'>>`select start_at, data from meet_sessions s
         where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
           select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
         order by start_at limit 3`,

@@ -44,20 +44,22 @@ export const community: Endpoints<CommunityApi> = {
     right: READING,
     async run({ sql, session: { company, user }, query }) {
       const { sec = '', dept = '' } = query
-      const rows = await sql<PostRow>`
-        select p.id, p.sec, p.dept, p.top, p.data,
-          (select count(*) from post_likes l where l.company = p.company and l.post = p.id) as likes,
-          (select count(*) from post_likes l where l.company = p.company and l.post = p.id and l.user_id = ${user}) as own
-        from posts p where p.company = ${company} and ${sec} in ('', p.sec) and ${dept} in ('', p.dept)
-        order by p.top desc, p.id desc limit ${mostOf(query)}`
-      const comments = await sql<Post['comments'][0] & { post: number }>`
-        select post, name as "by", content as text, at from post_comments where company = ${company} and post in (
-          select id from posts where company = ${company} and ${sec} in ('', sec) and ${dept} in ('', dept)
-          order by top desc, id desc limit ${mostOf(query)})
-        order by id`
-      const groups = await sql<{ sec: string; dept: string; count: number }>`
-        select sec, dept, count(*) as count from posts where company = ${company}
-        group by sec, dept order by max(id) desc`
+      const [rows, comments, groups] = await Promise.all([
+        sql<PostRow>`
+          select p.id, p.sec, p.dept, p.top, p.data,
+            (select count(*) from post_likes l where l.company = p.company and l.post = p.id) as likes,
+            (select count(*) from post_likes l where l.company = p.company and l.post = p.id and l.user_id = ${user}) as own
+          from posts p where p.company = ${company} and ${sec} in ('', p.sec) and ${dept} in ('', p.dept)
+          order by p.top desc, p.id desc limit ${mostOf(query)}`,
+        sql<Post['comments'][0] & { post: number }>`
+          select post, name as "by", content as text, at from post_comments where company = ${company} and post in (
+            select id from posts where company = ${company} and ${sec} in ('', sec) and ${dept} in ('', dept)
+            order by top desc, id desc limit ${mostOf(query)})
+          order by id`,
+        sql<{ sec: string; dept: string; count: number }>`
+          select sec, dept, count(*) as count from posts where company = ${company}
+          group by sec, dept order by max(id) desc`,
+      ])
       const posts = new Map(
         rows.map(({ data, top, own, ...row }): [number, Post] => [
           row.id,
