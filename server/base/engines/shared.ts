@@ -9,8 +9,9 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
     try {
       return await sql(text, ...values)
     } catch (error) {
-      failure = error
-      throw error
+      // Those that were on their way beside it fail too, and tell only that.
+      failure ??= error
+      throw failure
     }
   }
   try {
@@ -49,9 +50,12 @@ export async function runEffect(effect: Effect) {
   }
 }
 
-/** PostgreSQL ended the transaction in favour of another: a serialisation failure or a deadlock. */
+/**
+ * PostgreSQL ended the transaction in favour of another: a serialisation failure or a deadlock. Where only a statement
+ * after the failed one was heard, the next run meets the failure itself.
+ */
 export function collided(error: unknown) {
-  return ['40001', '40P01'].includes(codeOf(error))
+  return ['40001', '40P01', '25P02'].includes(codeOf(error))
 }
 
 export function codeOf(error: unknown) {
