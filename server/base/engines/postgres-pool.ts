@@ -21,7 +21,7 @@ export function connectionTo(url: string): ClientConfig {
 /** So many writes wait for the next statement at most. */
 const MOST_WAITING = 50
 /** So many statements share a connection at most, so that a slow one holds up only a few. */
-const MOST_TOGETHER = 10
+const MOST_TOGETHER = 12
 
 const SETTINGS = `
   -- When a back end's machine vanishes, the server closes its connections within half a minute. Until then, the other
@@ -143,36 +143,48 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
       // The turn begins before the transaction, which sees only what had been committed when it began.
       const first: Statement[] = turn ? [{ ...takeTurn, values: [turn] }, begin] : [begin]
       /** What nobody waits for leaves with the next statement. Where it fails, that one does. */
-      let waiting = first
-      function startAll(...last: Statement[]) {
-        const answers = start([...waiting, ...last])
-        waiting = []
-        return answers
-      }
+      let waiting: (Pick<Asked, 'statement'> & Partial<Asked>)[] = first.map((statement) => ({ statement }))
+      let hasBegun = false
       // A query that comes too late must not run: by then the connection may serve another change.
       let open = true
+
+      function startAll(all: typeof waiting) {
+        hasBegun = true
+        return start(all.map(({ statement }) => statement))
+      }
+      function askAll() {
+        const some = waiting.splice(0, waiting.findLastIndex(({ answer }) => answer) + 1)
+        const answers = some.length ? startAll(some) : []
+        for (const [at, { answer, fail }] of some.entries())
+          if (answer) Promise.all(answers.slice(0, at + 1)).then((all) => answer(all.at(-1)), fail)
+      }
       async function end(how: 'commit' | 'rollback') {
         open = false
-        const free = turn ? [{ ...endTurn, values: [turn] }] : []
-        const answers = startAll({ text: how }, ...free)
+        const free = turn ? [{ statement: { ...endTurn, values: [turn] } }] : []
+        const answers = startAll([...waiting.splice(0), { statement: { text: how } }, ...free])
         // A lost connection gives its turn up by itself.
         const freed = free.length ? answers.pop()!.catch(() => {}) : undefined
         await Promise.all([...answers, freed])
       }
 
       try {
-        const result = await work(async (statement) => {
-          if (!open) throw new Error('This change has already ended')
-          if (!statement.silent || waiting.length >= MOST_WAITING)
-            return (await Promise.all(startAll(statement))).at(-1)!
-          waiting.push(statement)
-          return []
+        const result = await work((statement) => {
+          if (!open) return Promise.reject(new Error('This change has already ended'))
+          if (statement.silent && waiting.length < MOST_WAITING) {
+            waiting.push({ statement })
+            return Promise.resolve([])
+          }
+          return new Promise((answer, fail) => {
+            waiting.push({ statement, answer, fail })
+            process.nextTick(askAll)
+          })
         })
+        askAll()
         await end('commit')
         return result
       } catch (error) {
-        const hasBegun = waiting !== first
-        waiting = []
+        const late = new Error('This change has already ended')
+        for (const { fail } of waiting.splice(0)) fail?.(late)
         if (open && hasBegun) await end('rollback').catch(() => {}) // A lost connection rolls back by itself.
         open = false
         throw error
