@@ -47,8 +47,7 @@ export const APPROVAL_PERM = list('approvalRights', {
 })
 
 export async function approvalRights(reading: InCompany): Promise<ApprovalRights> {
-  const [rights] = await APPROVAL_PERM.all(reading)
-  return rights ?? FIRST_RIGHTS
+  return (await APPROVAL_PERM.get(reading, 'rights')) ?? FIRST_RIGHTS
 }
 
 function firstTemplates({ industry }: Owner): Template[] {
