@@ -17,6 +17,11 @@ test('rows from memory are what the database holds, after every kind of change',
   const many = (count: number) => async (reading: InCompany) => {
     for (let i = 0; i < count; i++) await put(reading, i)
   }
+  /** Between a write's statements, too. */
+  const readMeanwhile = async (reading: InCompany) => {
+    await reading.sql`select 1 as one`
+    await PICKS.all(reading)
+  }
   const changes: ((reading: InCompany) => Promise<unknown>)[] = [
     many(200),
     (at) => put(at, 7, 'WO-2'),
@@ -27,6 +32,8 @@ test('rows from memory are what the database holds, after every kind of change',
       put(at, 9, 'WO-2')
         .then(() => PICKS.all(at))
         .then(() => Promise.reject('undone')),
+    (at) => Promise.all([put(at, 600), readMeanwhile(at)]),
+    (at) => Promise.all([PICKS.remove(at, 'PL-5'), readMeanwhile(at)]),
     many(1001),
   ]
   /** A change reads what it has written itself, and the memory must not keep it. */

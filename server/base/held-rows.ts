@@ -154,6 +154,9 @@ interface InChange {
   /** How far each list has come for this change, and the texts of single rows. Both only change by what it writes. */
   versions: Map<string, number>
   rows: Map<string, string | undefined>
+  /** How many writes are under way, and how often one has begun. */
+  writing: number
+  begun: number
 }
 
 export const withMemory = (database: Database): Sql =>
@@ -165,6 +168,8 @@ export function withMemoryOfChange(database: Database, { sql, after }: Change): 
     held: new Map(),
     versions: new Map(),
     rows: new Map(),
+    writing: 0,
+    begun: 0,
   }
   after(() => {
     for (const [name, { held, origin }] of change.held)
@@ -176,6 +181,21 @@ export function withMemoryOfChange(database: Database, { sql, after }: Change): 
 /** What a change knows; a job and an upgrade ask the database each time. */
 export const knownToChange = (sql: Sql & Remembering): Pick<InChange, 'versions' | 'rows'> | undefined =>
   sql.change
+
+/**
+ * Gives rows their version and stores them. What is read meanwhile may have the version without the rows, so the memory
+ * doesn't take it.
+ */
+export async function whileWriting<Written>({ change }: Sql & Remembering, write: () => Promise<Written>) {
+  if (!change) return write()
+  change.writing++
+  change.begun++
+  try {
+    return await write()
+  } finally {
+    change.writing--
+  }
+}
 
 /** Whatever else is kept for this database's readers can hang on it. */
 export const memoryOf = (sql: Sql & Remembering) => sql.memory
@@ -208,7 +228,7 @@ async function forReading(sql: Sql & Remembering, name: string, origin: Origin<u
 
 /** A change reads in its own transaction, and never waits for others, who may be waiting for it. */
 async function forChange(sql: Sql & Remembering, name: string, origin: Origin<unknown>) {
-  const { memory, held, versions } = sql.change!
+  const { memory, held, versions, writing, begun } = sql.change!
   if (memory.isTooLong(name)) return undefined
   const before = held.get(name)?.held ?? memory.get(name)
   const { company, list } = origin
@@ -220,7 +240,7 @@ async function forChange(sql: Sql & Remembering, name: string, origin: Origin<un
   const reached = await (isNear(before, version)
     ? withChanges(before, version, origin)
     : afresh(version, origin))
-  held.set(name, { held: reached, origin })
+  if (!writing && begun === sql.change!.begun) held.set(name, { held: reached, origin })
   return reached
 }
 

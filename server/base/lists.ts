@@ -10,7 +10,7 @@ import type { Caller } from './caller'
 import type { Database } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { withMemory } from './held-rows'
+import { whileWriting, withMemory } from './held-rows'
 import { listMemory } from './list-memory'
 import { type Changed, EVERYTHING, type InCompany, type Key, nextVersion, storedRows } from './list-rows'
 import { nextCount } from './numbers'
@@ -260,21 +260,23 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async putAll(change, rows) {
       if (!rows.length) return []
-      let rev = (await nextVersion(change, name, rows.length)) - rows.length
-      const written = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
-      for (const row of written)
-        await stored.put(change, {
-          key: row[options.key] as Key,
-          rev: row.rev,
-          of: ownerOf(row),
-          at: options.at?.(row) ?? '',
-          isOpen: isOpen(row),
-          data: JSON.stringify(row),
-        })
-      return written
+      return whileWriting(change.sql, async () => {
+        let rev = (await nextVersion(change, name, rows.length)) - rows.length
+        const written = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
+        for (const row of written)
+          await stored.put(change, {
+            key: row[options.key] as Key,
+            rev: row.rev,
+            of: ownerOf(row),
+            at: options.at?.(row) ?? '',
+            isOpen: isOpen(row),
+            data: JSON.stringify(row),
+          })
+        return written
+      })
     },
 
-    remove: (change, key) => stored.remove(change, key),
+    remove: (change, key) => whileWriting(change.sql, () => stored.remove(change, key)),
 
     async newKey(change, format) {
       for (;;) {
