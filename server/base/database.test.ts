@@ -67,6 +67,20 @@ describe('a change', () => {
     expect(await Promise.all(['glue', 'paint', 'brush'].map(qtyOf))).toEqual([1, undefined, undefined])
   })
 
+  test('stores nothing more once it was refused, though another branch of it goes on', async () => {
+    const later = new Promise((go) => setTimeout(go, 20))
+    const work = at.change(({ sql }) =>
+      Promise.all([
+        Promise.reject(new Error('refused')),
+        later.then(() => sql`insert into stock (sku, qty) values ('too late', 1)`),
+      ]),
+    )
+    await expect(work).rejects.toThrow('refused')
+    await later
+    await add('next', 1)
+    expect(await Promise.all(['too late', 'next'].map(qtyOf))).toEqual([undefined, 1])
+  })
+
   test('that can’t be committed is told so, and the next one works', async () => {
     const orphan = at.change(
       ({ sql }) => sql`insert into stock (sku, qty, maker) values ('orphan', 1, 'nobody')`,

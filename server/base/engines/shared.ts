@@ -4,7 +4,10 @@ import { type Effect, type Sql, Unavailable, type Work } from './types'
 /** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */
 export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): Promise<T> {
   let failure: unknown
+  let hasEnded = false
   const strict: Sql = async (text, ...values) => {
+    // Where one branch of the work has refused, another may still go on.
+    if (hasEnded) throw new Error('This change has already ended')
     if (failure) throw failure
     try {
       return await sql(text, ...values)
@@ -21,6 +24,8 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
   } catch (error) {
     // The work may have turned the error into a refusal, but these two mean "try again".
     throw collided(failure) || failure instanceof Unavailable ? failure : error
+  } finally {
+    hasEnded = true
   }
 }
 
