@@ -46,7 +46,10 @@ function changeRole(serverRole: string) {
   drawAgain(() => (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab)))
 }
 
-/** What is being typed stays; then the next screen is the first by the new rights. */
+/** What is being typed stays, and so does the way to a screen that is still loading: it draws by the new rights itself. */
+const UNDER_WAY =
+  'dialog[open], #content[aria-busy="true"], #content :is(form, :focus:is(input, textarea, select))'
+
 function drawAgain(draw: () => unknown = render) {
-  if (!document.querySelector('dialog[open], #content :is(form, :focus:is(input, textarea, select))')) draw()
+  if (!document.querySelector(UNDER_WAY)) draw()
 }

@@ -28,7 +28,8 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   const page = await merchant.open('', { ownClock: true })
   // The wizard's module is slow to come, as on a poor line.
   await page.route('**/wizard-*.js', (route) =>
-    page.waitForSelector('#content > .empty').then(() => route.continue()),
+    // While a tap waits for the page, another wait for an element would wait for that tap.
+    page.waitForFunction(() => document.querySelector('#content > .empty')).then(() => route.continue()),
   )
   await tap(page, '立即开通')
   await tap(page, '卤味熟食')
