@@ -16,7 +16,7 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
-import { countAnnouncements } from '../notices/badges'
+import { countAnnouncements, countTodos } from '../notices/badges'
 import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
@@ -124,7 +124,7 @@ function publication(announcement: Announcement, maySchedule: boolean) {
 function confirm(id: number) {
   return saved(apiPost('/ann/confirm', { id }), {
     alert: true,
-    next: () => Promise.all([redraw(), countAnnouncements()]),
+    next: () => Promise.all([redraw(), countAnnouncements(), countTodos()]),
   })
 }
 
