@@ -18,12 +18,15 @@ const open = show as (name: string, ...values: unknown[]) => Promise<void>
 const shown = () => document.querySelector('#content')!.textContent!.trim()
 const later = <T>(value: T, after: number) => new Promise<T>((go) => setTimeout(go, after, value))
 
+const any = new Proxy({} as Record<string, () => Promise<object>>, {
+  get: (_, name: string) =>
+    name === 'then' ? undefined : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
+})
+/** As when the page starts. */
+const begin = () => useScreens({ screens: async () => any, afterDraw() {}, buildBars() {} })
+
 beforeAll(() => {
-  const any = new Proxy({} as Record<string, () => Promise<object>>, {
-    get: (_, name: string) =>
-      name === 'then' ? undefined : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
-  })
-  useScreens({ screens: async () => any, afterDraw() {}, buildBars() {} })
+  begin()
   initSwipeBack()
 })
 
@@ -54,6 +57,13 @@ test('a screen that a link opens over an unfinished workbench never passes for t
   expect(state.v).toBe('vLinked')
   await Promise.all([workbench, linked])
   expect(shown()).toBe('vLinked')
+})
+
+test('a screen that a link opens first of all never passes for the workbench either', async () => {
+  begin()
+  Object.assign(state, { role: 'staff', v: 'mytask' })
+  await open('vLinked')
+  expect(state.v).toBe('vLinked')
 })
 
 test('a sheet that loads slowly stands over the screen from which it was opened', async () => {

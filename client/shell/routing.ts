@@ -8,7 +8,7 @@ import { beginOpening, endOpening, givesWay, stay } from './giving-way'
 import { whyNot } from './may'
 import { isOfChange, settled } from './rest'
 import { mayOpen, rightFor } from './screen-rights'
-import { state, type Tab } from './state'
+import { ROLES, state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
 
@@ -91,10 +91,12 @@ async function open(step: Step): Promise<void> {
     last.scrolled = scrollY
     last.passed ||= givesWay()
   }
-  // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it.
+  // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it, nor for the workbench, which
+  // a link comes before.
   const before = last ?? shown
   const plainKey = keyOf(name) ?? name
-  if (state.v === (before.key ?? keyOf(before.name)) && name !== before.name) state.v = plainKey
+  const earlier = [before.key ?? keyOf(before.name), ROLES[state.role].views[0]]
+  if (earlier.includes(state.v) && name !== before.name) state.v = plainKey
   const mine = begin()
   shown = step
   beginOpening()

@@ -7,7 +7,10 @@ import type { InCompany } from './lists'
 /** So many companies' reports are kept, those that were asked for last. */
 const MOST = 20
 
-/** Makes a reader for GETs. Name every list that `reckon` reads; what it answers may depend on the day, but on nobody's rights. */
+/**
+ * Makes a reader, whose answers are kept for GETs. Name every list that `reckon` reads; what it answers may depend on the
+ * day, but on nobody's rights.
+ */
 export function reckonedFrom<Report>(
   lists: readonly ListName[],
   reckon: (reading: InCompany) => Promise<Report>,
@@ -16,7 +19,8 @@ export function reckonedFrom<Report>(
   const memories = new WeakMap<object, Kept>()
   return async (reading: InCompany) => {
     const { company } = reading.session
-    const memory = memoryOf(reading.sql)!
+    const memory = memoryOf(reading.sql)
+    if (!memory) return reckon(reading)
     const kept: Kept = memories.get(memory) ?? new Map()
     memories.set(memory, kept)
     // The versions are read first, so what changes meanwhile is reckoned again the next time.
