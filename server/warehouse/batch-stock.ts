@@ -108,8 +108,9 @@ async function sameMove(change: Acting & { body: { sku: string; seen: { newest: 
     where company = ${session.company} and sku = ${sku} and id > ${seen.newest} and rel = '' and qty * ${qty} > 0
     group by at, handler having abs(sum(qty) - ${qty}) < 0.000001 order by newest desc limit 1`
   if (!same) return seen
-  const what = qty > 0 ? '入库' : '出库'
-  return { newest: same.newest, why: `${same.by} 刚登记过同样的批次${what}（${sku} ${Math.abs(qty)}）` }
+  const row = await stockRowOf(change, sku)
+  const goods = row ? `${row.name} ${Math.abs(qty)} ${row.unit}` : `${sku} ${Math.abs(qty)}`
+  return { newest: same.newest, why: `${same.by} 刚登记过同样的批次${qty > 0 ? '入库' : '出库'}（${goods}）` }
 }
 
 async function batchesShown(reading: Acting): Promise<Batch[]> {
