@@ -75,6 +75,9 @@ export function templateOf<Each extends Pick<Template, 'name'>>(templates: reado
   )
 }
 
+/** Stands among a permission group's members for all who may design. */
+export const ALL_DESIGNERS = '所有审批管理员'
+
 type Someone = Holder & { user: number }
 
 export function mayDesign({ roles, users }: ApprovalRights, someone: Someone) {

@@ -35,6 +35,14 @@ export async function measurePages(port, times) {
 /** Opens the application as a device that has never seen it, until the selector is there. */
 async function open(browser, address, selector, token) {
   const context = await browser.newContext(PHONE)
+  // The page itself tells: asked from outside, it would first go on with what loads behind its screen.
+  const shown = new Promise((tell) => context.exposeFunction('tellShown', tell))
+  await context.addInitScript((selector) => {
+    requestAnimationFrame(function look() {
+      if (document.querySelector(selector)?.checkVisibility()) window.tellShown()
+      else requestAnimationFrame(look)
+    })
+  }, selector)
   const page = await context.newPage()
   if (token) await context.addInitScript((token) => localStorage.setItem('ly_token', token), token)
   const devtools = await context.newCDPSession(page)
@@ -51,7 +59,7 @@ async function open(browser, address, selector, token) {
   })
   const since = performance.now()
   await page.goto(address, { waitUntil: 'commit' })
-  await page.waitForSelector(selector)
+  await shown
   const result = { time: performance.now() - since, bytes }
   await context.close()
   return result

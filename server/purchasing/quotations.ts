@@ -1,15 +1,22 @@
 /** What suppliers have quoted. */
+import { MOST_IN_WINDOW } from '../../api/lists'
 import { BUYING } from '../../api/purchasing/duties'
 import {
   NewQuotation,
   type PriceBookEntry,
   type QuotationsApi,
 } from '../../api/purchasing/quotations/quotations'
-import { currentQuotations, priceBookOf, withTax } from '../../api/purchasing/quotations/rules'
+import {
+  currentQuotations,
+  priceBookOf,
+  quotationState,
+  withTax,
+} from '../../api/purchasing/quotations/rules'
 import { shortName } from '../../api/warehouse/vendors'
 import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
+import { limitOf } from '../base/input'
 import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
@@ -22,6 +29,7 @@ export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
   read: 'prices',
   key: 'id',
   of: ({ sku }) => sku,
+  held: true,
   demo: demoQuotations,
 })
 
@@ -35,6 +43,18 @@ export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
 }
 
 export const quotations: Endpoints<QuotationsApi> = {
+  'GET /pur/quotation/list': {
+    right: 'prices',
+    async run(reading) {
+      const all = await SUPPLIER_QUOTATIONS.all(reading)
+      const older = all.length - limitOf(reading.query.newest, MOST_IN_WINDOW)
+      const rows = all.filter((each, at) => at >= older || quotationState(each) !== '已过期')
+      return { rows: rows.toReversed(), total: all.length }
+    },
+  },
+
+  'GET /pur/price-book': { right: 'prices', run: priceBook },
+
   'POST /pur/quotation/save': {
     right: BUYING,
     body: NewQuotation,

@@ -1,7 +1,7 @@
 /** What a filled-in form has to meet. The form and the back end refuse with the same words. */
 import type { Condition, Field, FormField, Template } from '../model'
 import { needsFigure } from '../conditions'
-import { attachmentLimits, choicesOf, EMPTY, isChoice } from '../templates'
+import { ALL_DESIGNERS, attachmentLimits, choicesOf, EMPTY, isChoice } from '../templates'
 import type { Who } from '../../org/who'
 import type { Attachment } from './record'
 
@@ -57,9 +57,6 @@ export function attachmentsFault(field: Field, files: readonly Pick<Attachment, 
   ].filter(Boolean)
   return faults.length ? ['附件不符合要求', ...faults].join('\n') : undefined
 }
-
-/** Stands among a permission group's members for all who may design. */
-export const ALL_DESIGNERS = '所有审批管理员'
 
 /** Whether the person is among those who may file the template. */
 export function mayFile({ filers }: Pick<Template, 'filers'>, filer: Filer) {

@@ -52,5 +52,9 @@ export const NewQuotation = Type.Object({
 export type NewQuotation = Static<typeof NewQuotation>
 
 export interface QuotationsApi {
+  /** `?newest=` so many, newest first, and the older ones that still hold. `total` counts all that the company has. */
+  'GET /pur/quotation/list': { data: { rows: Quotation[]; total: number } }
+  /** What the materials cost at each supplier today. */
+  'GET /pur/price-book': { data: PriceBookEntry[] }
   'POST /pur/quotation/save': { body: NewQuotation; data: { quotation: Quotation; lowest: number } }
 }

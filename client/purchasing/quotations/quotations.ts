@@ -18,17 +18,19 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
-import { SUPPLIER_QUOTATIONS } from '../records'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
+
+const quotationsReach = reach()
 
 export async function vQuotation() {
   const head = { back: backTo('返回采购订单', 'vPurchases'), sub: '报价 · 有效期 · 自动比价' }
@@ -39,22 +41,24 @@ export async function vQuotation() {
       '供应商报价、采购单价属于敏感数据。',
     )
   state.v = 'quo'
-  await ready([SUPPLIER_QUOTATIONS])
-  const current = currentQuotations(SUPPLIER_QUOTATIONS)
-  const all = SUPPLIER_QUOTATIONS.toReversed().map((each) => ({
+  const [{ rows, total }] = await ready([], apiGet(`/pur/quotation/list?newest=${quotationsReach.newest}`))
+  const current = currentQuotations(rows)
+  const listed = rows.map((each) => ({
     ...each,
     status: quotationState(each),
     ...standing(each.price, current.get(each.sku)),
   }))
-  const count = (wanted: string) => all.filter(({ status }) => status === wanted).length
+  const count = (wanted: string) => listed.filter(({ status }) => status === wanted).length
+  const [valid, ending] = [count('有效'), count('即将到期')]
+  const expired = total - valid - ending
   c(
     page(
       { ...head, title: '📄 供应商报价单' },
       kpis(
-        kpi('报价单', all.length, '份', '全部记录'),
-        kpi('有效报价', count('有效'), '份', '现行可用'),
-        kpi('即将到期', count('即将到期'), '份', '7 天内', 'wn'),
-        kpi('已过期', count('已过期'), '份', '需重新询价', count('已过期') ? 'dn' : ''),
+        kpi('报价单', total, '份', '全部记录'),
+        kpi('有效报价', valid, '份', '现行可用'),
+        kpi('即将到期', ending, '份', '7 天内', 'wn'),
+        kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
       ),
       ifMay(
         BUYING,
@@ -62,7 +66,7 @@ export async function vQuotation() {
       ),
       card(
         '按物料比价',
-        table(all, [
+        table(listed, [
           ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
           [
             '供应商',
@@ -82,7 +86,7 @@ export async function vQuotation() {
       ),
       card(
         '报价明细',
-        table(all, [
+        table(listed, [
           ['单号', ({ id }) => id],
           ['供应商', ({ vendor }) => shortName(vendor)],
           ['物料', ({ mat }) => named(mat), 'name'],
@@ -91,6 +95,7 @@ export async function vQuotation() {
           ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
           ['有效期', ({ valid }) => shortDay(valid)],
         ]),
+        quotationsReach.more('查看更早的报价单', listed.length < total),
       ),
     ),
   )

@@ -28,7 +28,7 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../../warehouse/vendors'
-import { PRICE_BOOK, priceBook, SUPPLIER_QUOTATIONS, RETURNS } from '../records'
+import { RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 const colourOf = (figure: number, green: number, blue: number) =>
@@ -99,8 +99,7 @@ export async function vQCTrend() {
 
 export async function vPriceCompare() {
   state.v = 'po'
-  await ready([PRICE_BOOK, SUPPLIER_QUOTATIONS, VENDORS, WSTOCK])
-  const book = priceBook()
+  const [book] = await ready([VENDORS, WSTOCK], apiGet('/pur/price-book'))
   const goods = goodsNames()
   const none = empty(
     '还没有有效的供应商报价',

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { editOf } from '../../../api/edits'
 import type { DesignFields } from '../../../api/approval/forms/flows'
-import { ALL_DESIGNERS } from '../../../api/approval/documents/checks'
+import { ALL_DESIGNERS } from '../../../api/approval/templates'
 import { awaited } from '../../../api/approval/documents/record'
 import type { Field, FlowNode } from '../../../api/approval/model'
 import { flowOf, nodeOf } from '../../../api/approval/flows'

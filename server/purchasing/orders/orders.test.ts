@@ -133,6 +133,13 @@ test('a supplier keeps the texts that an edit leaves empty, and a quotation is c
   })
   // The only other quotation of this material, at 260, has expired.
   expect((await post('/pur/quotation/save', { ...quoted, sku: 'P-012' })).data.lowest).toBe(430)
+  // A short list leaves out what has expired, and counts it.
+  const list = async (newest: string) =>
+    (await app.call(`GET /pur/quotation/list${newest}`, { token: app.admin })).data!
+  const { rows, total } = await list('')
+  const holds = ({ valid }: (typeof rows)[number]) => valid >= dayText()
+  expect([rows.length, rows.every(holds)]).toEqual([total, false])
+  expect(await list('?newest=1')).toEqual({ rows: rows.filter(holds), total })
 })
 
 test('what was ordered before it had a price is bought at the material’s price, and its first delivery sets that of others', async () => {

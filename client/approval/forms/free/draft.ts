@@ -1,9 +1,9 @@
 /** The free designer's one draft. The device keeps it for its author, so it outlives the page. */
 import { namedBy } from '../../../../api/approval/conditions'
-import { ALL_DESIGNERS } from '../../../../api/approval/documents/checks'
 import type { Field, FlowNode } from '../../../../api/approval/model'
 import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
 import type { Advanced, Permissions, TemplateSettings } from '../../../../api/approval/forms/settings'
+import { ALL_DESIGNERS } from '../../../../api/approval/templates'
 import type { Stored } from '../../../../api/lists'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
