@@ -139,10 +139,11 @@ async function putInList(sql: Sql, row: Row, moved: Row) {
   const rev = await nextVersion(change, list)
   const data = JSON.stringify({ ...JSON.parse(moved.data as string), rev })
   Object.assign(moved, { version: rev, data })
-  const [put] = await sql`insert into list_rows (company, list, key, place, version, ref, at, data)
-    values (${DEMO_COMPANY}, ${list}, ${moved.key!}, ${moved.place!}, ${rev}, ${moved.ref!}, ${moved.at!}, ${data})
+  const [put] = await sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
+    values (${DEMO_COMPANY}, ${list}, ${moved.key!}, ${moved.place!}, ${rev}, ${moved.ref!}, ${moved.at!},
+      ${moved.is_open!}, ${data})
     on conflict (company, list, key) do update set place = excluded.place, version = excluded.version,
-      ref = excluded.ref, at = excluded.at, data = excluded.data where list_rows.data is null returning key`
+      ref = excluded.ref, at = excluded.at, is_open = excluded.is_open, data = excluded.data where list_rows.data is null returning key`
   return put
 }
 

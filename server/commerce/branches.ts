@@ -53,7 +53,7 @@ export const branches: Endpoints<BranchesApi> = {
       } = change
       const branch = isEdit(body)
         ? edited(BranchFields, found((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
-        : { id: newId(), ...body }
+        : { ...body, id: newId() }
       const { id, address, manager, phone } = branch
       const name = checkedName(branch.name, '门店名称')
       await sql`insert into branches (company, id, name, address, manager, phone)

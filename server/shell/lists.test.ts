@@ -111,6 +111,9 @@ test('a long list comes in several replies, and windows cut a part out of it', a
   expect(await window('newest=1')).toEqual([[5299, 200, 101], true])
   expect(await window('newest=1', app.staff)).toEqual([[102, 101], true])
   expect(await window('newest=1&during=2025')).toEqual([[5299], true])
+  // None is older where all that is left is open, and so listed already.
+  await put({ id: 2, user: WORKER, ...open })
+  expect(await window('newest=3', app.staff)).toEqual([[102, 101, 100, 2], false])
 })
 
 test('plain master data: edits by two people both stand, a late or foreign one is refused, no key is given twice', async () => {

@@ -67,28 +67,28 @@ export const lists: Endpoints<ListsApi> = {
       if (!source.page) refuse('这份数据不能分段读取')
       demand(reading.session, source.read)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
-      const found = await windowOf(
-        source,
-        reading,
-        { key, of, during },
-        limitOf(newest, MOST_IN_WINDOW),
-        show,
-      )
-      if (!found.more || !source.open || of !== undefined || during) return found
-      const had = new Set(found.rows.map((row) => row[source.key!]))
-      const older = (await source.open(reading)).filter((row) => !had.has(row[source.key!]))
+      const keyOf = (row: any) => row[source.key!]
+      const isWhole = key === undefined && of === undefined && !during
+      const open = (isWhole && (await source.open?.(reading))) || []
+      const openKeys = new Set(open.map(keyOf))
+      const most = limitOf(newest, MOST_IN_WINDOW)
+      const isListed = (row: unknown) => openKeys.has(keyOf(row))
+      const found = await windowOf(source, reading, { key, of, during }, most, show, isListed)
+      const had = new Set(found.rows.map(keyOf))
+      const older = open.filter((row) => !had.has(keyOf(row)))
       return { ...found, rows: [...found.rows, ...older.toReversed().flatMap((row) => show(row) ?? [])] }
     },
   },
 }
 
-/** The newest rows of the window that `show` lets through. */
+/** The newest rows of the window that `show` lets through. There are `more` where an older one isn't listed anyway. */
 async function windowOf(
   source: Source,
   reading: Acting,
   window: Window,
   most: number,
   show: ReturnType<typeof shownTo>,
+  isListed: (row: unknown) => boolean,
 ) {
   const rows: any[] = []
   let before = Number.MAX_SAFE_INTEGER
@@ -97,13 +97,13 @@ async function windowOf(
   for (const room = { rows: MOST_IN_WINDOW, text: 4 * MOST_TEXT }; hasRoom(room);) {
     const page = await source.page!(reading, { ...window, newest: step }, before)
     rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
-    if (rows.length > most || page.length < step)
-      return { rows: rows.slice(0, most), more: rows.length > most }
+    const more = !rows.slice(most).every(isListed)
+    if (more || page.length < step) return { rows: rows.slice(0, most), more }
     before = page.at(-1)!.place
     step = nextStep(page, room)
-    if (!source.visible) step = Math.min(step, most + 1 - rows.length)
+    if (!source.visible && rows.length <= most) step = Math.min(step, most + 1 - rows.length)
   }
-  return { rows, more: true }
+  return { rows: rows.slice(0, most), more: true }
 }
 
 function sourceOf(name: string) {
