@@ -16,7 +16,11 @@ const FACTORIES = [FILLED, 101, 102, 103, 104, 105]
 
 let log = ''
 // As the README advises for so many people.
-const settings = { max_pred_locks_per_transaction: 2048, max_pred_locks_per_page: 16 }
+const settings = {
+  max_pred_locks_per_transaction: 2048,
+  max_pred_locks_per_page: 16,
+  autovacuum_analyze_scale_factor: 0.01,
+}
 const postgres = await startPostgres((text) => (log += text), settings)
 const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
 try {

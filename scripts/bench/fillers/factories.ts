@@ -8,6 +8,19 @@ export async function copyFactory(url: string, from: number, to: number[]) {
   const database = await openDatabase({ url, folder: '' })
   for (const company of to) await database.change(({ sql }) => openSessions(sql, company))
   await database.close()
+  await settle(url)
+}
+
+/**
+ * Lets PostgreSQL do at once what it would do within minutes: learn how large the new factories are, without which it
+ * reads them as if they were empty, and write them to the disk.
+ */
+async function settle(url: string) {
+  const client = new Client(url)
+  await client.connect()
+  await client.query('vacuum analyze')
+  await client.query('checkpoint')
+  await client.end()
 }
 
 async function copyRows(url: string, from: number, to: number) {
