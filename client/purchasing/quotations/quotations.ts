@@ -83,6 +83,7 @@ export async function vQuotation() {
               isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
           ],
         ]),
+        quotationsReach.more('查看更早的报价单', listed.length < total),
       ),
       card(
         '报价明细',
@@ -95,7 +96,6 @@ export async function vQuotation() {
           ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
           ['有效期', ({ valid }) => shortDay(valid)],
         ]),
-        quotationsReach.more('查看更早的报价单', listed.length < total),
       ),
     ),
   )

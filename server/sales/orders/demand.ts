@@ -2,7 +2,6 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { spoiltOf } from '../../../api/production/orders/rules'
-import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../api/sales/orders/mrp'
 import { materialFor, unmadeOf } from '../../../api/sales/orders/rules'
@@ -43,15 +42,13 @@ export async function openDemand(reading: InCompany): Promise<Demand & { so_coun
   const orders = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => SO_STATES[status].unmade)
   const bills = await billsOf(reading)
   const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
-  const picked = await pickedGoods(reading)
-  const inProduction = await productionOf(reading, orders, bills, picked)
+  const inProduction = await productionOf(reading, orders, bills)
 
   const materials: Quantities = new Map()
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   let so_count = 0
   for (const order of orders) {
-    const { unmade, atHand } =
-      inProduction.get(order.id) ?? (await inChain(order, chainWork.get(order.id), picked))
+    const { unmade, atHand } = inProduction.get(order.id) ?? inChain(order, chainWork.get(order.id))
     const own = order.items.flatMap((line, item) =>
       unmade[item] ? { ...line, dd: order.dd, qty: unmade[item] } : [],
     )
@@ -82,35 +79,10 @@ interface Progress {
   atHand: Quantities
 }
 
-type Picked = Awaited<ReturnType<typeof pickedGoods>>
-
-/** What was picked for work orders, by their numbers, and how to count it as the stock does. */
-async function pickedGoods(reading: InCompany) {
-  const byWork = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
-  return {
-    of: (wo: string) => byWork.get(wo) ?? [],
-    inStock: async (item: MaterialPick['items'][number]) =>
-      (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty,
-  }
-}
-
-async function inChain(
-  { items }: ChainOrder,
-  work: readonly ChainWorkOrder[] = [],
-  picked: Picked,
-): Promise<Progress> {
+function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): Progress {
   const atHand: Quantities = new Map()
-  for (const each of work) {
-    const left = leftOf(each) / each.qty
-    if (!left) continue
-    // Pieces that have only passed the first steps have their material already.
-    const taken: Quantities = new Map(each.mats.map(({ sku, issued_qty }) => [sku, issued_qty]))
-    for (const item of picked.of(each.wo_no).flatMap(({ items }) => items))
-      add(taken, item.sku, await picked.inStock(item))
-    for (const { sku, need_qty } of each.mats)
-      add(atHand, sku, Math.max(0, taken.get(sku)! - need_qty * (1 - left)))
-  }
+  for (const each of work)
+    for (const { sku, issued_qty } of each.mats) add(atHand, sku, (issued_qty * leftOf(each)) / each.qty)
   return { unmade: items.map(unmadeOf), atHand }
 }
 
@@ -124,19 +96,21 @@ const unreceived = WORKORDERS.telling((workOrder) => {
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
  */
-async function productionOf(reading: InCompany, orders: readonly ChainOrder[], bills: Bills, picked: Picked) {
+async function productionOf(reading: InCompany, orders: readonly ChainOrder[], bills: Bills) {
   const found = new Map<number, Progress>()
   const dispatched = orders.filter((order) => order.dispatched)
   if (!dispatched.length) return found
   const running = await unreceived(reading)
   const work = groupBy(running, ({ order }) => order)
+  const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
+  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
   for (const order of dispatched) {
     const own = work.get(order.order_no) ?? []
     const atHand: Quantities = new Map()
-    for (const item of own.flatMap(({ no }) => picked.of(no)).flatMap(({ items }) => items))
-      add(atHand, item.sku, await picked.inStock(item))
+    for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
+      add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     // A part of what these have made may have been received. It has used up materials of these picks, like the rest.
-    const lines = new Map(own.map(({ no }) => [no, lineMadeOf(order, bills, picked.of(no))]))
+    const lines = new Map(own.map(({ no }) => [no, lineMadeOf(order, bills, picks.get(no) ?? [])]))
     const begun = own.reduce((was, { no, received }) => beforeThese(was, received, lines.get(no)), order)
     const after = (piecesOf: (each: (typeof own)[number]) => number) =>
       own.reduce((now, each) => ({ ...now, items: filled(now, piecesOf(each), lines.get(each.no)) }), begun)
