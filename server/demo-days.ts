@@ -143,7 +143,8 @@ async function putInList(sql: Sql, row: Row, moved: Row) {
     values (${DEMO_COMPANY}, ${list}, ${moved.key!}, ${moved.place!}, ${rev}, ${moved.ref!}, ${moved.at!},
       ${moved.is_open!}, ${data})
     on conflict (company, list, key) do update set place = excluded.place, version = excluded.version,
-      ref = excluded.ref, at = excluded.at, is_open = excluded.is_open, data = excluded.data where list_rows.data is null returning key`
+      ref = excluded.ref, at = excluded.at, is_open = excluded.is_open, data = excluded.data
+    where list_rows.data is null returning key`
   return put
 }
 

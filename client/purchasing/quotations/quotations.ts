@@ -64,8 +64,7 @@ export async function vQuotation() {
         BUYING,
         button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
       ),
-      card(
-        '按物料比价',
+      card('按物料比价', [
         table(listed, [
           ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
           [
@@ -84,7 +83,7 @@ export async function vQuotation() {
           ],
         ]),
         quotationsReach.more('查看更早的报价单', listed.length < total),
-      ),
+      ]),
       card(
         '报价明细',
         table(listed, [
