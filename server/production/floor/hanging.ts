@@ -10,7 +10,7 @@ import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
-import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { type AtStep, ordersAt } from '../orders/at-step'
 import { chainedAt } from '../orders/chained'
 import { PICKS } from '../orders/records'
@@ -110,8 +110,8 @@ dependOn('workOrder', {
     const items = picks.flatMap((pick) => pick.items).filter(({ from }) => !from)
     if (!items.length) return []
     const told = items.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`).join('、')
-    const keeper = await keeperOf(reading, await warehouseOf(reading, RAW_STORE))
-    return [{ told: `${no} 已领 ${told}，没用完的请退回仓库`, people: [keeper.id] }]
+    const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
+    return [{ told: `${no} 已领 ${told}，没用完的请退回仓库`, people }]
   },
 })
 

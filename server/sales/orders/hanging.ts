@@ -7,7 +7,7 @@ import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { INVOICING } from '../../../api/sales/orders/duties'
 import type { InCompany } from '../../base/lists'
 import { dependOn } from '../../org/endings'
-import { membersWho } from '../../org/people'
+import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/coming'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { materialsByCode } from '../../warehouse/materials'
@@ -62,7 +62,7 @@ dependOn('salesOrder', {
   async find(reading, no) {
     const asked = (await INVOICES.open(reading)).filter(({ order }) => order === no)
     if (!asked.length) return []
-    const people = (await membersWho(reading, INVOICING)).map(({ id }) => id)
+    const people = await whoSeesTo(reading, INVOICING)
     const order = (await CHAIN_ORDERS.open(reading)).find(({ order_no }) => order_no === no)
     const isIdle = order?.items.every((line) => !line.produced_qty && !line.delivered_qty)
     return asked.map(({ id }) => ({
