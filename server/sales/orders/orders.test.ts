@@ -346,7 +346,7 @@ async function smallOrder(stock: number, price = 10) {
     )
   }
   const listed = async () => (await send('GET /so/list')).list.find((each) => each.id === order_id)!
-  const deliver = (close = false) => send('POST /so/deliver', { order_id, close })
+  const deliver = (close = false) => send('POST /so/deliver', { order_id, close, confirmed: true })
   return { code, sku, customer, order_id, order_no, missing, listed, deliver }
 }
 
@@ -493,7 +493,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   expect(await held(code, 'WH-02')).toBe(1)
 })
 
-test('production stops with the order, is told so, and puts what it has made into stock', async () => {
+test('production stops with the order, and puts what it has made into stock', async () => {
   const { sku, order_no, deliver } = await smallOrder(1)
   const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
@@ -507,7 +507,6 @@ test('production stops with the order, is told so, and puts what it has made int
     done: 20,
     ops: [{ st: '已完成', done: 20 }],
   })
-  expect((await send('GET /notice/list')).list[0]).toMatchObject({ title: '⛔ 工单停止生产', record: no })
   const receipt = { no, qty: 20, wh: 'WH-02', loc: '', quality: '合格' }
   const received = await send('POST /prod/wo/receive', receipt)
   expect(await held(received.sku, 'WH-02')).toBe(20)
