@@ -446,7 +446,9 @@ test('a dispatch by a routing brings its steps, and whoever is named takes over 
   const { inside, post, get, rt, route, ways, wages } = await openPlant()
   const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件' }
   await inside((change) => ORDERS.put(change, gauge))
-  expect(await get('/prod/wo/draft?order=A-9')).toEqual({})
+  expect((await get('/prod/wo/draft?order=A-9')).products).toEqual([
+    { prod: '钢制货架', qty: 100, unit: '件' },
+  ])
   // The order is made by the chosen routing, not by the one of its name.
   await route('钢制货架')
   const plan = { order: 'A-9', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }

@@ -25,11 +25,6 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
-  /**
-   * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
-   * production counts in, and `sku` the code under which it has stocked the goods.
-   */
-  dispatched?: { unit: string; sku?: string }
 }
 
 export interface OrderLine {
@@ -43,6 +38,12 @@ export interface OrderLine {
   produced_qty: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
+  /**
+   * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
+   * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
+   * stocked the goods.
+   */
+  dispatched?: { unit: string; each: number; sku?: string }
 }
 
 export interface WorkOrderSummary {
@@ -84,7 +85,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'dispatched'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {

@@ -43,7 +43,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     prod: items.map(productOf).join('、') || '—',
     qty: amounts.map(({ qty, unit }) => `${qty} ${unit}`).join('、'),
     ordered: amounts,
-    sold: items.map((line) => ({ prod: productOf(line) || '—', amount: line.amount })),
+    sold: soldOf(order),
     size: '',
     paper: '',
     proc: '',
@@ -52,10 +52,18 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     del: order.dd,
     st,
     pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
-    unmade: round(ordered - made, 4),
+    unmade: round(ordered - made, 6),
     tl,
   })
 }
+
+/** What each line is worth, and how much of it for that: of an order that was closed early, what has left by then. */
+export const soldOf = ({ status, items }: ChainOrder) =>
+  items.map((line) => {
+    const { amount, qty, delivered_qty, unit } = line
+    const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
+    return { prod: productOf(line) || '—', amount, qty: paid, unit }
+  })
 
 /** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
@@ -65,10 +73,15 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
 
 export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
 
-/** How the stock knows a line's product. One without a code is kept under its order's number. */
-export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: number) {
+/**
+ * How the stock knows so much of a line's product. One without a code is kept under its order's number. What is ordered by
+ * weight and made by the piece is counted as production does.
+ */
+export function goodsOf({ order_no, items }: ChainOrder, item: number, ordered = 0) {
   const line = items[item]!
-  const sku = dispatched?.sku ?? (line.product_code || `${order_no}-${item + 1}`)
-  const unit = dispatched && !inUnit(1, dispatched.unit, line.unit) ? dispatched.unit : line.unit
-  return { sku, name: productOf(line) || sku, unit }
+  const { product_code, dispatched } = line
+  const sku = dispatched?.sku ?? (product_code || `${order_no}-${item + 1}`)
+  const isAsMade = dispatched && !inUnit(1, dispatched.unit, line.unit)
+  const { unit, each } = isAsMade ? dispatched : { unit: line.unit, each: 1 }
+  return { sku, name: productOf(line) || sku, unit, qty: round(ordered / each, 6) }
 }

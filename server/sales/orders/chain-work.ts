@@ -21,9 +21,10 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
-import { leftOf } from './chain-making'
+import { leftOf, matsOf } from './chain-making'
 import { goodsOf, orderOf, storeOrder, withProduced } from './chain-store'
 import { heldIn, takeGoods } from './goods'
+import { needsOf } from './product-bills'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
@@ -67,17 +68,22 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, change.body.wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
-      if (!work.mats.length)
+      const order = await orderOf(change, work.order_id)
+      // Its product's bill may have been entered since the work order was made.
+      const needed = work.mats.length
+        ? work.mats
+        : matsOf((await needsOf(change))(order.items[work.item]!, work.qty))
+      if (!needed.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const stock = await stockByCode(change)
-      const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
+      const wanted = needed.map(({ sku, mat_name, need_qty }) => ({
         sku,
         name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
         qty: need_qty,
       }))
-      const { order_no: order } = await orderOf(change, work.order_id)
-      await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order, rel: `工单领料 ${work.wo_no}` })
-      const mats = work.mats.map((need, at) => ({
+      const rel = `工单领料 ${work.wo_no}`
+      await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order: order.order_no, rel })
+      const mats = needed.map((need, at) => ({
         ...need,
         mat_name: wanted[at]!.name,
         issued_qty: need.need_qty,
@@ -103,7 +109,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const qty = round(change.body.good_qty, 4)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
-      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item), qty) : undefined
+      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty)) : undefined
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
@@ -134,8 +140,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 async function storeGoods(
   change: Acting,
   { wo_no }: ChainWorkOrder,
-  { sku, name, unit }: ReturnType<typeof goodsOf>,
-  qty: number,
+  { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
 ) {
   const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }

@@ -23,6 +23,7 @@ import {
   linkOrders,
   nameBilledSales,
   nameBookedReceipts,
+  productsOfWork,
   settleAdvances,
   tellUnmade,
 } from './upgrades'
@@ -51,6 +52,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     nameBilledSales,
     nameBookedReceipts,
     customersOfBills: linkBills,
+    productsOfWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {
