@@ -41,7 +41,7 @@ export const clearerUnit = (one: string, other: string) =>
 /** One of what the unit counts: 本 of 万本. What is weighed stays as it is. */
 export function singleUnit(unit: string) {
   const text = unit.trim()
-  return text[0]! in TIMES && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
+  return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
 }
 
 /**

@@ -80,7 +80,7 @@ async function chainedMeant(change: InCompany, { at, wo, record }: Named) {
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */
-function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
+export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
   if (op) return ops.find(({ id }) => id === op)
   if (typeof at !== 'object') return undefined
   const here = operationsAt(ops, at.routing, at.step)

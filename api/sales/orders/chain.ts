@@ -17,6 +17,8 @@ export interface ChainOrder {
   /** The customer's id, or empty. */
   party: string
   customer_name: string
+  /** Who entered it. */
+  byId?: number
   /** The days of the order and of its delivery; the second may be empty. */
   od: string
   dd: string
@@ -85,7 +87,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'byId'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {
@@ -171,8 +173,8 @@ export interface ChainWorkApi {
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
   'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
-  /** Without good pieces there is no batch. */
-  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string } }
+  /** Without good pieces there is no batch. `unissued` tells that no material was taken for the work order. */
+  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string; unissued?: boolean } }
 }
 
 export interface ChainApi extends ChainOrdersApi, ChainWorkApi {

@@ -24,6 +24,7 @@ import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
+import { takeOver } from '../taken-over'
 import { bookWork } from '../work'
 import { bookPick } from './progress'
 import { tellReceived } from './received'
@@ -68,7 +69,7 @@ export const steps: Endpoints<StepsApi> = {
       const unit = change.body.unit.trim() || '件'
       const { rt } = change.body
       const routing = rt ? ((await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')) : undefined
-      const product = await orderDispatched(change, order, { item: change.body.item, unit })
+      const { product, chained } = await orderDispatched(change, order, { item: change.body.item, unit })
       const workOrder = await WORKORDERS.put(change, {
         no: await WORKORDERS.newKey(change, (count) => `WO-${2202 + count}`),
         order: order.id,
@@ -89,11 +90,12 @@ export const steps: Endpoints<StepsApi> = {
         at: timeText(),
       })
       const { no, prod, due } = workOrder
+      for (const work of chained) await takeOver(change, work, no)
       await audit(change, '派工', `${no} ${order.id}`)
       const people = await membersOfTeam(change, team)
       const told = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', told, '生产', no)
-      return { ...forCaller(change, workOrder), told: people.length }
+      return { ...forCaller(change, await workOrderOf(change, no)), told: people.length }
     },
   },
 

@@ -126,6 +126,7 @@ export const chainOrders: Endpoints<
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
         customer_name: customer?.name ?? body.customer_name.trim(),
+        byId: change.session.user,
         od: checkedDay(body.order_date, '下单日') || dayText(),
         dd: checkedDay(body.deliver_date, '交货日'),
         amount,

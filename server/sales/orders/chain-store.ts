@@ -8,7 +8,8 @@ import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { timeText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { notify } from '../../messaging/notices'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS } from './records'
 
@@ -69,6 +70,23 @@ export const soldOf = ({ status, items }: ChainOrder) =>
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
   const isMade = SO_STATES[order.status].unmade && !items.some(unmadeOf)
   return { ...order, items, status: isMade ? SO.made : order.status }
+}
+
+/** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */
+export async function storeMade(change: Acting, order: ChainOrder, items: OrderLine[]) {
+  const after = withProduced(order, items)
+  await storeOrder(change, after)
+  const { order_no, byId, customer_name } = order
+  if (after.status === order.status || !byId || byId === change.session.user) return
+  const goods = items.map((line) => `${productOf(line)} ${line.qty} ${line.unit}`).join('、')
+  await notify(
+    change,
+    byId,
+    '📦 订单的货已入库',
+    `${order_no} ${customer_name} · ${goods}，可以发货`,
+    '订单',
+    order_no,
+  )
 }
 
 export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code

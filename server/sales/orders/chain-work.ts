@@ -16,13 +16,14 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
 import { leftOf, matsOf } from './chain-making'
-import { goodsOf, orderOf, storeOrder, withProduced } from './chain-store'
+import { goodsOf, orderOf, storeMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
@@ -106,7 +107,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
       if (work.mats.length && !work.issued) refuse('该工单尚未领料，请先领料')
-      const qty = round(change.body.good_qty, 4)
+      const qty = round(change.body.good_qty, 6)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty)) : undefined
@@ -118,20 +119,21 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         await PROCESS_LOGS.all(change, { of: work.wo_no }),
         (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
       )
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 4)))
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
       const record = { no: work.wo_no, finished }
       await bookWork(change, { at: report.op_name, record, qty, bad: bad_qty, unit })
-      const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
+      const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
       const line = order.items[work.item]!
-      const produced_qty = round(line.produced_qty + qty, 4)
-      await storeOrder(change, withProduced(order, order.items.with(work.item, { ...line, produced_qty })))
+      const produced_qty = round(line.produced_qty + qty, 6)
+      await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
         change,
         '工单完工',
         [work.wo_no, qty, bad_qty && `不良 ${bad_qty}`, batch_no].filter(Boolean).join(' '),
       )
-      return { batch_no }
+      const isSupplied = work.issued || (await PICKS.all(change, { of: work.wo_no })).length > 0
+      return { batch_no, unissued: !isSupplied || undefined }
     },
   },
 }

@@ -5,15 +5,15 @@
 import { round, sum } from '../../../api/money'
 import { unitPrice } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Told } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
-import { goodsOf, productOf, storeOrder, withProduced } from './chain-store'
+import { goodsOf, productOf, storeMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
 import { CHAIN_WORK, chainOrderOf } from './records'
 
@@ -31,17 +31,17 @@ export async function dispatchable(reading: InCompany, row: SalesOrder) {
 
 /**
  * Production dispatches a work order that counts in `unit`, for one of the order's products. It takes over what the chain
- * hasn't begun. Answers what the work order is to know of the product.
+ * hasn't begun. Answers what the work order is to know of the product, and whose place it takes.
  */
 export async function orderDispatched(
   change: InCompany,
   row: SalesOrder,
   { item: chosen, unit }: { item?: number; unit: string },
-): Promise<Pick<WorkOrder, 'item' | 'prod' | 'price'>> {
+): Promise<{ product: Pick<WorkOrder, 'item' | 'prod' | 'price'>; chained: ChainWorkOrder[] }> {
   const { order, idle } = await dispatchable(change, row)
   if (!order) {
     await ORDERS.put(change, { ...row, st: '生产中' })
-    return { prod: row.prod, price: unitPrice(row, unit) }
+    return { product: { prod: row.prod, price: unitPrice(row, unit) }, chained: [] }
   }
   const item = chosen ?? (order.items.length > 1 ? refuse('请选择要生产的产品，每种产品一张工单') : 0)
   const line = order.items[item] ?? refuse('订单里没有这种产品')
@@ -52,7 +52,12 @@ export async function orderDispatched(
   const after = { ...line, unit: clearerUnit(line.unit, unit), dispatched }
   const items = order.items.with(item, after)
   await storeOrder(change, { ...order, items, status: order.status || SO.making })
-  return { item, prod: productOf(line) || '—', price: round((line.amount / line.qty) * dispatched.each, 4) }
+  const price = round((line.amount / line.qty) * dispatched.each, 4)
+  const own = await CHAIN_WORK.all(change, { of: order.id })
+  return {
+    product: { item, prod: productOf(line) || '—', price },
+    chained: own.filter((work) => work.item === item),
+  }
 }
 
 /** How many of the line's unit one of production's is. */
@@ -63,7 +68,7 @@ async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
 export async function orderReceived(
-  change: InCompany,
+  change: Acting,
   { order: id, item }: Pick<WorkOrder, 'order' | 'item'>,
   { sku, qty }: { sku: string; qty: number },
 ) {
@@ -79,7 +84,7 @@ export async function orderReceived(
     const { dispatched } = line
     return dispatched && (item ?? at) === at ? { ...line, dispatched: { ...dispatched, sku } } : line
   })
-  await storeOrder(change, withProduced(order, items))
+  await storeMade(change, order, items)
 }
 
 /**
