@@ -562,3 +562,33 @@ test('of several orders, a dispatch’s pieces go to the one that it names', asy
   await post('/line/dispatch/report', { no: toLine.no, seq: 2, qty: 40, by: WORKER })
   expect([(await order(first)).done, (await order(second)).done]).toEqual([40, 100])
 })
+
+test('a report earns what its step paid when it was filed, however that has changed by its confirmation', async () => {
+  const { inside, post, get, dispatch, operation, rt, wages } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  const { id: op_id } = await operation(no, 1)
+  const file = () =>
+    post(
+      '/prodreport/save',
+      { wo_no: no, op_id, op_seq: 2, op_name: '装配', good_qty: 10, bad_qty: 0, remark: '' },
+      'staff',
+    )
+  const changeSteps = (change: (steps: any[]) => any[]) =>
+    inside(async (within) => {
+      const routing = (await ROUTINGS.get(within, rt))!
+      await ROUTINGS.put(within, { ...routing, steps: change(routing.steps) })
+    })
+  for (const change of [
+    (steps: any[]) => steps.map((step) => ({ ...step, rate: 9 })),
+    (steps: any[]) => steps.map((step) => ({ ...step, mode: '计时', stdH: 0, rate: 2 })),
+    (steps: any[]) => steps.slice(0, 1),
+  ]) {
+    const { steps } = (await inside((within) => ROUTINGS.get(within, rt)))!
+    await file()
+    await changeSteps(change)
+    const [waiting] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+    await changeSteps(() => steps)
+  }
+  expect(await wages()).toBe(60)
+})
