@@ -434,9 +434,7 @@ test('two open forms of the same pieces: the second is refused once, and then pa
   )
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   const confirm = { id: waiting.id, action: 'pass' }
-  await expect(post('/prodreport/confirm', { ...confirm, seen: { newest: waiting.newest } })).rejects.toThrow(
-    '李小满 之后又报过这道工序',
-  )
+  await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(/李小满 .*是同一批吗/)
   await post('/prodreport/confirm', { ...confirm, seen: await get('/lists/newest?list=procLogs') })
   expect([(await order(no)).done, await today(), await wages()]).toEqual([100, 100, 400])
 })
