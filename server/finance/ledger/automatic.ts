@@ -7,9 +7,10 @@ import { TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
+import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { openedIn } from './balances'
-import { postVoucher, reverseVoucher, type VoucherDraft } from './vouchers'
+import { postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
 
 interface Event {
   amount: number
@@ -131,23 +132,35 @@ export function postReceipt(
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
 
-/** A receipt never came. Of its advance, only `advance` was left. */
+/** Under this key, a payment is booked. What happens to its advance later goes on with it. */
+export const receiptKey = (no: string) => `receipt ${no}`
+
+/** A receipt never came, nor what its advance has settled. */
 export async function takeBackReceipt(
   change: InCompany,
-  { key, advance, summary }: { key: string; advance: number; summary: string },
+  { no, advance, summary }: { no: string; advance: number; summary: string },
 ) {
-  const lines = await reverseVoucher(change, key, summary)
-  const booked = sum(lines ?? [], ({ code, credit }) => (code === '2203' ? credit : 0))
-  if (lines) await postUsedAdvance(change, { amount: advance - toYuan(booked), summary })
+  const receipt = await voucherOf(change, receiptKey(no))
+  const lines = await reverseVouchers(change, receiptKey(no), summary)
+  const held = sum(lines, ({ code, debit, credit }) => (code === '2203' ? credit - debit : 0))
+  // Older versions moved an advance by vouchers that didn't name its payment.
+  const moved = { amount: advance - toYuan(held), summary }
+  if (receipt) await transfer(change, 'receipt', '2203', '1122', moved)
 }
 
+type OfPayment = Pick<Event, 'amount' | 'summary'> & { no?: string }
+const ofAdvance = ({ no, ...event }: OfPayment) => ({
+  ...event,
+  key: no && `${receiptKey(no)} ${newId()}`,
+})
+
 /** What a customer had paid in advance settled a bill. */
-export const postUsedAdvance = (change: InCompany, used: Event) =>
-  transfer(change, 'receipt', '2203', '1122', used)
+export const postUsedAdvance = (change: InCompany, used: OfPayment) =>
+  transfer(change, 'receipt', '2203', '1122', ofAdvance(used))
 
 /** What had settled a customer's bill is an advance. */
-export const postNewAdvance = (change: InCompany, advance: Event) =>
-  transfer(change, 'receipt', '1122', '2203', advance)
+export const postNewAdvance = (change: InCompany, advance: OfPayment) =>
+  transfer(change, 'receipt', '1122', '2203', ofAdvance(advance))
 
 /** `subject` is the account of the department's wages. */
 type Slip = Figures & { subject?: string }

@@ -73,17 +73,25 @@ export async function voucherOf({ sql, session }: InCompany, key: string): Promi
   return voucher
 }
 
-/** Books the opposite of a voucher today, as it stands by now, and answers its lines. A deleted one has nothing to take back. */
-export async function reverseVoucher(change: InCompany, key: string, summary: string) {
+/**
+ * What a record has booked didn't happen: takes it out of the books by the opposite of its vouchers as they stand by now,
+ * each on its own day. Those are the voucher under this key, and all whose key continues it after a space. Answers the
+ * lines that stood there.
+ */
+export async function reverseVouchers(change: InCompany, key: string, summary: string) {
   const { sql, session } = change
-  const [voucher] = await sql<{ id: number; source: VoucherSource }>`
-    select id, source from fin_vouchers where company = ${session.company} and source_key = ${key}`
-  if (!voucher) return undefined
-  const lines = await sql<Required<VoucherLine>>`select code, debit, credit, dept, memo from fin_lines
-    where company = ${session.company} and voucher = ${voucher.id} order by place`
-  const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
-  await postVoucher(change, { source: voucher.source, summary, lines: opposite })
-  return lines
+  const vouchers = await sql<{ id: number; source: VoucherSource; vdate: string }>`
+    select id, source, vdate from fin_vouchers where company = ${session.company}
+      and (source_key = ${key} or (source_key >= ${`${key} `} and source_key < ${`${key}!`})) order by id`
+  const all: Required<VoucherLine>[] = []
+  for (const { id, source, vdate: date } of vouchers) {
+    const lines = await sql<Required<VoucherLine>>`select code, debit, credit, dept, memo from fin_lines
+      where company = ${session.company} and voucher = ${id} order by place`
+    const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
+    await postVoucher(change, { source, date, summary, lines: opposite })
+    all.push(...lines)
+  }
+  return all
 }
 
 export async function removeVoucher(change: InCompany, id: number) {

@@ -21,6 +21,7 @@ import {
   postReceipt,
   postSale,
   postUsedAdvance,
+  receiptKey,
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
@@ -87,13 +88,10 @@ export async function takeBackPayment(change: Acting, no: string) {
   }
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, { key: receiptKey(no), advance, summary: `撤销收款 ${no} ${cus}` })
+  await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}` })
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
-
-/** Under this key, a payment is booked. */
-export const receiptKey = (no: string) => `receipt ${no}`
 
 /** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
 export async function raiseReceivable(
@@ -154,7 +152,8 @@ async function giveBack(change: InCompany, party: string, cents: number) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
-    await postNewAdvance(change, { amount: toYuan(part), summary: `${payment.no} ${payment.cus} 转为预收款` })
+    const { no, cus } = payment
+    await postNewAdvance(change, { no, amount: toYuan(part), summary: `${no} ${cus} 转为预收款` })
     left -= part
   }
 }
@@ -167,8 +166,9 @@ export async function useAdvances(change: InCompany, party: string) {
   for (const payment of paid) {
     const advance = toYuan(await settle(change, bills, toCents(payment.advance)))
     await PAYMENTS.put(change, { ...payment, advance })
+    const { no, cus } = payment
     const amount = payment.advance - advance
-    await postUsedAdvance(change, { amount, summary: `预收款 ${payment.no} ${payment.cus} 抵应收` })
+    await postUsedAdvance(change, { no, amount, summary: `预收款 ${no} ${cus} 抵应收` })
   }
 }
 
