@@ -16,7 +16,8 @@ import { keepShift, openShifts } from './floor/shifts'
 import { finishedSince, lastDaysAt, madeSince } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
-import { bookShift, bookWork } from './work'
+import { bookShift } from './shift-pieces'
+import { bookWork } from './work'
 
 const app = await shareTestApp()
 let companies = 7200

@@ -23,7 +23,8 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { bookWork, dayOfShift } from '../work'
+import { dayOfShift } from '../shift-pieces'
+import { bookWork } from '../work'
 import { workerId } from './steps'
 
 export const reportTables = [

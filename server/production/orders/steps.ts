@@ -23,7 +23,7 @@ import { checkedName } from '../../org/people'
 import { dispatchable, orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
-import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
 import { bookWork } from '../work'
 import { bookPick } from './progress'
@@ -183,10 +183,9 @@ export const steps: Endpoints<StepsApi> = {
       await tellReceived(change, workOrder, receipt)
       await orderReceived(change, workOrder.order, { ...receipt, wo: no })
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
-      const keeper = await keeperOf(change, warehouse)
       await notify(
         change,
-        keeper.id,
+        await keepersOf(change, warehouse),
         '📥 成品已入库',
         `${mat} ${qty} ${unit} → ${warehouse.name}`,
         '仓储',
