@@ -2,7 +2,7 @@
  * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
-import { round } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
@@ -114,4 +114,31 @@ function valueAfter(
   if (now <= 0) return { qty: 0, cents: 0, unpriced: 0 }
   const left = now / qty
   return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left }
+}
+
+/**
+ * Goods turned out to have cost so many cents more, or less below 0: their invoice tells another price, or a tax that is
+ * deducted. Those in stock take it by their value, out of `bought` that was paid for all of them. Answers what they took:
+ * the rest belongs to what has left the stock since.
+ */
+export async function correctCost(
+  change: InCompany,
+  cents: number,
+  { skus, bought }: { skus?: readonly string[]; bought?: number } = {},
+) {
+  const { sql, session } = change
+  const rows = await sql<{ sku: string; cents: number }>`
+    select sku, cents from stock_values where company = ${session.company} and cents > 0 order by sku`
+  const own = skus ? rows.filter(({ sku }) => skus.includes(sku)) : rows
+  let worth = sum(own, (row) => row.cents)
+  const share = bought ? Math.min(1, worth / bought) : 1
+  const taken = worth ? Math.max(Math.round(cents * share), -worth) : 0
+  let left = taken
+  for (const row of own) {
+    const part = Math.round(left * (row.cents / worth))
+    worth -= row.cents
+    left -= part
+    await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${row.sku}`
+  }
+  return taken
 }

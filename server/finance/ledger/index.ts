@@ -5,7 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { assets, depreciationTables, linkHolders } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
-import { invoices, invoiceTables, sumInvoices } from './invoices'
+import { invoices, invoiceTables, sumInvoices, taxedByHand } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { entryTables, reports } from './reports'
@@ -21,6 +21,6 @@ export const ledger: Subsystem<LedgerApi> = {
     depreciations: depreciationTables,
     financeInvoices: invoiceTables,
   },
-  upgrades: { holdersOfAssets: linkHolders, sumInvoices },
+  upgrades: { holdersOfAssets: linkHolders, sumInvoices, taxedByHand },
   demo: { books: demoBooks },
 }

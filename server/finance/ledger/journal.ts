@@ -18,9 +18,17 @@ import { audit } from '../../base/audit'
 import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
-import { booksInvoices, freeInvoices } from './invoices'
+import { booksInvoices } from './invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
-import { postVoucher, removeVoucher, replaceVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
+import {
+  freeInvoices,
+  type Posting,
+  postVoucher,
+  removeVoucher,
+  replaceVoucher,
+  type VoucherDraft,
+  type VoucherLine,
+} from './vouchers'
 
 type Line = Required<VoucherLine>
 
@@ -31,6 +39,7 @@ interface Stored {
   vdate: string
   source: VoucherSource
   source_key: string | null
+  names: string
   summary: string
   attach: number
 }
@@ -115,9 +124,9 @@ function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
 }
 
 /** The voucher keeps its source. What a register has booked with it may move to other accounts, but not change. */
-async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof draftOf>) {
+async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draftOf>) {
   const before = await linesOf(change, old)
-  const differs = (figure: (line: Omit<Line, 'dept' | 'memo'>) => number) =>
+  const differs = (figure: (line: Pick<Line, 'code' | 'debit' | 'credit'>) => number) =>
     sum(before, figure) !== sum(draft.lines, figure)
   if (old.source === 'depreciation') {
     const written = differs(({ code, debit, credit }) =>
@@ -134,12 +143,18 @@ async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof dra
     const at = before.findIndex(({ code }) => code === line.code)
     return { ...(at < 0 ? {} : before.splice(at, 1)[0]), ...line }
   })
-  const { source, source_key: key } = old
-  return replaceVoucher(change, old, { ...draft, source, key: key ?? undefined, lines })
+  const { source, source_key: key, names } = old
+  return replaceVoucher(change, old, {
+    ...draft,
+    source,
+    key: key ?? undefined,
+    names: JSON.parse(names),
+    lines,
+  })
 }
 
 function linesOf({ sql, session }: InCompany, { id }: Stored) {
-  return sql<Line>`select code, debit, credit, dept, memo from fin_lines
+  return sql<Line>`select code, debit, credit, dept, memo, party, who from fin_lines
     where company = ${session.company} and voucher = ${id} order by place`
 }
 
@@ -154,7 +169,7 @@ async function fieldsOf(reading: InCompany, old: Stored) {
 
 async function storedVoucher({ sql, session }: InCompany, id: number) {
   const [voucher] = await sql<Stored>`
-    select id, vno, period, vdate, source, source_key, summary, attach from fin_vouchers
+    select id, vno, period, vdate, source, source_key, names, summary, attach from fin_vouchers
     where company = ${session.company} and id = ${id}`
   return voucher ?? refuse('凭证不存在，可能已被删除')
 }

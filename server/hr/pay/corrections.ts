@@ -7,6 +7,7 @@ import {
   FIGURE_KEYS,
   type Figures,
   haveSameFigures,
+  money,
   ofDept,
   payFigures,
   payTotals,
@@ -16,10 +17,11 @@ import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from 
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
-import { timeText } from '../../../api/times'
+import { shortTime, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { type Entry, isSame } from '../../base/twins'
 import { type Acting, isDemoCompany, list } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
@@ -99,12 +101,17 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const { dept, field, amount, note } = change.body
       const slips = await adjustable(change)
       if (!slips.length) refuse('没有可调整的工资条')
-      for (const slip of slips)
+      await refuseAdjusted(change, slips)
+      const by = { at: timeText(), by: change.session.name }
+      for (const slip of slips) {
         await keepTyped(
           change,
           { ...slip, note: note || slip.note },
           { ...slip.typed, [field]: round((slip.typed[field] ?? 0) + amount) },
         )
+        const changes = [{ k: field, from: slip[field], to: round(slip[field] + amount) }]
+        await PAY_LOG.put(change, { id: newId(), no: slip.no, month: slip.month, ...by, changes })
+      }
       const signed = field === 'bonus' ? amount : -amount
       await audit(
         change,
@@ -114,6 +121,23 @@ export const corrections: Endpoints<CorrectionsApi> = {
       return { count: slips.length }
     },
   },
+}
+
+/** Asks where a colleague has typed the same amount on one of the slips, such as the advance that is taken off now. */
+async function refuseAdjusted(
+  change: Acting & { entry?: Entry; body: Pick<Static<typeof Adjustment>, 'field' | 'amount'> },
+  slips: FixedSlip[],
+) {
+  const { field, amount } = change.body
+  for (const { no, name, month, typed } of slips) {
+    if (typed[field] !== amount) continue
+    const log = await PAY_LOG.all(change, { of: no })
+    const entry = log.findLast((each) => each.month === month && each.changes.some(({ k }) => k === field))
+    if (!entry || entry.by === change.session.name) continue
+    const what = `${name} 的${field === 'bonus' ? '其他奖励' : '其他扣款'} ${money(amount)}`
+    const question = `${entry.by} 已登记过 ${what}（${shortTime(entry.at)}）。是同一笔吗？`
+    await isSame(change, { id: `pay ${entry.id}`, question, same: '同一笔', drops: true })
+  }
 }
 
 async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment>, 'month' | 'dept'> }) {

@@ -23,6 +23,7 @@ import {
   Offset,
   type Payment,
   PaymentProof,
+  type Prepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText, timeText } from '../../../api/times'
@@ -34,6 +35,7 @@ import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
@@ -70,6 +72,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
+      if (await isInvoiceBooked(change, typed))
+        refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
 
       const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
       const { supId, sup } = file.order
@@ -92,10 +96,11 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         invoice: { ...invoice, img: await keepPictures(change, typed.img) },
         offset: 0,
       })
+      const covered = await offsetOwn(change, payment)
       file.order.pays.unshift(no)
-      file.payments.unshift(payment)
+      file.payments.unshift(covered)
       await saveOrder(change, file)
-      return payment
+      return covered
     },
   },
 
@@ -107,14 +112,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
       refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
-      const amt = round(change.body.amt)
-      for (const drawn of drawOn(newestFirst, amt)) await PREPAYMENTS.put(change, drawn)
-      await postOffset(change, { amount: amt, summary: offsetText(payment) })
-      return SUPPLIER_PAYMENTS.put(change, {
-        ...payment,
-        offset: round(payment.offset + amt),
-        offsetAt: dayText(),
-      })
+      return offsetBy(change, payment, newestFirst, round(change.body.amt))
     },
   },
 
@@ -139,8 +137,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         paidBy: change.session.name,
       })
       await saveOrder(change, await fileOf(change, payment.po))
-      const summary = `付款 ${paid.no} ${paid.sup}`
-      await postPayment(change, { amount: cash, way, date: paid.paidDate, summary })
+      await postPayment(change, {
+        amount: cash,
+        way,
+        date: paid.paidDate,
+        summary: `付款 ${paid.no} ${paid.sup}`,
+        party: payee(paid),
+        names: { payment: paid.no, order: paid.po },
+      })
       return paid
     },
   },
@@ -185,11 +189,41 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         way,
         date: prepaid.date,
         summary: `预付款 ${prepaid.no} ${name}`,
+        party: payee(prepaid),
+        ...(po && { names: { order: po } }),
       })
+      const waiting = po
+        ? (await fileOf(change, po)).payments.find(({ st }) => !PAYMENT_STATES[st].paid)
+        : undefined
+      if (waiting) await offsetOwn(change, waiting)
       return prepaid
     },
   },
 }
+
+/** What was paid ahead for an order is a part of its payment, so nobody pays it again. */
+async function offsetOwn(change: InCompany, payment: Payment) {
+  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
+  const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
+  return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
+}
+
+async function offsetBy(
+  change: InCompany,
+  payment: Payment,
+  prepayments: readonly Prepayment[],
+  amt: number,
+) {
+  for (const drawn of drawOn(prepayments, amt)) await PREPAYMENTS.put(change, drawn)
+  await postOffset(change, { amount: amt, summary: offsetText(payment), party: payee(payment) })
+  return SUPPLIER_PAYMENTS.put(change, {
+    ...payment,
+    offset: round(payment.offset + amt),
+    offsetAt: dayText(),
+  })
+}
+
+const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })
 
 export const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
 

@@ -202,6 +202,7 @@ function takeIn(
     as: 'purchase',
     rel,
     vid,
+    vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   })
 }
