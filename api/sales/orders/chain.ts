@@ -134,7 +134,11 @@ export const NewOrder = Adding(
 )
 export const ByOrder = Type.Object({ order_id: Id })
 /** `close` gives up what hasn't been made, which may be all of it. */
-export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })
+export const Delivery = Type.Object({
+  order_id: Id,
+  close: Type.Optional(Type.Boolean()),
+  confirmed: Type.Optional(Type.Boolean()),
+})
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
@@ -155,7 +159,10 @@ export interface ChainOrdersApi {
   }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
   /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
-  'POST /so/deliver': { body: Static<typeof Delivery>; data: { amount: number; again?: number } }
+  'POST /so/deliver': {
+    body: Static<typeof Delivery>
+    data: { amount: number; again?: number } & Partial<Question>
+  }
 }
 
 export interface ChainWorkApi {

@@ -16,6 +16,7 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
+import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
@@ -25,6 +26,7 @@ import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
+import { ended } from '../../org/endings'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerId, workersOf } from '../floor/steps'
 import { bookWork } from '../work'
@@ -91,6 +93,12 @@ export const operations: Endpoints<OperationsApi> = {
       const ops = workOrder.ops
         .filter((other) => other !== op)
         .map((other, at) => ({ ...other, seq: at + 1 }))
+      const at = await stepOfOrder(change, workOrder, op)
+      const isOnly = at && operationsAt(workOrder.ops, at.routing, at.step).length === 1
+      const step = { no: workOrder.no, rt: isOnly ? at.routing.code : '', id: at?.step.id ?? 0 }
+      const text = `${reference(workOrder, op)} ${op.name} 不用再做了`
+      const news = { title: '⛔ 工序已取消', text, kind: '生产' as const, record: workOrder.no }
+      await ended(change, 'operation', step, { ...news, people: op.ownerId ? [op.ownerId] : [] })
       delete workOrder.rates?.[op.id]
       await audit(change, '删除工序', reference(workOrder, op))
       return save(change, { ...workOrder, ops })

@@ -37,9 +37,16 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
   return { items, miss: withoutBill(items, bills), materials }
 }
 
-/** Of each order, the materials for what is still to be made, less those that have been issued for it already. */
-export async function openDemand(reading: InCompany): Promise<Demand & { so_count: number }> {
-  const orders = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => SO_STATES[status].unmade)
+/**
+ * Of each order, the materials for what is still to be made, less those that have been issued for it already. `closing` is
+ * the number of an order that is about to end.
+ */
+export async function openDemand(
+  reading: InCompany,
+  closing?: string,
+): Promise<Demand & { so_count: number }> {
+  const open = await CHAIN_ORDERS.open(reading)
+  const orders = open.filter(({ status, order_no }) => SO_STATES[status].unmade && order_no !== closing)
   const bills = await billsOf(reading)
   const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
   const inProduction = await productionOf(reading, orders, bills)

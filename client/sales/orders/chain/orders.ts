@@ -156,7 +156,7 @@ async function closeShort(order: ListedOrder, next: Reload) {
 }
 
 function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
-  return saved(apiPost('/so/deliver', { order_id, close }), {
+  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, close, confirmed }), {
     done({ amount, again }) {
       const told = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
       return again ? `${told}；${fmt(again)} 的成品已被其他订单发走，请重新生产` : told
