@@ -57,7 +57,7 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
 }
 
 /** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
-export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack'
+export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax'
 
 export const noteUnbooked = ({ sql, session }: InCompany, cause: Unbooked, cents: number) => sql`
   insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${thisMonth()}, ${cause}, ${cents})
@@ -69,6 +69,23 @@ export async function unbookedSince({ sql, session }: InCompany, month: string) 
     select cause, sum(cents) as cents, min(month) as month from stock_unbooked
     where company = ${session.company} and month >= ${month} group by cause order by cause`
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
+}
+
+/**
+ * A voucher took a tax off the stock's account, of which so much belongs to goods that have left it.
+ */
+export async function noteUsed(change: InCompany, voucher: number, cents: number) {
+  await noteUnbooked(change, 'tax', cents)
+  await change.sql`insert into stock_settled (company, settlement, month, cause, cents)
+    values (${change.session.company}, ${voucher}, ${thisMonth()}, 'tax', ${-cents})`
+}
+
+/** That voucher goes, and its note with it. Answers what had been noted, if anything. */
+export async function forgetUsed(change: InCompany, voucher: number) {
+  const [noted] = await change.sql<{ cents: number }>`delete from stock_settled
+    where company = ${change.session.company} and settlement = ${voucher} and cause = 'tax' returning cents`
+  if (noted) await noteUnbooked(change, 'tax', noted.cents)
+  return noted && -noted.cents
 }
 
 /** Somebody has booked all that is noted, by the voucher of this id. */

@@ -63,7 +63,10 @@ export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title
 type ByIds = Static<typeof ByIds>
 
 export interface FinanceInvoicesApi {
-  /** `?newest=`: so many, newest first. The sums and the ids count every invoice. */
+  /**
+   * `?newest=`: so many, newest first. The sums and the ids count every invoice. `&month=` lists those that are dated in that
+   * month, and sums them in `dated`, with the tax that can be deducted.
+   */
   'GET /fin/invoice/list': {
     data: {
       list: FinanceInvoice[]
@@ -71,6 +74,7 @@ export interface FinanceInvoicesApi {
       /** Those that are still to be verified. */
       waiting: number[]
       bookable: number[]
+      dated?: Record<'count' | 'total' | 'tax', number>
     }
   }
   'GET /fin/invoice/types': { data: { types: Record<string, string> } }

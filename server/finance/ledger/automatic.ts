@@ -3,9 +3,11 @@
  * Nothing is booked for an amount of 0, nor for what happened before the opening balances, which hold it.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import { PAYABLE, TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
+import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
 import { openedIn } from './balances'
@@ -158,7 +160,7 @@ export const postNewAdvance = (change: Posting, advance: OfPayment) =>
   transfer(change, 'receipt', '1122', '2203', ofAdvance(advance))
 
 /** `subject` is the account of the department's wages. */
-type Slip = Figures & { subject?: string }
+type Slip = Figures & Partial<Pick<Payslip, 'no' | 'name' | 'subject' | 'repaid'>>
 
 /** Books the wages of a month and their payment: the slips that are paid now, less those that are taken back. */
 export async function postWages(change: Posting, month: string, paid: Slip[], takenBack: Slip[] = []) {
@@ -167,11 +169,14 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
   const net = cents((slip) => payFigures(slip).net)
   const insurance = cents(({ ins, fund }) => ins + fund)
   const tax = cents((slip) => slip.tax)
-  const earned = net + insurance + tax
+  const repaid = cents((slip) => slip.repaid ?? 0)
+  const earned = net + insurance + tax + repaid
   const kind = takenBack.length ? '（撤回）' : ''
   const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
   const earnedAt = (code: string) =>
-    cents((slip) => (subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct : 0))
+    cents((slip) =>
+      subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct + (slip.repaid ?? 0) : 0,
+    )
   // What the company owed already when the books began is only paid.
   const owed = subjects.delete(WAGES_OWED) ? earnedAt(WAGES_OWED) : 0
   await postUnlessEmpty(change, {
@@ -191,15 +196,25 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
       { code: '1002', credit: net },
       { code: '2241', credit: insurance, memo: '代扣社保、公积金' },
       { code: TAX_PAYABLE, credit: tax, memo: '代扣个税' },
+      ...repayments(paid, 1),
+      ...repayments(takenBack, -1),
     ],
   })
 }
+
+/** An advance or a loan that was taken off the pay. */
+const repayments = (slips: Slip[], times: 1 | -1) =>
+  slips.map(({ no, name, repaid = 0 }) => {
+    return { code: '1221', credit: times * toCents(repaid), party: no, who: name }
+  })
 
 const subjectOfWages = ({ subject = '6602' }: Slip) => subject
 
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
 function moneySubject(way: string, bills: string) {
   if (way === '承兑汇票') return bills
+  if (way === '票据背书') return '1121'
+  if (way === AGAINST_DEBT) return PAYABLE
   return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
 }
 

@@ -24,6 +24,7 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
+import { correctCost, noteUsed } from '../../warehouse/values'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 import { linesForGoods } from './purchase-invoices'
@@ -65,11 +66,18 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     right: READ,
     async run(reading) {
       const { open, usesOf } = await openInvoices(reading)
+      const { month = '' } = reading.query
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER), usesOf),
+        list: await invoicesOf(
+          reading,
+          limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER),
+          usesOf,
+          month,
+        ),
         sum: await invoiceSums(reading),
+        dated: month ? await datedSums(reading, month) : undefined,
         waiting: waiting.map(({ id }) => id),
         bookable: open.filter(isBookable).map(({ id }) => id),
       }
@@ -163,7 +171,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
         expenses,
         ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
       )
-      const { id, vno } = await postVoucher(change, {
+      const { id, vno, joined } = await postVoucher(change, {
         source: 'expense',
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
         attach: open.length,
@@ -179,6 +187,12 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
           { code: '1002', credit: total },
         ],
       })
+      if (joined)
+        await correctCost(
+          change,
+          sum(lines, ({ code, credit = 0 }) => (code === '1403' ? credit : 0)),
+        )
+      else if (lines.length) await noteUsed(change, id, 0)
       for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
       return { created: open.length, vno, total: toYuan(total), msg: '' }
@@ -330,14 +344,28 @@ export async function openInvoices(reading: InCompany) {
   return { open, usesOf }
 }
 
+/** Finds invoices by the month of their date; all without one. */
+const dated = (month: string) => (/^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%')
+
+/** Of a month's invoices: how many there are, and the tax that can be deducted. */
+async function datedSums(reading: InCompany, month: string) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${reading.session.company} and data like ${dated(month)}`
+  const own = rows.map(fromRow)
+  const [total, tax] = [sum(own, (each) => each.total), toYuan(sum(own, deductible))]
+  return { count: own.length, total, tax }
+}
+
 /** The newest so many, or all. `known` tells what books them, where that was asked already. */
 async function invoicesOf(
   reading: InCompany,
   newest = Number.MAX_SAFE_INTEGER,
   known?: Awaited<ReturnType<typeof invoiceUses>>,
+  month = '',
 ): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc limit ${newest}`
+    select voucher, data from fin_invoices
+    where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
   const invoices = rows.map(fromRow)
   const usesOf = known ?? (await invoiceUses(reading, invoices))
   const categoryOf = await categories(reading)

@@ -1,6 +1,6 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { PAYABLE } from '../../../api/finance/ledger/subjects'
+import { PAYABLE, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { exceeds } from '../../../api/purchasing/amounts'
@@ -10,9 +10,9 @@ import type { InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
 import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { ARRIVAL_INSPECTIONS } from '../../purchasing/orders/arrivals'
-import { correctCost } from '../../warehouse/values'
+import { correctCost, forgetUsed, noteUsed } from '../../warehouse/values'
 import { balancesByParty } from './parties'
-import type { Posting, VoucherLine } from './vouchers'
+import { type Posting, postVoucher, type VoucherLine } from './vouchers'
 
 const delivered = ARRIVAL_INSPECTIONS.telling(({ vid, sku }) => ({ vid, sku }))
 
@@ -55,6 +55,45 @@ async function awaitsPayment(reading: InCompany, supplier: string) {
     accepted!.amount,
     sum(paid, ({ amt }) => amt),
   )
+}
+
+/** What was paid for goods in the end is so many yuan more than their order said, or less below 0. */
+export async function postPriceGap(
+  change: Posting,
+  gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
+) {
+  const { dearer, bought, summary, party } = gap
+  const cost = await costLines(change, toCents(dearer), toCents(bought), [party.id])
+  await postVoucher(change, {
+    source: 'purchase',
+    summary,
+    party,
+    lines: [...cost, { code: PAYABLE, credit: toCents(dearer) }],
+  })
+}
+
+/**
+ * Whoever books the tax within purchases by hand takes it off the stock's account: then the goods have cost that much less.
+ * What has left the stock of them passes on its part at the month's end.
+ */
+export async function taxOffStock(change: InCompany, voucher: number, lines: readonly VoucherLine[]) {
+  const tax = taxWithin(lines)
+  if (!tax) return
+  const skus = (await delivered(change)).map(({ sku }) => sku)
+  const taken = await correctCost(change, -tax, { skus })
+  await noteUsed(change, voucher, tax + taken)
+}
+
+/** That voucher goes. */
+export async function taxBackOnStock(change: InCompany, voucher: number, lines: readonly VoucherLine[]) {
+  const used = await forgetUsed(change, voucher)
+  if (used !== undefined) await correctCost(change, taxWithin(lines) - used)
+}
+
+function taxWithin(lines: readonly VoucherLine[]) {
+  const on = (...codes: string[]) =>
+    sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))
+  return Math.max(0, Math.min(on(TAX_PAYABLE), -on('1403', '1405')))
 }
 
 /** The goods cost so much more than was booked with them. What has been sold or used of them was dearer, too. */

@@ -36,8 +36,10 @@ interface Booked {
 export const twinKey = (id: number) => `voucher ${id}`
 
 /** The records that a voucher names, and its party: one firm may stand in several lists, but under one name. */
-export function namesIn({ names, party }: Pick<VoucherDraft, 'names' | 'party'>) {
-  return { ...names, ...(party?.name && { party: foldedName(party.name) }) }
+export function namesIn({ names, party, lines }: VoucherDraft) {
+  const named = new Set([party?.name, ...lines.map(({ who }) => who)].filter(Boolean))
+  const [name] = named
+  return { ...names, ...(named.size === 1 && { party: foldedName(name!) }) }
 }
 
 /**

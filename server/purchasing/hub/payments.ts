@@ -2,6 +2,7 @@
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
@@ -26,16 +27,21 @@ import {
   type Prepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { cusDue } from '../../../api/sales/customers/party-rules'
+import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
+import { postPriceGap } from '../../finance/ledger/purchase-invoices'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
@@ -68,8 +74,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const file = await fileOf(change, po)
       refuseFor(gateFault(file))
       const figures = orderFigures(file)
-      const amt = openAmount(figures)
+      const open = openAmount(figures)
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
+      const amt = round(change.body.amt ?? open)
+      if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
       if (await isInvoiceBooked(change, typed))
@@ -122,7 +130,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     limit: WITH_PICTURES,
     stands: offsetSoFar,
     async run(change) {
-      const { cash, date, way, serial, proof } = change.body
+      const { cash, date, way, serial, proof, isFinal } = change.body
       const payment = await unpaid(change, change.body)
       refuseFor(proofFault(payment, change.body))
       refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
@@ -136,15 +144,17 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
       })
-      await saveOrder(change, await fileOf(change, payment.po))
-      await postPayment(change, {
-        amount: cash,
-        way,
-        date: paid.paidDate,
-        summary: `付款 ${paid.no} ${paid.sup}`,
-        party: payee(paid),
-        names: { payment: paid.no, order: paid.po },
-      })
+      if (way === '抵应收') await settleBills(change, paid, cash)
+      else
+        await postPayment(change, {
+          amount: cash,
+          way,
+          date: paid.paidDate,
+          summary: `付款 ${paid.no} ${paid.sup}`,
+          party: payee(paid),
+          names: { payment: paid.no, order: paid.po },
+        })
+      await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       return paid
     },
   },
@@ -221,6 +231,31 @@ async function offsetBy(
     offset: round(payment.offset + amt),
     offsetAt: dayText(),
   })
+}
+
+/** The supplier is a customer, too: what they owe is settled with what they are owed. */
+async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amount: number) {
+  const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
+  if (!customer) return refuse(`客户档案中没有「${sup}」，不能抵应收`)
+  const due = cusDue(customer)
+  if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
+  const { id: party, name: cus } = customer
+  const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: `抵付款单 ${no}` }
+  await bookPayment(change, offset, await openReceivables(change, party))
+}
+
+/**
+ * An order that has come in full costs what is paid for it. More than it asked for belongs to its goods; what is still open
+ * is taken off them once nobody will pay it.
+ */
+async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, isFinal = false) {
+  const file = await fileOf(change, po)
+  const { payable, paid, isFull } = orderFigures(file)
+  const dearer = isFull ? round(paid - payable) : 0
+  if (!dearer || (dearer < 0 && !isFinal)) return file
+  const summary = `货款差额 ${no} ${sup}`
+  await postPriceGap(change, { dearer, bought: payable, summary, party: { id: supId, name: sup } })
+  return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 
 const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })

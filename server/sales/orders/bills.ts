@@ -9,7 +9,13 @@ import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import { type Bands, creditCheck, daysOverdue, deliveredWorth } from '../../../api/sales/orders/rules'
+import {
+  AGAINST_DEBT,
+  type Bands,
+  creditCheck,
+  daysOverdue,
+  deliveredWorth,
+} from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
@@ -100,7 +106,8 @@ export async function bookPayment(
  */
 export async function takeBackPayment(change: Acting, no: string) {
   const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
-  const { party, cus, amount, advance, bill: own = 0 } = payment
+  const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
+  if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
   const settled = await change.sql<Bill>`select * from receivables
     where company = ${change.session.company} and party = ${party} and receipted > 0
     order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`

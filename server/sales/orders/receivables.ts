@@ -192,12 +192,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!bal) refuse('这笔应收已结清')
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
+      const { way = '银行转账' } = change.body
+      const at = checkedDay(change.body.at ?? '', '收款日期') || dayText()
+      if (at > dayText()) refuse('收款日期不能晚于今天')
       const note = `应收收款 ${bill.order_no}`.trim()
-      await bookPayment(
-        change,
-        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note, bill: bill.id },
-        [bill],
-      )
+      const { id, party, customer: cus } = bill
+      await bookPayment(change, { party, cus, amount, at, way, note, bill: id }, [bill])
       return { status: amount === bal ? 2 : 1 }
     },
   },
