@@ -2,8 +2,8 @@
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
-import { exceeds } from '../../../api/purchasing/amounts'
-import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   cashOf,
   doublePaymentFault,
@@ -34,6 +34,7 @@ import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { notifyThoseWho } from '../../messaging/notices'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
@@ -141,6 +142,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       await saveOrder(change, await fileOf(change, payment.po))
       const summary = `付款 ${paid.no} ${paid.sup}`
       await postPayment(change, { amount: cash, way, date: paid.paidDate, summary })
+      await notifyThoseWho(
+        change,
+        BUYERS,
+        '💳 供应商已付款',
+        `${paid.po} ${paid.sup} ${yuan(cash)}`,
+        '采购单',
+        paid.po,
+      )
       return paid
     },
   },
@@ -206,6 +215,22 @@ export const waitingPayments: Waiting<'payment'> = {
       const { no, sup, planDate: due } = payment
       return { no, sup, amt: cashOf(payment), due }
     })
+  },
+}
+
+export const unaskedPayments: Waiting<'payable'> = {
+  type: 'payable',
+  icon: '🧾',
+  name: '待申请付款',
+  title: '货已验收，收到供应商发票后申请付款',
+  sub: '有已验收的采购单还没有申请付款',
+  right: BILLED,
+  async find(sql, { company }, most) {
+    const orders = await sql<{ no: string; sup: string; payable: number; paid: number }>`
+      select no, sup, payable, paid from hub_orders
+      where company = ${company} and payable > paid and notes > 0 order by place`
+    const unasked = orders.filter(({ payable, paid }) => exceeds(payable, paid))
+    return firstOf(unasked, most, ({ no, sup, payable, paid }) => ({ no, sup, amt: rest(payable, paid) }))
   },
 }
 

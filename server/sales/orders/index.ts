@@ -27,6 +27,7 @@ import {
   settleAdvances,
   tellUnmade,
 } from './upgrades'
+import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -60,6 +61,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     waitingQuote: demoWaitingQuote,
     decidedQuotes: demoDecidedQuotes,
   },
-  waiting: [waitingInvoices],
+  waiting: [unplannedOrders, ordersToShip, waitingInvoices, overdueBills],
   figures: [ordersOfToday, ordersToDispatch],
 }

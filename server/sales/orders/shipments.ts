@@ -1,11 +1,15 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { round } from '../../../api/money'
+import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
+import { mayUse } from '../../base/caller'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
@@ -78,7 +82,14 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         '销售出库',
         `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
       )
-      return { no, name, unit, wh, left: round(held - qtyN, 6) }
+      return { no, name, unit, wh, left: round(held - qtyN, 6), billers: await billersOf(change) }
     },
   },
+}
+
+/** Who may bill what has left, for somebody who may not. The order waits on their to-do boards. */
+async function billersOf(change: Acting) {
+  if (mayUse(change.session, SELLING)) return undefined
+  const billers = await whoSeesTo(change, SELLING)
+  return (await activeMembers(change)).flatMap(({ id, name }) => (billers.includes(id) ? name : []))
 }
