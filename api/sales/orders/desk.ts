@@ -199,7 +199,7 @@ export interface DeskApi {
           unit: string
           wh: string
           left: number
-          /** Who bills the order, where the caller may not. */
+          /** Who bills it, where the caller may not. */
           billers?: string[]
         }
   }

@@ -1,5 +1,7 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
-import { round } from '../../../api/money'
+import { BOOKKEEPING } from '../../../api/finance/duties'
+import { round, roundedYuan } from '../../../api/money'
+import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
@@ -9,13 +11,14 @@ import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
 import { orderShipped } from './dispatch'
 import { addShipment } from './goods'
-import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
+import { chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
 
@@ -82,14 +85,19 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         '销售出库',
         `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
       )
-      return { no, name, unit, wh, left: round(held - qtyN, 6), billers: await billersOf(change) }
+      // The order is billed in the chain, and anything else among the receivables.
+      const isChained = order && (await chainOrderOf(change, order))
+      const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
+      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+      const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
+      return { no, name, unit, wh, left: round(held - qtyN, 6), billers }
     },
   },
 }
 
-/** Who may bill what has left, for somebody who may not. The order waits on their to-do boards. */
-async function billersOf(change: Acting) {
-  if (mayUse(change.session, SELLING)) return undefined
-  const billers = await whoSeesTo(change, SELLING)
-  return (await activeMembers(change)).flatMap(({ id, name }) => (billers.includes(id) ? name : []))
+/** Who does what the caller may not. */
+async function namesOfOthers(change: Acting, right: Right) {
+  if (mayUse(change.session, right)) return undefined
+  const others = await whoSeesTo(change, right)
+  return (await activeMembers(change)).flatMap(({ id, name }) => (others.includes(id) ? name : []))
 }
