@@ -100,6 +100,7 @@ test('an order goes from the salesperson to the bill', async () => {
   await step(5, '车间主任', 'POST /wo/finish', { wo_id, good_qty: 40, bad_qty: 0 }, [
     '质检员：待质检',
     '仓管员 📥 有货入库',
+    '业务员 📦 订单的货已入库',
   ])
   const found = { defect_type: '', note: '' }
   const [late, early] = (await by('质检员', 'GET /qc/insp/list')).list
@@ -161,6 +162,7 @@ test('goods that leave by the sales desk wait for who bills them', async () => {
     '业务员：待发货结算',
     '仓管员 📤 有货出库',
     '仓管员 📥 有货入库',
+    '业务员 📦 订单的货已入库',
   ])
   const goods = await stocked('WH-02')
   const shipment = {
@@ -221,6 +223,7 @@ test('the workshop makes what was dispatched', async () => {
   await step(5, '车间主任', 'POST /prod/wo/receive', { no, qty: 50, wh: 'WH-02', loc: '', quality: '合格' }, [
     '质检员：待质检',
     '业务员：待发货结算',
+    '业务员 📦 订单的货已入库',
     '仓管员 📥 成品已入库',
   ])
   const goods = await stocked('WH-02')
