@@ -6,7 +6,7 @@ import { button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { enter, openPage } from '../testing/page'
 import { request } from './rest'
-import { show, type ScreenName } from './routing'
+import { c, show, type ScreenName } from './routing'
 import { saved, savedAfterAsking } from './saving'
 import { SECURITY } from './security'
 import { cipherOf } from './storage/vault'
@@ -53,7 +53,7 @@ const back = () => void dispatchEvent(new Event('online'))
 beforeEach(() => {
   ;[answers, booked, line, refuse] = [new Map(), [], 'works', undefined]
   localStorage.clear()
-  openPage({ vOther: async () => ({ vOther: () => {} }) })
+  openPage({ vOther: async () => ({ vOther: () => c('') }) })
   enter()
 })
 
