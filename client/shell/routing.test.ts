@@ -100,38 +100,41 @@ test.each([
   ['a sheet', () => void sheet('扫一扫', () => '')],
   ['a sheet that needs its data first', () => later(0, 20).then(() => void sheet('计算器', () => ''))],
   ['a refusal', () => {}],
-])('under %s, the page goes on: its timers, and the replies that come meanwhile', async (over, drawsNothing) => {
-  // A module is loaded once, so each case has screens of its own.
-  const below = `page below ${over}`
-  const stopped: string[] = []
-  let change = () => {}
-  const following = followers()
-  own[over] = async () => ({ [over]: drawsNothing })
-  own[below] = async () => ({
-    async [below]() {
-      leaving(() => stopped.push('page'))
-      following.add(() => c('changed'))
-      c('waiting')
-      await here(new Promise<void>((go) => (change = go)))
-      c('loaded')
-    },
-  })
-  void open(below)
-  await expect.poll(shown).toBe('waiting')
-  const opening = open(over)
-  change()
-  await opening
-  await expect.poll(shown).toBe('loaded')
-  const again = open(over)
-  following.run()
-  await again
-  await expect.poll(shown).toBe('changed')
-  expect(stopped).toEqual([])
-  await open('vOther')
-  expect(stopped).toEqual(['page'])
-  following.run()
-  expect(shown()).toBe('vOther')
-})
+])(
+  'under %s, the page goes on: its timers, and the replies that come meanwhile',
+  async (over, drawsNothing) => {
+    // A module is loaded once, so each case has screens of its own.
+    const below = `page below ${over}`
+    const stopped: string[] = []
+    let change = () => {}
+    const following = followers()
+    own[over] = async () => ({ [over]: drawsNothing })
+    own[below] = async () => ({
+      async [below]() {
+        leaving(() => stopped.push('page'))
+        following.add(() => c('changed'))
+        c('waiting')
+        await here(new Promise<void>((go) => (change = go)))
+        c('loaded')
+      },
+    })
+    void open(below)
+    await expect.poll(shown).toBe('waiting')
+    const opening = open(over)
+    change()
+    await opening
+    await expect.poll(shown).toBe('loaded')
+    const again = open(over)
+    following.run()
+    await again
+    await expect.poll(shown).toBe('changed')
+    expect(stopped).toEqual([])
+    await open('vOther')
+    expect(stopped).toEqual(['page'])
+    following.run()
+    expect(shown()).toBe('vOther')
+  },
+)
 
 test('a screen returns when a button of its own has loaded slowly what its sheet offers', async () => {
   own.vContracts = async () => ({ vContracts: () => c('contracts') })

@@ -84,6 +84,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   // Before the first screen asks for anything, so that it shows what they have done.
   void guarded(sendUnanswered)
   void guarded(async () => (await import('./demo-words')).speakDemo())
+  void guarded(() => import('./storage/half-written'))
   void runHooks('early')
   buildNav()
   void afterFirstView(linked ?? render)
