@@ -16,6 +16,7 @@ import type { ProductionApi } from './production'
 import type { PurchasingApi } from './purchasing'
 import type { SalesApi } from './sales'
 import type { ShellApi } from './shell'
+import type { Twin } from './twins'
 import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
 
@@ -44,11 +45,19 @@ export interface Api
 
 /**
  * `ok` false carries a Chinese message meant for the user. Where an edit came too late, `stands` has the present values of
- * the fields that somebody else has changed.
+ * the fields that somebody else has changed; where the same may have been entered already, `twin` says what to ask.
  */
 export type Reply<Data = unknown, Beside = unknown> =
   | ({ ok: true; msg?: string; data: Data } & Partial<Beside>)
-  | ({ ok: false; msg?: string; data?: undefined; offline?: boolean; stands?: object } & Partial<Beside>)
+  | ({
+      ok: false
+      msg?: string
+      data?: undefined
+      offline?: boolean
+      stands?: object
+      twin?: Twin
+      dropped?: boolean
+    } & Partial<Beside>)
 
 export type Method = 'GET' | 'POST' | 'PUT'
 

@@ -4,6 +4,7 @@ import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
 import { openRows } from './base/lists'
 import { pruneAnswers } from './base/once'
+import { pruneToldApart } from './base/twins'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
 import type { Upgrade } from './base/upgrades'
@@ -56,4 +57,4 @@ export const upgrades: Record<string, Upgrade> = joined(
   openRows,
 )
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
-export const jobs = joined({ pruneAnswers }, ...subsystems.map((each) => each.jobs ?? {}))
+export const jobs = joined({ pruneAnswers, pruneToldApart }, ...subsystems.map((each) => each.jobs ?? {}))

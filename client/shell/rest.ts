@@ -104,10 +104,13 @@ export async function request(
     ofChanges.add(reply)
     return reply
   }
-  const ends = signal ?? timeOut(method === 'GET' ? 'read' : 'moment', json)
-  const reply = await exchange(method, path, json, { ...options, signal: ends })
+  const exchanged = (body: string) => {
+    const ends = signal ?? timeOut(method === 'GET' ? 'read' : 'moment', body)
+    return exchange(method, path, body, { ...options, signal: ends })
+  }
+  const reply = await exchanged(json)
   answered(reply)
-  return reply
+  return 'twin' in reply ? (await import('./twins')).afterTwin(reply, json, exchanged) : reply
 }
 
 const ofChanges = new WeakSet<object>()

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { sheet } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { saved } from './saving'
 
@@ -24,4 +25,17 @@ test('a long refusal stays long enough to be read', async () => {
   expect($('.toast.bad:not(.going)')).not.toBeNull()
   vi.advanceTimersByTime(1000)
   expect($('.toast')).toBeNull()
+})
+
+test('a form whose event is entered already closes without entering it again', async () => {
+  const layer = sheet('出库单', () => 'form')
+  const next = vi.fn()
+  const reply = { ok: false, msg: '是同一批，没有重复登记', dropped: true } as const
+  expect(await saved(Promise.resolve(reply), { done: '已出库', next })).toBe(false)
+  await expect.poll(() => $('dialog')).toBeNull()
+  expect([next.mock.calls.length, $('.toast')?.textContent]).toEqual([
+    0,
+    expect.stringContaining('没有重复登记'),
+  ])
+  layer.close()
 })

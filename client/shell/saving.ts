@@ -4,6 +4,7 @@ import { settled } from './rest'
 import { laterAnswer } from './unanswered'
 import { formSaved } from './giving-way'
 import { screenNow } from './routing'
+import { back } from './system-back'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
@@ -60,6 +61,12 @@ function formNow() {
   return { isShown: screenNow(), isPage: !$('dialog[open]') && $('#content .field') !== null }
 }
 
+/** Nothing has to be entered any more: the form goes, as by the browser's Back. */
+function closeForm(isPage: boolean) {
+  if (isPage) formSaved()
+  back()
+}
+
 async function follow<Data>(
   request: Promise<Reply<Data>>,
   saying: Saying<Data>,
@@ -69,6 +76,11 @@ async function follow<Data>(
   const { done, failed = '操作失败', alert, next, refused } = saying
   const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
   const reply: Reply<Data> = await settled(request)
+  if (!reply.ok && reply.dropped) {
+    toast(reply.msg!, true)
+    if (form.isShown()) closeForm(form.isPage)
+    return false
+  }
   if (!reply.ok) {
     const later = laterAnswer<Data>(reply)
     // Whoever isn't at the device when it comes reads it afterwards.

@@ -3,7 +3,7 @@ import { goBack, stepsBack } from './routing'
 
 const sheets = () => [...document.querySelectorAll('dialog[open]')]
 
-function back() {
+export function back() {
   const topmost = sheets().at(-1)
   // Like the escape key, this leaves a dialog open that must be answered.
   if (topmost) topmost.dispatchEvent(new Event('cancel', { cancelable: true }))

@@ -229,3 +229,32 @@ test('a form whose answer comes late goes on by itself; who has left it is told,
   expect(booked).toEqual([1, 2, 3])
   await tap('知道了')
 })
+
+test('whoever is asked whether a colleague has entered the same books it once, or nothing, and hears of a late question', async () => {
+  const page = openNext()
+  refuse = (body) =>
+    'twins' in body
+      ? undefined
+      : { ok: false, msg: '李敏 已登记过 钢板 100 张。是同一批吗？', twin: { id: 'stock 1', same: '同一批' } }
+  const next = vi.fn()
+  const saving = saved(page.send({ qty: 1 }), { done: '已领料', next })
+  await expect.poll(dialog).toContain('李敏 已登记过')
+  await tap('是另外的')
+  expect([await saving, booked, next.mock.calls.length]).toEqual([true, [1], 1])
+
+  line = 'loses answers'
+  void saved(page.send({ qty: 2 }), { done: '已领料', next })
+  await expect.poll(() => page.left()).toContain('1 项')
+  line = 'works'
+  back()
+  await expect.poll(dialog).toContain('李敏 已登记过')
+  await tap('是同一批')
+  await expect.poll(dialog).toContain('已领料')
+  await tap('知道了')
+  expect([booked, next.mock.calls.length]).toEqual([[1, 2], 2])
+
+  const paper = page.send({ qty: 3 })
+  await expect.poll(dialog).toContain('李敏 已登记过')
+  await tap('取消')
+  expect([await paper, booked]).toEqual([{ ok: false, msg: '还没有提交' }, [1, 2]])
+})

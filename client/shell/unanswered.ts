@@ -10,6 +10,7 @@ import { lastPress, nameOf, type Press } from './press'
 import { newKey } from './request-keys'
 import { device, onUnlock, personalKey, raw, UNSENT_CHANGES } from './storage/device'
 import { unsaved } from './storage/unsaved'
+import { afterTwin } from './twins'
 
 interface Request {
   method: string
@@ -111,11 +112,21 @@ export function untilAnswered(post: (request: Request, key: string) => Promise<R
   async function answerTo(change: Unanswered): Promise<Reply> {
     change.hear = () => {}
     const reply = await attempt(change)
-    if (reply) return reply
+    if (reply) return settleTwin(change, reply)
     change.hear = undefined
     const lost: Reply = { ok: false, msg: LOST, offline: true }
     lostOnes.set(lost, change)
     return lost
+  }
+
+  /** Where the same may have been entered already, the user is asked, and the request goes out again with the answer. */
+  function settleTwin(
+    { method, path, body, answered, name, press }: Unanswered,
+    reply: Reply,
+    about?: string,
+  ) {
+    const again = (said: string) => answerTo(enter({ method, path, body: said, answered }, name, press))
+    return afterTwin(reply, body, again, about)
   }
 
   /** Sends it, unless it is on its way already. Nothing without an answer. */
@@ -154,12 +165,14 @@ export function untilAnswered(post: (request: Request, key: string) => Promise<R
   async function again(change: Unanswered) {
     const reply = await attempt(change)
     if (!reply || waiting.has(change)) return reply
-    if (change.hear) change.hear(reply)
+    if (change.hear) void settleTwin(change, reply, `${named(change)}\n`).then(change.hear)
     else if (!wasHeard.has(change)) void tell(change, reply)
     return reply
   }
 
-  async function tell(change: Kept, reply: Reply) {
+  async function tell(change: Unanswered, answer: Reply) {
+    const reply = await settleTwin(change, answer, `${named(change)}\n`)
+    if (lostOnes.has(reply) || (!reply.ok && reply.dropped)) return
     if (!reply.ok) return say(`❌ ${named(change)}没有成功：${reply.msg || '操作失败'}`)
     if (!isQuestion(reply.data)) return say(`✅ ${named(change)}已经成功`)
     if (!(await ask(`${named(change)}\n${reply.data.question}`))) return

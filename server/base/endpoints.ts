@@ -11,6 +11,7 @@ import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
 import { File, type Outcome, sendOutcome } from './replies'
+import { type Entry, entryOf } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
@@ -30,6 +31,8 @@ interface Request<Key extends string> {
   query: Record<string, string | undefined>
   /** The key that the client gave this POST or PUT, if any. */
   requestKey?: string
+  /** How a POST or PUT enters something, for the doors that notice what was entered already. */
+  entry?: Entry
   /** The token as it was sent, for an `open` endpoint that checks a token of its own. */
   bearer: string
 }
@@ -145,12 +148,14 @@ function servingFrom(database: Database) {
       change: (work) => database.change(work, session && `${session.company}`),
     }
     const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
+    const road = request.routeOptions.url?.slice('/api'.length) ?? ''
     const asked = (means: object) => ({
       session,
       body,
       params,
       query,
       requestKey: keyed?.key,
+      entry: method === 'GET' ? undefined : entryOf(road, body),
       bearer,
       ...means,
     })
@@ -167,7 +172,10 @@ function servingFrom(database: Database) {
       const stood = await endpoint.stands?.(acting)
       // The action's own refusals go first, in their order.
       const answer = await endpoint.run!(acting)
-      if (stood) refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
+      // Who has just said that it is another event has looked at what stands there.
+      const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
+      if (stood && !hasLooked)
+        refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
       return outcomeOf(answer)
     }
     return keyed ? changeOnce(inTurn, keyed, run) : inTurn.change(run)

@@ -1,3 +1,5 @@
+import type { Twin } from '../../api/twins'
+
 /** Ends a request with a text for the user. What the request changed is undone. */
 export function refuse(msg: string, status = 200): never {
   throw new Refusal(msg, status)
@@ -14,6 +16,8 @@ export class Refusal extends Error {
     readonly status: number,
     /** For an edit that came too late: what stands in the fields that somebody else has changed. */
     readonly stands?: object,
+    /** For an event that may have been entered already: what the user is asked about. */
+    readonly twin?: Twin,
   ) {
     super(msg)
   }

@@ -23,8 +23,8 @@ export class File {
 /** A file that is another one each time it is asked for, such as a camera's picture. Browsers don't keep it. */
 export class LiveFile extends File {}
 
-export function envelopeOf({ status, msg, stands }: Refusal): Envelope {
-  return { status, json: JSON.stringify({ ok: false, msg, stands }) }
+export function envelopeOf({ status, msg, stands, twin }: Refusal): Envelope {
+  return { status, json: JSON.stringify({ ok: false, msg, stands, twin }) }
 }
 
 export function sendOutcome(reply: FastifyReply, outcome: Outcome) {

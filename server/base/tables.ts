@@ -3,6 +3,7 @@ import { jobsTables } from './jobs'
 import { answersTables } from './once'
 import { listsTables } from './lists'
 import { numbersTables } from './numbers'
+import { twinsTables } from './twins'
 import { upgradesTables } from './upgrades'
 
 /**
@@ -24,6 +25,7 @@ export const baseTables: Record<string, string[]> = {
   counters: [ownCounters, listsAgain],
   jobs: jobsTables,
   answers: answersTables,
+  twins: twinsTables,
   lists: listsTables,
   numbers: numbersTables,
   upgrades: upgradesTables,

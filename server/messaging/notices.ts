@@ -10,7 +10,7 @@ import type { Acting, InCompany } from '../base/lists'
 import type { Teller } from '../base/subsystem'
 import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
-import { activeMembers, memberByName, membersByRole, membersWho } from '../org/people'
+import { activeMembers, memberByName, membersByRole, whoSeesTo } from '../org/people'
 
 /** The first steps also make the table of `base/audit.ts`, since a step that has run never changes. */
 export const noticesTables = [
@@ -166,7 +166,7 @@ export async function notifyAdmins(
   await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, kind, record)
 }
 
-/** Tells everyone whose right it is to see to something, such as a customer's order. */
+/** Tells whoever sees to something, such as a customer's order. */
 export async function notifyThoseWho(
   change: InCompany,
   right: Right,
@@ -175,7 +175,7 @@ export async function notifyThoseWho(
   kind: NoticeKind,
   record?: string | number,
 ) {
-  await notify(change, idsOf(await membersWho(change, right)), title, body, kind, record)
+  await notify(change, await whoSeesTo(change, right), title, body, kind, record)
 }
 
 /** `sender` is the user whose device sent the notice, or null for the system. */

@@ -78,6 +78,16 @@ export async function membersWho(within: InCompany, right: Right) {
   return (await holdersIn(within)).filter((holder) => mayUse(holder, right))
 }
 
+/**
+ * Who hears, by user id, that something waits for whoever has this right. Those of 管理层 have every right, so they are
+ * told only where nobody below them has it.
+ */
+export async function whoSeesTo(within: InCompany, right: Right) {
+  const holders = await membersWho(within, right)
+  const below = holders.filter(({ role }) => role !== 'admin')
+  return (below.length ? below : holders).map(({ id }) => id)
+}
+
 /** What each member may do. */
 export async function holdersIn({ sql, session }: InCompany) {
   const members = await sql<Person & { owner: number; see_price: number; perms: string | null }>`

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
 import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
+import type { TwinAnswers } from '../../api/twins'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
 import type { AnyEndpoint } from '../base/endpoints'
@@ -82,8 +83,21 @@ export async function openTestApp(place?: Place): Promise<TestApp> {
 }
 
 function callerOf(app: TestApp['fastify']) {
-  /** A body without `seen` is sent as by somebody who has just opened the form. */
+  /** Whoever is asked whether it is what a colleague has entered says no, unless the body has its own `twins`. */
   async function call(key: string, asked: Asked = {}) {
+    const body = (asked.body ?? {}) as object
+    const twins: TwinAnswers = {}
+    for (;;) {
+      const reply = await callSeen(key, asked)
+      if (!reply.twin || 'twins' in body) return reply
+      twins[reply.twin.id] = 'other'
+      asked = { ...asked, body: { ...body, twins } }
+      if (Object.keys(twins).length > 50) throw new Error(`${key} goes on asking`)
+    }
+  }
+
+  /** A body without `seen` is sent as by somebody who has just opened the form. */
+  async function callSeen(key: string, asked: Asked) {
     const seen = unseen(key.split('?')[0]!, asked.body)
     if (!seen) return answer(key, asked)
     const send = (now: object) =>

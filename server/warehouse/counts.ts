@@ -10,12 +10,12 @@ import { type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
-import { memberByName } from '../org/people'
+import { activeMembers, memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { freeAtLine } from './line-store'
 import { addDocument, type Booked, bookStock, stockAt } from './stock'
 import { everHeld } from './values'
-import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
+import { keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
@@ -72,17 +72,20 @@ export const counts: Endpoints<CountsApi> = {
         diffs,
       })
       const found = `${warehouse.name} ${count.items} 项差异`
-      const approver = await keeperOf(change, await warehouseOf(change, RAW_STORE))
+      const approvers = await keepersOf(change, await warehouseOf(change, RAW_STORE), decide)
       await audit(change, '提交盘点单', found)
       await notify(
         change,
-        approver.id,
+        approvers,
         '📋 盘点单待审批',
         `${count.no} · ${found}，净${count.diff}`,
         '盘点',
         count.no,
       )
-      return { count, approver: approver.name }
+      const names = (await activeMembers(change)).flatMap(({ id, name }) =>
+        approvers.includes(id) ? name : [],
+      )
+      return { count, approver: names.join('、') }
     },
   },
 

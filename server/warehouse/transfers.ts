@@ -11,7 +11,7 @@ import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
 import { batchesFollow, bookStock, stockAt } from './stock'
-import { keeperOf, warehouseOf } from './warehouses'
+import { keepersOf, warehouseOf } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -53,7 +53,7 @@ export const transfers: Endpoints<TransfersApi> = {
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(
         change,
-        (await keeperOf(change, to)).id,
+        await keepersOf(change, to),
         '🚛 调拨在途提醒',
         `${goods} 正在转运至 ${to.name}`,
         '调拨',

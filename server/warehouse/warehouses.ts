@@ -1,5 +1,6 @@
 /** The warehouses and their keepers. */
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
+import type { Right } from '../../api/rights'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -8,7 +9,7 @@ import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
 import { dependOnPeople, type Leaver } from '../org/duties'
-import { checkedName, memberById, memberByName, ownerOf } from '../org/people'
+import { checkedName, memberByName, membersWho, whoSeesTo } from '../org/people'
 import { demoWarehouses } from './demo'
 
 export const WAREHOUSES = list('warehouses', {
@@ -62,9 +63,14 @@ export async function warehouseOf(change: InCompany, id: string) {
   return (await WAREHOUSES.get(change, id)) ?? refuse('仓库不存在')
 }
 
-/** The member who hears about a warehouse: its keeper, or the company's owner when the keeper is no member. */
-export async function keeperOf(change: InCompany, { mgrId = 0 }: Warehouse) {
-  return (await memberById(change, mgrId)) ?? (await ownerOf(change))
+/**
+ * Who hears about a warehouse, by user id: its keeper, or whoever sees to the stores. The owner came with the first
+ * warehouses as their keeper, which nobody meant. Where something is to be `done`, the keeper must be allowed to do it.
+ */
+export async function keepersOf(within: InCompany, { mgrId }: Warehouse, done?: Right) {
+  const seeing = await membersWho(within, done ?? { module: 'wms' })
+  const keeper = seeing.find(({ id, owner }) => id === mgrId && !owner)
+  return keeper ? [keeper.id] : whoSeesTo(within, done ?? KEEPING)
 }
 
 const keptBy = async (reading: InCompany, { userId }: Leaver) =>

@@ -86,7 +86,6 @@ test('what a colleague has to decide on waits on their board, and on no other, u
     `补卡 ${fix.id}`,
     `外勤 ${punch.no}`,
     `采购 ${purchase.no}`,
-    `盘点 ${count.no}`,
   ])
 
   await boss.must('POST /wms/count/approve', { no: count.no })

@@ -17,6 +17,8 @@ export interface ChainOrder {
   /** The customer's id, or empty. */
   party: string
   customer_name: string
+  /** Who entered it. */
+  byId?: number
   /** The days of the order and of its delivery; the second may be empty. */
   od: string
   dd: string
@@ -25,11 +27,6 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
-  /**
-   * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
-   * production counts in, and `sku` the code under which it has stocked the goods.
-   */
-  dispatched?: { unit: string; sku?: string }
 }
 
 export interface OrderLine {
@@ -43,6 +40,12 @@ export interface OrderLine {
   produced_qty: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
+  /**
+   * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
+   * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
+   * stocked the goods.
+   */
+  dispatched?: { unit: string; each: number; sku?: string }
 }
 
 export interface WorkOrderSummary {
@@ -84,7 +87,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'dispatched'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'byId'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {
@@ -134,7 +137,11 @@ export const NewOrder = Adding(
 )
 export const ByOrder = Type.Object({ order_id: Id })
 /** `close` gives up what hasn't been made, which may be all of it. */
-export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })
+export const Delivery = Type.Object({
+  order_id: Id,
+  close: Type.Optional(Type.Boolean()),
+  confirmed: Type.Optional(Type.Boolean()),
+})
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
@@ -155,7 +162,10 @@ export interface ChainOrdersApi {
   }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
   /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
-  'POST /so/deliver': { body: Static<typeof Delivery>; data: { amount: number; again?: number } }
+  'POST /so/deliver': {
+    body: Static<typeof Delivery>
+    data: { amount: number; again?: number } & Partial<Question>
+  }
 }
 
 export interface ChainWorkApi {
@@ -170,8 +180,8 @@ export interface ChainWorkApi {
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
   'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
-  /** Without good pieces there is no batch. */
-  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string } }
+  /** Without good pieces there is no batch. `unissued` tells that no material was taken for the work order. */
+  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string; unissued?: boolean } }
 }
 
 export interface ChainApi extends ChainOrdersApi, ChainWorkApi {

@@ -1,3 +1,6 @@
+/** Who takes customers' orders, has them made, and sends the goods. */
+export const SELLING = { module: 'chain', edit: true } as const
+
 /** Who sells asks for a customer's invoice. The finance office issues and reverses it, and so may who sells. */
 export const SEES_INVOICES = { module: ['erp', 'fin'] } as const
 export const INVOICING = { ...SEES_INVOICES, edit: true } as const

@@ -25,7 +25,7 @@ import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { activeMembers, checkedName, headsOf, memberById, membersWho, ownerOf } from '../../org/people'
+import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
@@ -266,12 +266,10 @@ async function personNamed(
   return theOneCalled(await colleagues(reading), name) ?? { name }
 }
 
-/** Who hears of a fault: the heads of the department that keeps the devices, else who keeps them below 管理层, else the owner. */
+/** Who hears of a fault: the heads of the department that keeps the devices, else whoever keeps them. */
 async function supervisors(reading: InCompany) {
   const heads = await headsOf(reading, await departmentOfDuty(reading, '设备部'))
-  const keepers = (await membersWho(reading, edit)).filter(({ role }) => role !== 'admin')
-  const people = heads.length ? heads : keepers
-  return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
+  return heads.length ? heads.map(({ id }) => id) : whoSeesTo(reading, edit)
 }
 
 /** A repair is nobody's until somebody is named for it, and again when that person has left. */

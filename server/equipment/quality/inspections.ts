@@ -3,6 +3,8 @@ import { Findings, type InspectionOrder, type InspectionsApi } from '../../../ap
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { sum } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
+import { SELLING } from '../../../api/sales/orders/duties'
 import { dayText, thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -11,9 +13,9 @@ import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { activeMembers, ownerOf } from '../../org/people'
+import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
-import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { type Amounts, inPieces, inspectedEver, totalOf } from './board'
 import { orderOf, raiseInspection, tellVerdict } from './door'
 
@@ -95,16 +97,16 @@ export const inspections: Endpoints<InspectionsApi> = {
   },
 }
 
-/** The goods lie in the store already, so its keeper and the sales side have to know. */
+/** The goods lie in the store already: its keeper and who sells must not send them, and the workshop makes others. */
 async function tellOfRejected(change: Acting, order: InspectionOrder) {
   const { qc_no, mat_name, ng_qty, unit } = order
-  const keeper = await keeperOf(change, await warehouseOf(change, GOODS_STORE))
-  const sellers = (await activeMembers(change)).filter(({ dept, pos }) =>
-    /销售|业务|市场/.test(`${dept} ${pos}`),
-  )
-  const people = [keeper, ...(sellers.length ? sellers : [await ownerOf(change)])].map(({ id }) => id)
+  const people = [
+    ...(await keepersOf(change, await warehouseOf(change, GOODS_STORE))),
+    ...(await whoSeesTo(change, SELLING)),
+    ...(await whoSeesTo(change, PLANNING)),
+  ]
   const told = `${mat_name} ${batchOf(order)} ${ng_qty}${unit}，检验单 ${qc_no}，请勿发货`
-  await notify(change, [...new Set(people)], '⛔ 成品检验不合格', told, '质检', qc_no)
+  await notify(change, people, '⛔ 成品检验不合格', told, '质检', qc_no)
 }
 
 /** An empty field counts as 0. */

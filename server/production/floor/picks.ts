@@ -22,7 +22,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
-import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
@@ -45,6 +45,9 @@ export const pickTables = [
 ]
 
 const PAGE = 50
+
+/** The warehouse issues what the floor has asked for. */
+const ISSUING = { module: 'wms', edit: true } as const
 
 export const picks: Endpoints<PicksApi> = {
   'POST /floor/pick/request': {
@@ -70,15 +73,15 @@ export const picks: Endpoints<PicksApi> = {
         st: '待发料',
         items,
       })
-      const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
+      const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE), ISSUING)
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
-      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料', no)
+      await notify(change, keepers, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料', no)
       return { no }
     },
   },
 
   'POST /floor/pick/issue': {
-    right: { module: 'wms', edit: true },
+    right: ISSUING,
     body: ByNumber,
     async run(change) {
       const { sql, session, body } = change
@@ -152,7 +155,7 @@ export const waitingPicks: Waiting<'pick'> = {
   name: '待发料',
   title: '车间扫码领料，等待仓库发料',
   sub: '有领料单待发料',
-  right: { module: 'wms', edit: true },
+  right: ISSUING,
   async find(sql, { company }, most) {
     const rows = await sql<Stored & { count: number }>`select data, (select count(*) from pick_requests
         where company = ${company} and is_waiting = 1) as count

@@ -1,5 +1,5 @@
 /** A work order's operations, which run strictly one after another. */
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -16,7 +16,9 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
+import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
+import { dayText } from '../../../api/times'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -25,11 +27,12 @@ import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
+import { ended } from '../../org/endings'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerId, workersOf } from '../floor/steps'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
-import { keepMoved, movedOn, started, takenBy } from './progress'
+import { keepMoved, movedOn, passedAfter, started } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -91,6 +94,12 @@ export const operations: Endpoints<OperationsApi> = {
       const ops = workOrder.ops
         .filter((other) => other !== op)
         .map((other, at) => ({ ...other, seq: at + 1 }))
+      const at = await stepOfOrder(change, workOrder, op)
+      const isOnly = at && operationsAt(workOrder.ops, at.routing, at.step).length === 1
+      const step = { no: workOrder.no, rt: isOnly ? at.routing.code : '', id: at?.step.id ?? 0 }
+      const text = `${reference(workOrder, op)} ${op.name} 不用再做了`
+      const news = { title: '⛔ 工序已取消', text, kind: '生产' as const, record: workOrder.no }
+      await ended(change, 'operation', step, { ...news, people: op.ownerId ? [op.ownerId] : [] })
       delete workOrder.rates?.[op.id]
       await audit(change, '删除工序', reference(workOrder, op))
       return save(change, { ...workOrder, ops })
@@ -136,7 +145,7 @@ export const operations: Endpoints<OperationsApi> = {
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
       // It pays whoever is responsible, for no more than was planned.
-      const moved = exact(takenBy(workOrder, op, qty) - op.done)
+      const moved = sum([...passedAfter(workOrder, op, qty)], ([share, done]) => done - share.done)
       const by = await ownerOf(change, op)
       if (moved) await bookWork(change, { wo: no, op: op.id, by, qty: moved, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
@@ -152,7 +161,7 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
-      const now = movedOn(workOrder, ops)
+      const now = { ...movedOn(workOrder, ops), last: dayText() }
       const after = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)
       if (finished) {

@@ -2,8 +2,8 @@
 import { userOf } from '../../../api/production/floor/crews'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Acting, InCompany } from '../../base/lists'
-import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
+import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { giveBack } from '../../warehouse/line-store'
 import { LINES } from '../structure/records'
@@ -31,17 +31,20 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
     if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
     const { no, prod, team, ops } = workOrder
     const owners = ops.flatMap(({ ownerId, st }) => (ownerId && OPERATION_STATES[st].open ? ownerId : []))
-    const ended = ops.map((op) => ({ ...op, st: '已完成' as const }))
+    await ended(change, 'workOrder', no, {
+      ...stopped(no, prod, order),
+      people: [...owners, ...(await membersOfTeam(change, team))],
+    })
     await giveBack(change, no)
-    await WORKORDERS.put(change, { ...workOrder, ops: ended, st: '已完工' })
-    const people = new Set([...owners, ...(await membersOfTeam(change, team))])
-    await notify(
-      change,
-      [...people],
-      '⛔ 工单停止生产',
-      `${no} · ${prod} · 订单 ${order} 不用再做了`,
-      '生产',
-      no,
-    )
+    const over = ops.map((op) => ({ ...op, st: '已完成' as const }))
+    await WORKORDERS.put(change, { ...workOrder, ops: over, st: '已完工' })
   }
 }
+
+/** What everybody reads who had something to do for a work order that nobody waits for any more. */
+export const stopped = (no: string, prod: string, order: string) => ({
+  title: '⛔ 工单停止生产',
+  text: `${no} · ${prod} · 订单 ${order} 不用再做了`,
+  kind: '生产' as const,
+  record: no,
+})

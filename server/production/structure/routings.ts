@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
@@ -49,6 +50,10 @@ export const routings: Endpoints<RoutingsApi> = {
       await tieToLines(change, routing)
       const lost = before?.steps.filter(({ id }) => !steps.some((step) => step.id === id)) ?? []
       await endDutyAt(change, code, lost)
+      for (const { id, name } of lost) {
+        const text = `「${prod}」的工艺不再有「${name}」`
+        await ended(change, 'step', { rt: code, id }, { title: '⛔ 工序已取消', text, kind: '派工' })
+      }
       await audit(change, '工艺路线配置', `${prod} ${steps.length}道工序`)
       return { code }
     },

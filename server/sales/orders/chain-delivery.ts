@@ -15,7 +15,9 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { postCostOf } from '../../finance/ledger/automatic'
-import { stopWorkFor } from '../../production/orders/team'
+import { ended, questionBefore } from '../../org/endings'
+import { WORKORDERS } from '../../production/orders/records'
+import { stopped, stopWorkFor } from '../../production/orders/team'
 import { freeRowsOf, inStockUnit } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
@@ -29,25 +31,27 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
     right: CHAIN_EDIT,
     body: Delivery,
     async run(change) {
-      const { order_id, close } = change.body
+      const { order_id, close, confirmed } = change.body
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
       const order = await asInStock(change, stored)
       const { order_no, party } = order
-      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 4) || undefined
+      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (again && !isReady(order) && !close) {
         await storeOrder(change, order)
         return { amount: 0, again }
       }
       if (!isReady(order) && !close) refuse(`该订单状态为「${state}」，还没有可发的货`)
+      const question = close && !confirmed && (await questionOf(change, order))
+      if (question) return { amount: 0, ...question }
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
       await sendGoods(change, order, cus)
 
       const sent = order.items.map((line) => ({
         ...line,
-        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 4),
+        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 6),
       }))
       const isWhole = !sent.some(unmadeOf)
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
@@ -84,13 +88,14 @@ async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOr
   // What the lines so far leave of each code.
   const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
-    const { sku, unit } = goodsOf(order, item)
+    const wanted = undeliveredOf(line)
+    const { sku, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
-    const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
-    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows[0] ?? {})
+    const held = left.get(sku) ?? heldIn(rows)
+    const needed = await inStockUnit(reading, { qty, unit }, rows[0] ?? {})
     left.set(sku, Math.max(0, round(held - needed, 6)))
     const there = line.delivered_qty + wanted * (held / needed)
-    items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
+    items.push(held < needed ? { ...line, produced_qty: round(there, 6) } : line)
   }
   const isOpen = order.status === SO.made && items.some(unmadeOf)
   return { ...order, items, status: isOpen ? SO.making : order.status }
@@ -101,7 +106,7 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
   const { order_no, party, items } = order
   const goods = items.flatMap((line, item) => {
     const qty = undeliveredOf(line)
-    return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
+    return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
   })
   await takeGoods(change, goods, GOODS_STORE, { as: 'sale', rel: `销售发货 ${order_no} · ${cus}` })
   const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
@@ -128,11 +133,30 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
  * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. One that
  * has taken its materials has to be finished, in the first case before the order is closed.
  */
-async function closeWork(change: Acting, { id, order_no }: ChainOrder, isWhole: boolean) {
+async function closeWork(change: Acting, { id, order_no, customer_name }: ChainOrder, isWhole: boolean) {
+  if (!isWhole) {
+    const text = `订单 ${order_no} ${customer_name} 已结单，不再生产`
+    await ended(change, 'salesOrder', order_no, { title: '⛔ 订单已结单', text, kind: 'info' })
+  }
   await stopWorkFor(change, order_no, { idle: isWhole })
   for (const work of await CHAIN_WORK.all(change, { of: id })) {
     if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
     if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
+    const { wo_no, product_name } = work
+    await ended(change, 'workOrder', wo_no, stopped(wo_no, product_name, order_no))
     await CHAIN_WORK.put(change, { ...work, status: WO.closed })
   }
+}
+
+/** What hangs on an order that is closed short, and on its work orders. One that has to be finished first is refused. */
+async function questionOf(reading: InCompany, { id, order_no }: ChainOrder) {
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).filter(({ status }) => WO_STATES[status].open)
+  if (chained.some(({ issued }) => issued)) return undefined
+  const own = (await WORKORDERS.open(reading)).filter(({ order }) => order === order_no)
+  const work = [...own.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
+  return questionBefore(
+    reading,
+    [...work.map((no) => ['workOrder', no] as const), ['salesOrder', order_no]],
+    '结单后以上事项一并结束，有关的同事会收到通知。确认结单？',
+  )
 }

@@ -9,6 +9,7 @@ import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
 import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
+import './hanging'
 import { invoices, waitingInvoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -23,6 +24,7 @@ import {
   linkOrders,
   nameBilledSales,
   nameBookedReceipts,
+  productsOfWork,
   settleAdvances,
   tellUnmade,
 } from './upgrades'
@@ -51,6 +53,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     nameBilledSales,
     nameBookedReceipts,
     customersOfBills: linkBills,
+    productsOfWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {

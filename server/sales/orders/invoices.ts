@@ -12,9 +12,11 @@ import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { notify, settleNoticesOf } from '../../messaging/notices'
-import { activeMembers, ownerOf } from '../../org/people'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
+
+/** The finance office issues what sales has asked for. */
+const ISSUING = 'fin.edit'
 
 type Own = 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
@@ -117,7 +119,7 @@ export const waitingInvoices: Waiting<'invoice'> = {
   name: '待开票',
   title: '销售提交的开票申请，等待财务开具',
   sub: '有发票待开具',
-  right: 'fin.edit',
+  right: ISSUING,
   async find(sql, session, most) {
     const waiting = await INVOICES.open({ sql, session })
     return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
@@ -131,9 +133,5 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
   return INVOICES.put(change, { ...invoice, st: to })
 }
 
-/** Those who work in finance, or the owner while nobody does. */
-async function tellAccountants(change: InCompany, id: string, title: string, text: string) {
-  const found = (await activeMembers(change)).filter(({ dept, pos }) => /财务|会计/.test(`${dept} ${pos}`))
-  const ids = (found.length ? found : [await ownerOf(change)]).map(({ id }) => id)
-  await notify(change, ids, title, `${id} ${text}`, '财务', id)
-}
+const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>
+  notifyThoseWho(change, ISSUING, title, `${id} ${text}`, '财务', id)

@@ -68,7 +68,8 @@ const orderOf = (customer_id: number, product_code = '', qty = 800, price = 6.25
   customer_name: '',
   order_date: '',
   deliver_date: '',
-  items: [{ product_code, product_name: '画册', unit: '本', qty, price }],
+  // Without a code, the name would find the bill of another test.
+  items: [{ product_code, product_name: product_code ? '画册' : '散活', unit: '本', qty, price }],
 })
 
 async function inProduction(rid: number, code = '') {
@@ -222,8 +223,8 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect((await later.account()).due).toBe(1000)
 })
 
-const dispatch = (order: string, qty: number, unit = '本') =>
-  attempt('POST /prod/wo/save', { order, qty, unit, machine: '', team: '', plan: '', due: '' })
+const dispatch = (order: string, qty: number, unit = '本', item?: number) =>
+  attempt('POST /prod/wo/save', { order, item, qty, unit, machine: '', team: '', plan: '', due: '' })
 
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
@@ -346,7 +347,7 @@ async function smallOrder(stock: number, price = 10) {
     )
   }
   const listed = async () => (await send('GET /so/list')).list.find((each) => each.id === order_id)!
-  const deliver = (close = false) => send('POST /so/deliver', { order_id, close })
+  const deliver = (close = false) => send('POST /so/deliver', { order_id, close, confirmed: true })
   return { code, sku, customer, order_id, order_no, missing, listed, deliver }
 }
 
@@ -435,9 +436,10 @@ test.each([0, 1])(
       const { rows = [] } = (data ?? {}) as Partial<DataOf<'POST /mrp/from-so'>>
       return products.map(({ sku }) => rows.find((row) => row.sku === sku)?.suggest_qty ?? 0)
     }
+    expect((await dispatch(order_no, 100)).msg).toContain('每种产品一张工单')
     const work = await Promise.all(
-      products.map(async ({ sku }) => {
-        const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+      products.map(async ({ sku }, item) => {
+        const { no } = (await dispatch(order_no, 100, '本', item)).data as unknown as { no: string }
         await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 100, by: '' })
         return no
       }),
@@ -493,7 +495,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   expect(await held(code, 'WH-02')).toBe(1)
 })
 
-test('production stops with the order, is told so, and puts what it has made into stock', async () => {
+test('production stops with the order, and puts what it has made into stock', async () => {
   const { sku, order_no, deliver } = await smallOrder(1)
   const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
@@ -507,7 +509,6 @@ test('production stops with the order, is told so, and puts what it has made int
     done: 20,
     ops: [{ st: '已完成', done: 20 }],
   })
-  expect((await send('GET /notice/list')).list[0]).toMatchObject({ title: '⛔ 工单停止生产', record: no })
   const receipt = { no, qty: 20, wh: 'WH-02', loc: '', quality: '合格' }
   const received = await send('POST /prod/wo/receive', receipt)
   expect(await held(received.sku, 'WH-02')).toBe(20)
@@ -663,6 +664,19 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   await accountant.must('POST /sales/invoice/issue', { id })
   expect(await told()).toEqual([])
   await accountant.must('POST /sales/invoice/reverse', { id })
+  await send('POST /perm/assign', { uid, roleId: 0 })
+})
+
+test('who may not open a customer’s record reads that the limit is exceeded, and no figure of it', async () => {
+  const { rid, n } = await newCustomer(5000)
+  await send('POST /perm/role/save', { id: 0, name: '接单', note: '', perms: ['chain.edit'] })
+  const seller = await person(app, 'staff', OTHER_COMPANY)
+  const { list, roles } = await send('GET /perm/members')
+  const { uid } = list.find(({ role }) => role === 'staff')!
+  await send('POST /perm/assign', { uid, roleId: roles.find(({ name }) => name === '接单')!.id })
+  expect(await seller.must('POST /so/save', orderOf(rid, '', 801))).toMatchObject({
+    question: expect.stringMatching(new RegExp(`^⚠ 信用额度超限\n客户：${n}\n(?!.*¥)[^¥]*$`)),
+  })
   await send('POST /perm/assign', { uid, roleId: 0 })
 })
 

@@ -3,7 +3,7 @@ import { MOST_IN_WINDOW } from '../../../api/lists'
 import { round } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import { SEES_INVOICES } from '../../../api/sales/orders/duties'
+import { SEES_INVOICES, SELLING } from '../../../api/sales/orders/duties'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
@@ -17,7 +17,7 @@ import { ORDERS } from './orders'
 export const ERP = { module: 'erp' } as const
 export const ERP_EDIT = { module: 'erp', edit: true } as const
 export const CHAIN = { module: 'chain' } as const
-export const CHAIN_EDIT = { module: 'chain', edit: true } as const
+export const CHAIN_EDIT = SELLING
 
 export const SHIPMENTS = list('shipments', {
   key: 'no',

@@ -5,7 +5,8 @@ import { dayText } from '../../../api/times'
 import { newId } from '../../base/ids'
 import { sumDays } from '../../production/old-output'
 import { ROUTINGS } from '../../production/structure/records'
-import { bookShift, bookWork } from '../../production/work'
+import { bookShift } from '../../production/shift-pieces'
+import { bookWork } from '../../production/work'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()

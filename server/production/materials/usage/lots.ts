@@ -14,7 +14,7 @@ import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
 import { materialsByCode } from '../../../warehouse/materials'
 import { bookStock, documentNumber, freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock'
-import { keeperOf, warehouseOf } from '../../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../../warehouse/warehouses'
 import { demoLots } from '../recipes/demo'
 
 const read = { module: 'wms' } as const
@@ -52,8 +52,8 @@ export const lots: Endpoints<LotsApi> = {
       if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)
       await audit(change, '批次处置', `${no} ${way}`)
-      const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
-      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
+      const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE))
+      await notify(change, keepers, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
       return { taken }
     },
   },

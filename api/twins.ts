@@ -1,0 +1,12 @@
+/** What an action would book has perhaps been booked already, by a colleague or on another screen. */
+export interface Twin {
+  /** What was found, as `twins` names it in the body of the repeated request. */
+  id: string
+  /** What the user reads on the button that says so: "同一批". */
+  same: string
+  /** It was entered for a paper by hand, which isn't needed then. */
+  drops?: true
+}
+
+/** What the user has said: it is the same event, or another one. */
+export type TwinAnswers = Record<string, 'same' | 'other'>

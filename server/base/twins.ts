@@ -1,0 +1,71 @@
+/**
+ * One event counts once, whichever screen it is entered on. What no record tells is asked: where a door such as
+ * `bookStock` finds that somebody else, or another screen, has just booked the same, the request is refused with a
+ * question. The client asks it in one place and repeats the request with the answer.
+ */
+import type { Twin, TwinAnswers } from '../../api/twins'
+import { DAY } from '../../api/times'
+import type { Change } from './database'
+import type { Caller } from './caller'
+import type { Job } from './jobs'
+import { Refusal, refuse } from './refusal'
+
+export const twinsTables = [
+  // What a user has said to be another event. Nobody is asked about it again.
+  `create table told_apart (company bigint not null, id text not null, at bigint not null, primary key (company, id));
+  create index told_apart_by_age on told_apart (at)`,
+]
+
+/** Longer than any door looks back. */
+const KEPT = 93 * DAY
+
+export const pruneToldApart: Job = {
+  every: DAY,
+  run: async ({ sql }, now) => void (await sql`delete from told_apart where at < ${now - KEPT}`),
+}
+
+/** The request by which something is entered. Jobs and imports have none, and are asked nothing. */
+export interface Entry {
+  /** Its path, such as "/wms/doc/book", which tells one way of entering from another. */
+  road: string
+  answers: TwinAnswers
+  /** What this request has booked itself. A door adds it here, so that no part of a request is taken for another. */
+  own: Set<string>
+}
+
+export const entryOf = (road: string, body: unknown): Entry => {
+  const { twins } = (body ?? {}) as { twins?: unknown }
+  const answers = typeof twins === 'object' && twins !== null ? (twins as TwinAnswers) : {}
+  return { road, answers, own: new Set() }
+}
+
+interface Entering extends Pick<Change, 'sql'> {
+  session: Pick<Caller, 'company'>
+  entry?: Entry
+}
+
+interface Found extends Partial<Twin> {
+  /** Names the record that was found: "stock 1204". Who says that it is another event is never asked about this id again. */
+  id: string
+  /** Who has entered what, and when, so that one look decides it; and whether it is the same. */
+  question: string
+}
+
+/**
+ * Whether what is being entered is what was found. Asks the user, unless somebody has answered: true is for a record that
+ * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
+ */
+export async function isSame(change: Entering, { id, question, same = '同一批', drops }: Found) {
+  const { sql, session, entry } = change
+  if (!entry || entry.own.has(id)) return false
+  const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
+  if (answer === 'same') return drops ? refuse('已经登记过，没有重复登记') : true
+  if (answer === 'other') {
+    await sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
+      on conflict (company, id) do nothing`
+    return false
+  }
+  const [apart] = await sql`select at from told_apart where company = ${session.company} and id = ${id}`
+  if (apart) return false
+  throw new Refusal(question, 200, undefined, { id, same, drops })
+}

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
+import { stockShelf } from '../testing/shelf'
+import { PRODUCT_BILLS } from '../sales/orders/product-bills'
+import { MATERIALS } from '../warehouse/materials'
+
+const app = await shareTestApp()
+
+type House = Awaited<ReturnType<typeof openCompany>>
+
+/** What somebody has to do, by the kinds of the to-do board, and what they were told and haven't read. */
+const openFor = async ({ get }: House, role: 'admin' | 'manager' | 'staff') => ({
+  todos: (await get('/todo/board', role)).groups.map(({ type }: any) => type),
+  notices: (await get('/notice/list', role)).list
+    .filter((each: any) => !each.is_read)
+    .map(({ title, content }: any) => `${title} ${content}`),
+})
+
+async function openPlant(company: number) {
+  const house = await openCompany(app, company)
+  const { inside, post } = house
+  await inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '白卡纸', unit: '张', price: 2 }))
+    await MATERIALS.put(change, material({ sku: 'M-2', name: '金箔', unit: '卷', price: 700 }))
+    const foil = { sku: 'M-2', mat_name: '金箔', qty: 1, loss_pct: 0 }
+    await PRODUCT_BILLS.put(change, { id: 1, product_code: 'G-1', product_name: '名片', ...foil })
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 900, fresh: { name: '白卡纸', unit: '张' } }])
+  })
+  const output = { outKind: 'none', outName: '', outSku: '', outQty: 0, outUnit: '', yield: 100 }
+  const work = { mode: '计件', rate: 1, stdH: 0, speed: 0, speedUnit: '件/小时', workMode: '人工' }
+  const ins = [{ sku: 'M-1', kind: '原料', name: '白卡纸', qty: 1, unit: '张', basis: 'batch' }]
+  const steps = [{ name: '裁切', ins, maxWorkers: 3, ...output, ...work }]
+  const { code: rt } = await post('/route/save', { prod: '名片', base: 1, unit: '盒', steps })
+  return { ...house, rt }
+}
+
+/** An order for 100 boxes of cards. */
+async function sell({ post }: House) {
+  const line = { product_code: 'G-1', product_name: '名片', unit: '盒', qty: 100, price: 9 }
+  const order = { customer_id: 0, customer_name: '书店', order_date: '', deliver_date: '', items: [line] }
+  return post('/so/save', order)
+}
+
+test('an order that is closed takes along what the workshop does for it, and nobody is paid for that', async () => {
+  const plant = await openPlant(4701)
+  const { post, get, rt } = plant
+  for (const way of ['production', 'chain'] as const) {
+    const { id: order_id, order_no } = await sell(plant)
+    let no = ''
+    if (way === 'production') {
+      const work = { order: order_no, rt, qty: 100, unit: '盒', machine: '', team: '', plan: '', due: '' }
+      no = (await post('/prod/wo/save', work)).no
+      await post('/prod/op/add', { no, name: '装盒', machine: '', owner: '陈国梁', ownerId: 2, qty: 100 })
+      await post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 100, by: '' })
+    } else await post('/so/to-wo', { order_id })
+    const given = { rt, step: 1, qty: 100, hours: 0, plan: '', members: ['u3'] }
+    const { no: dispatch } = await post('/floor/dispatch/save', given, 'manager')
+    const asked = {
+      code: `RTS-${rt}-1`,
+      worker: 'u3',
+      inputs: [{ sku: 'M-1', name: '白卡纸', unit: '张', qty: 50 }],
+    }
+    const { no: request } = await post('/floor/pick/request', asked, 'staff')
+    expect((await openFor(plant, 'staff')).todos).toContain('task')
+    expect((await openFor(plant, 'admin')).todos).toContain('pick')
+
+    const { plan_id } = await post('/mrp/from-so')
+    const { po_no } = await post('/mrp/to-po', { plan_id }, 'manager')
+    expect((await openFor(plant, 'admin')).todos).toContain('purchase')
+
+    const { question } = await post('/so/deliver', { order_id, close: true })
+    expect(question).toContain(`派工单 ${dispatch} 裁切（李小满）`)
+    expect(question).toContain(request)
+    expect(question).toContain(`${po_no}（待审批）金箔 100卷`)
+    expect(question.includes('已领 白卡纸 100张')).toBe(way === 'production')
+    expect((await openFor(plant, 'staff')).todos).toContain('task')
+
+    await post('/so/deliver', { order_id, close: true, confirmed: true })
+    expect((await openFor(plant, 'staff')).todos).toEqual([])
+    expect((await openFor(plant, 'admin')).todos).toEqual([])
+    const told = (await openFor(plant, 'manager')).notices.join()
+    expect(told).toContain(po_no)
+    expect(told).toContain(`工单停止生产 ${no}`)
+    expect((await openFor(plant, 'staff')).notices[0]).toContain(dispatch)
+    await expect(post('/floor/dispatch/done', { no: dispatch }, 'manager')).rejects.toThrow('派工单')
+  }
+  expect((await get('/proc/summary')).all.wage).toBe(0)
+})

@@ -1,0 +1,91 @@
+/** What hangs on a record, and is let go when that ends: the dispatches of a work order, the room of a meeting. */
+import type { NoticeKind } from '../../api/messaging/notice-kinds'
+import type { Question } from '../../api/question'
+import type { Acting, InCompany } from '../base/lists'
+import { notify, settleNoticesOf } from '../messaging/notices'
+
+/** What can end, and by what those who depend on it know it. */
+export interface Endings {
+  /** Of production or of the sales chain, by its number. */
+  workOrder: string
+  /** At the step at which a work order's operation is done. */
+  operation: { no: string; rt: string; id: number }
+  salesOrder: string
+  /** A step that a routing loses. */
+  step: { rt: string; id: number }
+}
+
+/** Something open that hangs on a record. */
+export interface Hanging {
+  /** As the question before the end and the notice after it name it: "派工单 DP-001（王伟）". */
+  told: string
+  /** The user ids of those who had it to do. */
+  people: number[]
+  /** The notice that has asked for it. */
+  notice?: [NoticeKind, string | number]
+}
+
+interface Dependence<Key, Each extends Hanging> {
+  /** What is open there while the record still stands. */
+  find(reading: InCompany, key: Key): Promise<Each[]>
+  /** Ends it, or frees it. Without this, people have to see to it: it is only named. */
+  end?(change: Acting, each: Each): Promise<unknown>
+}
+
+const dependences = new Map<keyof Endings, Dependence<any, any>[]>()
+
+/** A subsystem names what of its own depends on a record, so that whoever ends the record lets it go. */
+export function dependOn<Kind extends keyof Endings, Each extends Hanging>(
+  kind: Kind,
+  dependence: Dependence<Endings[Kind], Each>,
+) {
+  dependences.set(kind, [...(dependences.get(kind) ?? []), dependence])
+}
+
+/** What the people concerned read. Each reads also what of their own has ended. */
+interface News {
+  title: string
+  text: string
+  kind: NoticeKind
+  record?: string | number
+  /** Others who hear of it. */
+  people?: number[]
+}
+
+/** A record ends: call this while it still stands. What hung on it ends too, and whoever had that to do is told. */
+export async function ended<Kind extends keyof Endings>(
+  change: Acting,
+  kind: Kind,
+  key: Endings[Kind],
+  { title, text, kind: about, record, people = [] }: News,
+) {
+  const concerned = new Map(people.map((user) => [user, [text]]))
+  for (const { find, end } of dependences.get(kind) ?? [])
+    for (const each of (await find(change, key)) as Hanging[]) {
+      await end?.(change, each)
+      if (each.notice) await settleNoticesOf(change, ...each.notice)
+      for (const user of each.people) concerned.set(user, [...(concerned.get(user) ?? [text]), each.told])
+    }
+  for (const [user, lines] of concerned)
+    if (user !== change.session.user) await notify(change, user, title, lines.join('\n'), about, record)
+}
+
+const MOST_NAMED = 8
+
+type Ending = { [Kind in keyof Endings]: readonly [Kind, Endings[Kind]] }[keyof Endings]
+
+/** Asks before several records end, from what hangs on them. Nothing where nothing does. */
+export async function questionBefore(
+  reading: InCompany,
+  ending: readonly Ending[],
+  asked: string,
+): Promise<Question | undefined> {
+  const found = new Set<string>()
+  for (const [kind, key] of ending)
+    for (const { find } of dependences.get(kind) ?? [])
+      for (const { told } of (await find(reading, key)) as Hanging[]) found.add(told)
+  if (!found.size) return undefined
+  const named = [...found].slice(0, MOST_NAMED).map((told) => `· ${told}`)
+  if (found.size > MOST_NAMED) named.push(`等 ${found.size} 项`)
+  return { question: `${named.join('\n')}\n\n${asked}` }
+}

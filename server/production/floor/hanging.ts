@@ -1,0 +1,147 @@
+/** What the shop floor does for a work order or at a step, and lets go when that ends. Nobody is paid for it. */
+import { figureText } from '../../../api/numbers'
+import { round } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/crews'
+import type { PickRequest } from '../../../api/production/floor/picks'
+import { stepCode } from '../../../api/production/floor/step-codes'
+import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
+import type { Worker } from '../../../api/production/floor/steps'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import type { InCompany } from '../../base/lists'
+import { dependOn, type Hanging } from '../../org/endings'
+import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
+import { type AtStep, onlyOrderAt } from '../orders/at-step'
+import { PICKS } from '../orders/records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from '../structure/records'
+import { STEP_DISPATCHES } from './records'
+import { findStep } from './steps'
+
+const openLineDispatches = LINE_DISPATCHES.telling(({ no, st, wo, rt, steps, line, members }) =>
+  LINE_DISPATCH_STATES[st].open ? { no, wo, rt, step: steps[0]?.id, line, members } : undefined,
+)
+
+/** Whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
+async function isFor(reading: InCompany, wo: string | undefined, no: string, at: AtStep | undefined) {
+  if (wo !== undefined || !at) return wo === no
+  const { order, chained } = await onlyOrderAt(reading, at)
+  return (order?.no ?? chained?.wo_no) === no
+}
+
+async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {
+  const routing = await ROUTINGS.get(reading, rt)
+  const step = routing?.steps.find((each) => each.id === id)
+  return routing && step && { routing, step }
+}
+
+const namesOf = (people: Worker[]) => people.map(({ name }) => name).join('、')
+const usersOf = (people: Worker[]) => people.flatMap((each) => userOf(each) ?? [])
+
+const asHanging = (order: StepDispatch) => ({
+  order,
+  told: `派工单 ${order.no} ${order.stepName}（${namesOf(order.members)}）`,
+  people: usersOf(order.members),
+})
+
+/** What was reported stays, and is all that the dispatch was for. */
+async function endDispatch(change: InCompany, { order }: ReturnType<typeof asHanging>) {
+  const { no, qty, reported, hours, wage = 0 } = order
+  if (!reported) return STEP_DISPATCHES.remove(change, no)
+  const part = (planned: number) => round((planned * reported) / qty)
+  return STEP_DISPATCHES.put(change, {
+    ...order,
+    qty: reported,
+    hours: part(hours),
+    wage: part(wage),
+    st: '已完成',
+  })
+}
+
+async function dispatchesFor(reading: InCompany, no: string, isMeant: (order: StepDispatch) => boolean) {
+  const found = []
+  for (const order of (await STEP_DISPATCHES.open(reading)).filter(isMeant))
+    if (await isFor(reading, order.wo, no, await stepAt(reading, order.rt, order.stepId)))
+      found.push(asHanging(order))
+  return found
+}
+
+dependOn('workOrder', {
+  find: (reading, no) => dispatchesFor(reading, no, () => true),
+  end: endDispatch,
+})
+
+dependOn('operation', {
+  find: (reading, { no, rt, id }) =>
+    dispatchesFor(reading, no, (order) => order.rt === rt && order.stepId === id),
+  end: endDispatch,
+})
+
+dependOn('step', {
+  async find(reading, { rt, id }) {
+    const open = await STEP_DISPATCHES.open(reading)
+    return open.filter((order) => order.rt === rt && order.stepId === id).map(asHanging)
+  },
+  end: endDispatch,
+})
+
+dependOn('workOrder', {
+  async find(reading, no) {
+    const found: (Hanging & { no: string })[] = []
+    for (const { no: dispatch, wo, rt, step, line, members } of await openLineDispatches(reading))
+      if (await isFor(reading, wo, no, await stepAt(reading, rt, step)))
+        found.push({ no: dispatch, told: `产线派工 ${dispatch}（${line}）`, people: usersOf(members) })
+    return found
+  },
+  async end(change, { no }) {
+    const dispatch = (await LINE_DISPATCHES.get(change, no))!
+    await LINE_DISPATCHES.put(change, { ...dispatch, st: '已完工' })
+    const line = await LINES.get(change, dispatch.lineId)
+    if (line?.cur && line.cur.dp === no) await LINES.put(change, { ...line, cur: undefined })
+  },
+})
+
+// What lies at the line goes back by itself. The rest is in the workshop's hands.
+dependOn('workOrder', {
+  async find(reading, no) {
+    const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
+    const items = picks.flatMap((pick) => pick.items).filter(({ from }) => !from)
+    if (!items.length) return []
+    const told = items.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`).join('、')
+    const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
+    return [{ told: `${no} 已领 ${told}，没用完的请退回仓库`, people }]
+  },
+})
+
+type Request = Hanging & Pick<PickRequest, 'no'>
+
+const requestsOf = async (reading: InCompany, isMeant: (request: PickRequest) => unknown) => {
+  const { company } = reading.session
+  const rows = await reading.sql<{ data: string }>`
+    select data from pick_requests where company = ${company} and is_waiting = 1 order by id`
+  const found: Request[] = []
+  for (const request of rows.map(({ data }): PickRequest => JSON.parse(data))) {
+    const { no, step, worker, by } = request
+    if (!(await isMeant(request))) continue
+    found.push({
+      no,
+      told: `领料单 ${no} ${step}（${by}）`,
+      people: usersOf([{ id: worker, name: by }]),
+      notice: ['领料', no],
+    })
+  }
+  return found
+}
+
+const endRequest = ({ sql, session }: InCompany, { no }: Request) =>
+  sql`delete from pick_requests where company = ${session.company} and no = ${no}`
+
+dependOn('workOrder', {
+  find: (reading, no) =>
+    requestsOf(reading, async ({ code }) => isFor(reading, undefined, no, await findStep(reading, code))),
+  end: endRequest,
+})
+
+dependOn('step', {
+  find: (reading, { rt, id }) => requestsOf(reading, ({ code }) => code === stepCode(rt, { id })),
+  end: endRequest,
+})

@@ -1,0 +1,120 @@
+/**
+ * The same pieces are often told twice: in reports, and as a sum at the end of a shift. Here they count once, on the day on
+ * which the shift began.
+ */
+import { exact } from '../../api/money'
+import type { AtStep } from './orders/at-step'
+import { stepUnit } from '../../api/production/structure/routing-rules'
+import { DAY, dayText } from '../../api/times'
+import { piecesIn } from '../../api/warehouse/units'
+import type { InCompany } from '../base/lists'
+import { ON_DUTY } from './floor/records'
+import { hasWorkedOn, nightShiftOf } from './floor/shifts'
+import { workerId } from './floor/steps'
+import { addToDay, type KnownDay, lastDaysAt, type Told, WHOLE_ORDER } from './output'
+import { isLast, stepKey } from './work-target'
+
+interface ShiftOutput {
+  at: AtStep
+  /** The step's name at the check-in, under which the shift's hours count too. */
+  op: string
+  /** The day on which it began. */
+  day: string
+  worker: string
+  qty: number
+  bad: number
+}
+
+/** What a worker says at the end of a shift pays nobody. Of its pieces, those count that no report has told that day. */
+export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad }: ShiftOutput) {
+  const each = piecesIn(stepUnit(at.routing, at.step))
+  const said = { good: exact(qty * each), bad: exact(bad * each) }
+  const step = stepKey(at)
+  const [known] = await lastDaysAt(change, { day, step })
+  const added = beyond(known!.said, known!.told, said)
+  const finished = isLast(at) ? added.good : 0
+  await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
+}
+
+/**
+ * The day on which the worker's shift began, also when a night's work is reported after it. Whoever has forgotten to check
+ * out works on a new day all the same.
+ */
+export async function dayOfShift(reading: InCompany, worker: string) {
+  const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
+  const duties = all.filter((duty) => duty.worker === worker)
+  const begun = duties.length ? duties.map(({ ts }) => ts) : night
+  const now = Date.now()
+  return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
+}
+
+interface Reported {
+  /** The step's key. */
+  step: string
+  /** The worker, where the report names one. Without a word, nobody knows whose pieces they were. */
+  worker?: string
+  filedBy: number
+  /** The day of the report, where that isn't now. */
+  filed?: string
+  pieces: number
+}
+
+/** The day to which reported pieces belong, with what is known of their step. */
+export interface ReportDay {
+  day: string
+  known: KnownDay
+  /** The days before, some of whose pieces a report on nobody's work may name again. */
+  before: KnownDay[]
+}
+
+export async function dayOfReport(reading: InCompany, report: Reported): Promise<ReportDay> {
+  const { step, worker, filedBy, pieces } = report
+  const day = report.filed ?? (await dayOfShift(reading, worker ?? workerId(filedBy)))
+  const [filed, ...before] = await lastDaysAt(reading, { day, step, worker })
+  if (worker === undefined) return { day, known: filed!, before }
+
+  // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
+  // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
+  const [best] = before
+    .map((known) => ({ known, named: known.untold.good + known.untold.bad }))
+    .filter(({ named }) => named * 2 > pieces)
+    .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
+  // Only what workers report themselves since they checked in is surely new.
+  const isNew = best && worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))
+  const known = best && !isNew ? best.known : filed!
+  return { day: known.day, known, before: [] }
+}
+
+/** What a report tells of its day, and what of that nobody knew. */
+export async function newPieces(
+  change: InCompany,
+  { known, before }: ReportDay,
+  step: string,
+  entered: Told,
+) {
+  const told = await beyondLastShifts(change, before, step, entered)
+  return { told, ...beyond(known.told, known.said, told) }
+}
+
+/** Tells the last days at a step of what their shifts have named and no report has told yet. Answers the rest. */
+async function beyondLastShifts(change: InCompany, before: KnownDay[], step: string, told: Told) {
+  const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
+  let rest = told
+  for (const { day, untold } of before) {
+    const [good, bad] = [Math.min(rest.good, untold.good), Math.min(rest.bad, untold.bad)]
+    if (!good && !bad) continue
+    await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, told: { good, bad } })
+    rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }
+  }
+  return rest
+}
+
+/**
+ * What a report, or a shift, adds to the pieces that are known at a step. Both name the same ones, so the larger of the
+ * two sums holds, whichever comes first.
+ */
+function beyond(own: Told, others: Told, named: Told): Told {
+  const more = (of: keyof Told) =>
+    exact(Math.max(own[of] + named[of], others[of]) - Math.max(own[of], others[of]))
+  return { good: more('good'), bad: more('bad') }
+}

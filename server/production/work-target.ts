@@ -1,0 +1,94 @@
+/** What reported work belongs to: a work order and its operation, one of the chain's, another record, or nothing. */
+import type { Stored } from '../../api/lists'
+import { isOpenFor, userOf } from '../../api/production/floor/crews'
+import { stepCode } from '../../api/production/floor/step-codes'
+import type { Worker } from '../../api/production/floor/steps'
+import type { Operation } from '../../api/production/orders/work-orders'
+import { OPERATION_STATES } from '../../api/production/states'
+import { isLastStep, operationsAt, routingsOfOrder } from '../../api/production/structure/routing-rules'
+import type { InCompany } from '../base/lists'
+import { type AtStep, type Meant, onlyOrderAt, orderMeant, routingsFor, stepOfOrder } from './orders/at-step'
+import { chainedOf } from './orders/chained'
+import { workOrderOf } from './orders/records'
+import { WHOLE_ORDER } from './output'
+
+type Order = Stored<'workOrders'>
+
+/** What a report says of where its work belongs. */
+export interface Named {
+  /** The routing's step, or the name of an operation that no routing knows. Without it, the work order as a whole. */
+  at?: AtStep | string
+  /**
+   * The work order. An empty text is none; without a word it is the only one on which the step's pieces can count, and
+   * where several fit, the user is asked.
+   */
+  wo?: string
+  /** The id of the work order's operation, where the report is about one. */
+  op?: number
+  /** Whom it pays; without it, nobody. */
+  by?: Worker
+  /** The dispatch on which it was reported, and which the caller moves itself. */
+  dispatch?: { of: 'line' | 'step'; no: string }
+  /** Another record that the caller moves itself: how many of the pieces it has finished, and what its machines ran. */
+  record?: { no: string; finished: number; hours?: number; kwh?: number }
+}
+
+export interface Target extends Meant {
+  /** The number of the work order. */
+  wo?: string
+  /** Its operation, where it is one of production's own. */
+  op?: Operation
+  /** The routing's step, where the work is done at one. */
+  at?: AtStep
+  /** What the step or the operation is called. A whole order has none. */
+  name: string
+  /** The step's key in the sums of the day. */
+  key: string
+}
+
+export async function targetOf(change: InCompany, work: Named): Promise<Target> {
+  const { order, chained } = await orderOf(change, work)
+  const op = order && operationOf(order, work)
+  const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
+  const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
+  const at = typeof work.at === 'object' ? work.at : meant
+  const name = at?.step.name ?? called
+  const key = name ? stepKey(at ?? name) : await lastKey(change, order)
+  return { order, op, chained, wo: order?.no ?? chained?.wo_no, at, name, key }
+}
+
+async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named): Promise<Meant> {
+  if (record) return {}
+  const isAtStep = typeof at === 'object'
+  // An operation and a dispatch know their work order, in whatever state that is by now.
+  if (wo && (op || dispatch || !isAtStep)) {
+    const chained = await chainedOf(change, wo)
+    return chained ? { chained } : { order: await workOrderOf(change, wo) }
+  }
+  if (!isAtStep) return {}
+  // Nobody can be asked who ends a dispatch, so of several it takes none.
+  return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
+}
+
+/** The operation on which the pieces count: at a step, the worker's own first. */
+export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
+  if (op) return ops.find(({ id }) => id === op)
+  if (typeof at !== 'object') return undefined
+  const here = operationsAt(ops, at.routing, at.step)
+  const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))
+  return own ?? here.find(({ st }) => OPERATION_STATES[st].open) ?? here[0]
+}
+
+export const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)
+
+export const stepKey = (at: AtStep | string) =>
+  typeof at === 'string' ? at : stepCode(at.routing.code, at.step)
+
+/** The pieces of a whole work order are those of its last operation. */
+async function lastKey(reading: InCompany, order?: Order) {
+  if (!order) return WHOLE_ORDER
+  const last = order.ops.at(-1)
+  if (last) return stepKey((await stepOfOrder(reading, order, last)) ?? last.name)
+  const [routing] = routingsOfOrder(await routingsFor(reading, order), order)
+  return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
+}

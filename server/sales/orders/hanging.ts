@@ -1,0 +1,79 @@
+/** What was asked for a sales order, and isn't needed once it is closed: planned purchases and invoices. */
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
+import type { Purchase } from '../../../api/purchasing/orders/orders'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { INVOICING } from '../../../api/sales/orders/duties'
+import type { InCompany } from '../../base/lists'
+import { dependOn } from '../../org/endings'
+import { whoSeesTo } from '../../org/people'
+import { goodsToCome } from '../../purchasing/coming'
+import { PURCHASES } from '../../purchasing/orders/orders'
+import { materialsByCode } from '../../warehouse/materials'
+import { stockByCode } from '../../warehouse/stock'
+import { openDemand } from './demand'
+import { CHAIN_ORDERS, INVOICES } from './records'
+
+/** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */
+dependOn('salesOrder', {
+  async find(reading, order) {
+    const waiting = await plannedAndWaiting(reading)
+    if (!waiting.length) return []
+    const [{ materials: needs }, coming, stock, materials] = await Promise.all([
+      openDemand(reading, order),
+      goodsToCome(reading),
+      stockByCode(reading),
+      materialsByCode(reading),
+    ])
+    const spare = new Map<string, number>()
+    const idle = waiting.filter(({ sku, qty }) => {
+      const there = sum(stock.get(sku) ?? [], (row) => row.qty) + (coming.get(sku)?.qty ?? 0)
+      const needed = (needs.get(sku) ?? 0) + (materials.get(sku)?.min ?? 0)
+      const left = round((spare.get(sku) ?? there - needed) - qty, 4)
+      if (left >= 0) spare.set(sku, left)
+      return left >= 0
+    })
+    return [...groupBy(idle, ({ no }) => no)].map(([no, lines]) => ({
+      lines,
+      told: `采购单 ${no}（待审批）${lines.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')}`,
+      people: lines.slice(0, 1).map(({ byId }) => byId),
+      notice: waiting.every((line) => line.no !== no || lines.includes(line))
+        ? (['采购', no] as ['采购', string])
+        : undefined,
+    }))
+  },
+  async end(change, { lines }) {
+    for (const line of lines) await PURCHASES.put(change, { ...line, st: '已驳回' })
+  },
+})
+
+async function plannedAndWaiting(reading: InCompany): Promise<Purchase[]> {
+  const waiting = (await PURCHASES.open(reading)).filter(({ st }) => PURCHASE_STATES[st].undecided)
+  if (!waiting.length) return []
+  const plans = await reading.sql<{ po_no: string }>`select po_no from material_plans
+    where company = ${reading.session.company} and of_orders = 1 and po_no <> ''`
+  const planned = new Set(plans.flatMap(({ po_no }) => po_no.split('、')))
+  return waiting.filter(({ no }) => planned.has(no))
+}
+
+/** An invoice that was asked for. Where nothing was made for the order, there is nothing to invoice. */
+dependOn('salesOrder', {
+  async find(reading, no) {
+    const asked = (await INVOICES.open(reading)).filter(({ order }) => order === no)
+    if (!asked.length) return []
+    const people = await whoSeesTo(reading, INVOICING)
+    const order = (await CHAIN_ORDERS.open(reading)).find(({ order_no }) => order_no === no)
+    const isIdle = order?.items.every((line) => !line.produced_qty && !line.delivered_qty)
+    return asked.map(({ id }) => ({
+      id,
+      isIdle,
+      told: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
+      people,
+      notice: isIdle ? (['财务', id] as ['财务', string]) : undefined,
+    }))
+  },
+  async end(change, { id, isIdle }) {
+    if (isIdle) await INVOICES.remove(change, id)
+  },
+})
