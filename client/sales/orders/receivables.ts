@@ -108,7 +108,7 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
 function receivePayment(receivable: ListedReceivable, reload: Reload) {
   const { id, bal } = receivable
   const entry = form({
-    amount: field.number(`收款金额（应收余额 ${roundedYuan(bal)}）`, {
+    amount: field.number('收款金额', {
       value: bal,
       required: true,
       above: 0,
@@ -116,7 +116,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
     way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
     at: field.date('收款日期', { value: today() }),
   })
-  sheet('收款', (box) =>
+  sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
     entry.view('确认收款', ({ amount, ...values }) =>
       saved(
         apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
