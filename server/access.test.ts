@@ -262,6 +262,7 @@ describe('what two people enter at once counts once, and an older form adds only
         replies = await both(seen)
       }
       expect(replies.filter(({ ok }) => ok)).toHaveLength(OWN_WORK.includes(key) ? 2 : 1)
+      // The other reads what has moved since, or is asked whether it is the same.
       expect(replies.filter(({ ok, stands, twin }) => !ok && !stands && !twin)).toEqual([])
 
       // The first one's answer was lost, so their device sends the same again.

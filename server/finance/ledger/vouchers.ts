@@ -129,7 +129,7 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
   const { sql, session } = change
   const vouchers = await sql<{ id: number; source: VoucherSource; vdate: string }>`
     select id, source, vdate from fin_vouchers where company = ${session.company}
-      and (source_key = ${key} or (source_key >= ${`${key} `} and source_key < ${`${key}!`})) order by id`
+      and (source_key = ${key} or substr(source_key, 1, ${key.length + 1}) = ${`${key} `}) order by id`
   const all: Required<VoucherLine>[] = []
   for (const voucher of vouchers) all.push(...(await takeBack(change, voucher, summary)))
   return all
