@@ -271,6 +271,17 @@ test('a supplier who also buys is paid by what they owe, and with the bill of ex
   const [offset] = await get(`/ar/receipts?id=${receipted.id}`)
   expect((await post('/sales/payment/undo', { no: offset.no })).msg).toContain('付款单不可撤销')
   expect(party).toBeTruthy()
+
+  // A dearer invoice raises what the goods have cost, and no later debt falls by it.
+  const dearer = await order(supId, '垫圈', 10, 10)
+  await post('/pur/po/receive', receipt(dearer, 10))
+  const { no: third } = (await post('/pur/pay/request', request(dearer, 130, '40000003', 100))).data
+  expect(await pay('银行转账', third, 130)).toMatchObject({ ok: true })
+  expect((await bookedFor(app, app.admin, '两头做')).slice(-2)).toEqual([
+    '2202 130, 1002 -130',
+    '1403 30, 2202 -30',
+  ])
+  expect(await accountOf(supId)).toMatchObject({ recv: 630, paid: 630, payable: 0 })
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {
