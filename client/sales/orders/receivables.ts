@@ -117,7 +117,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
     at: field.date('收款日期', { value: ymd() }),
   })
   sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
-    entry.view('确认收款', ({ amount, ...values }) =>
+    entry.view('确认', ({ amount, ...values }) =>
       saved(
         apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
         {
