@@ -1,6 +1,7 @@
 /** Notices to people. */
 import { type NoticesApi, NewNotice, NoticeRead, type ServerNotice } from '../../api/messaging/notices'
 import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
+import { MOST_IN_WINDOW } from '../../api/lists'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { DAY, timeText } from '../../api/times'
@@ -43,30 +44,37 @@ interface NoticeRow extends Omit<ServerNotice, 'created_at' | 'is_read'> {
   sender: number | null
   /** How many notices the reader has left unread, the same in each row. */
   unread: number
+  /** How many notices the reader has. */
+  held: number
 }
 
 export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
     async run({ json, session, query }) {
-      const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
+      const most = Math.min(MOST_IN_WINDOW, Math.max(1, Math.trunc(Number(query.limit)) || 200))
       const kinds = kindsOf(query.of)
       const { text } = await json`
         with own as not materialized (select * from notices where company = ${session.company}
           and user_id = ${session.user} and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))
         select id, kind, title, content, record, created_at, is_read, sender,
-          (select count(*) from own where is_read = 0) as unread
+          (select count(*) from own where is_read = 0) as unread, (select count(*) from own) as held
         from (
-          select * from (select * from own where sender is null order by id desc limit ${most}) of_system
+          select * from (select * from own where sender is null order by is_read, id desc limit ${most}) of_system
           union all
-          select * from (select * from own where sender is not null order by id desc limit ${most}) of_colleagues
-        ) newest order by id desc`
+          select * from (select * from own where sender is not null order by is_read, id desc limit ${most}) of_colleagues
+        ) first order by is_read, id desc`
       const rows: NoticeRow[] = JSON.parse(text)
-      // However much colleagues send, the system's notices keep three quarters of the list.
-      const ofSystem = rows.filter(({ sender }) => sender === null)
-      const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
-      const ofColleagues = rows.filter(({ sender }) => sender !== null).slice(0, room)
-      const shown = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
+      // However many orders and reminders came since, what nobody has read stays in sight.
+      const unread = newestOf(
+        rows.filter(({ is_read }) => !is_read),
+        most,
+      )
+      const read = newestOf(
+        rows.filter(({ is_read }) => is_read),
+        most - unread.length,
+      )
+      const shown = [...unread, ...read]
       const list = shown.map(({ id, kind, title, content, record, created_at, is_read }) => ({
         id,
         kind,
@@ -76,7 +84,7 @@ export const notices: Endpoints<NoticesApi> = {
         created_at: timeText(created_at),
         is_read: is_read === 1,
       }))
-      return { list, unread: rows[0]?.unread ?? 0 }
+      return { list, unread: rows[0]?.unread ?? 0, more: (rows[0]?.held ?? 0) > list.length }
     },
   },
 
@@ -105,6 +113,14 @@ export const notices: Endpoints<NoticesApi> = {
       return null
     },
   },
+}
+
+/** However much colleagues send, the system's notices keep three quarters of the room. */
+function newestOf(rows: NoticeRow[], room: number) {
+  const ofSystem = rows.filter(({ sender }) => sender === null)
+  const ofColleagues = rows.filter(({ sender }) => sender !== null)
+  const theirs = Math.max(room - ofSystem.length, Math.floor(room / 4))
+  return [...ofColleagues.slice(0, theirs), ...ofSystem].slice(0, room).sort((a, b) => b.id - a.id)
 }
 
 /**

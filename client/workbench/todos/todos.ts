@@ -15,7 +15,7 @@ import { paintCount } from '../../shell/frame/frame'
 import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { apiGet, settled } from '../../shell/rest'
-import { doNav, leaving, show } from '../../shell/routing'
+import { chosenHere, doNav, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -32,7 +32,7 @@ import './todos.css'
 
 export function vTodo() {
   state.v = 'todo'
-  let tab = 'all'
+  const view = chosenHere({ tab: 'all' })
   let sub = ''
   let next: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(next))
@@ -60,8 +60,8 @@ export function vTodo() {
       clearTimeout(next)
       next = setTimeout(reload, 30_000)
       sub = `${data.total} 项待处理`
-      return boardView(data, tab, (chosen) => {
-        tab = chosen
+      return boardView(data, view.tab, (chosen) => {
+        view.tab = chosen
         redraw()
       })
     },

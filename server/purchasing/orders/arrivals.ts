@@ -1,7 +1,8 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
 import { groupBy } from '../../../api/groups'
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { round, sum } from '../../../api/money'
+import { PAYABLE } from '../../../api/finance/ledger/subjects'
+import { round, sum, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { ORDERING, RETURNING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -23,6 +24,7 @@ import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { balancesByParty } from '../../finance/ledger/parties'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ownerOf, whoSeesTo } from '../../org/people'
 import {
@@ -33,7 +35,9 @@ import {
   type StockLine,
   stockAt,
 } from '../../warehouse/stock'
+import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
+import { SUPPLIERS } from '../suppliers'
 import { purchased, PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
@@ -95,6 +99,18 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   'GET /pur/receipt/accepted': {
     right: 'prices',
     run: acceptedWorth,
+  },
+
+  'GET /pur/receipt/owed': {
+    right: 'prices',
+    async run(reading) {
+      const vendors = new Set((await VENDORS.all(reading)).map(({ id }) => id))
+      const hub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
+      const own = [...(await balancesByParty(reading, PAYABLE)).values()].filter(
+        ({ ids }) => ids.some((id) => vendors.has(id)) && !ids.some((id) => hub.has(id)),
+      )
+      return toYuan(sum(own, ({ end }) => Math.max(0, -end)))
+    },
   },
 
   'POST /pur/receipt/create': {
@@ -226,6 +242,7 @@ function takeIn(
     as: 'purchase',
     rel,
     vid,
+    vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   })
 }
