@@ -11,6 +11,8 @@ export interface Endings {
   /** At the step at which a work order's operation is done. */
   operation: { no: string; rt: string; id: number }
   salesOrder: string
+  /** By its id. */
+  meeting: number
   /** A step that a routing loses. */
   step: { rt: string; id: number }
 }

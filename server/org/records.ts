@@ -18,6 +18,7 @@ import { edited } from '../base/edits'
 import { demand, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { departmentNames, NO_DEPT } from './department-ids'
+import { tellWhatTheyHead } from './departments'
 import {
   addEmployee,
   employeeByNo,
@@ -131,6 +132,7 @@ async function changeRecord(change: Acting, before: Employee, edit: Edit<Employe
     await followName(change, after.no, after.name)
   }
   await keepEmployee(sql, session.company, after)
+  if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {
     if (before.userId === session.user) refuse(CHANGES_OWN_PHONE)
