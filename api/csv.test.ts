@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cellsOf, csvText } from './csv'
+import { cellsOf, csvText, linesOf } from './csv'
 
 test.each([
   [{}, '"名称","备注"\r\n"a ""b"", c",""'],
@@ -42,3 +42,9 @@ test.each([
   ['"8,500", "a ""b""",6" 管,c', ['8,500', 'a "b"', '6" 管', 'c']],
   ['"open,c', ['"open', 'c']],
 ])('the cells of the pasted line %j', (line, cells) => expect(cellsOf(line)).toEqual(cells))
+
+test.each([
+  ['名称,备注\r\n梨,"脆\r\n甜"\n\n李,酸', ['名称,备注', '梨,"脆 甜"', '李,酸']],
+  ['王芳\t"生产部\n一车间"\t6000\n李强', ['王芳\t"生产部 一车间"\t6000', '李强']],
+  ['管 6",4\n"管 8,5\n管,"9"', ['管 6",4', '"管 8,5', '管,"9"']],
+])('the lines of the pasted table %j', (text, lines) => expect(linesOf(text)).toEqual(lines))

@@ -24,6 +24,16 @@ function harmless(text: string) {
   return /^[=+\-@\t\r]/.test(text) && !/^([+-]?[\d., -]*%?|@\p{Script=Han}+)$/u.test(text) ? `'${text}` : text
 }
 
+/** The lines of a pasted or uploaded table that hold anything. A line break within a cell in quotes becomes a blank. */
+export function linesOf(text: string): string[] {
+  const quoted = /(?<=^|[\t,，;]) *"(?:[^"]|"")*"(?= *(?:[\t,，;\r]|$))/gm
+  const whole = text.replace(quoted, (cell) => cell.replace(/\s*[\r\n]\s*/g, ' '))
+  return whole.split(/\r\n?|\n/).filter((line) => line.trim())
+}
+
+/** A cell as it was before `csvText` made it harmless. */
+export const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
+
 /**
  * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
  * do so only within a cell in quotes.
@@ -32,5 +42,7 @@ export function cellsOf(line: string): string[] {
   const [mark, start, rest] = line.includes('\t') ? ['\t', '\t', '[^\t]*'] : ['[,，]', ',', '[^,，]*']
   const cell = new RegExp(`${mark} *(?:"((?:[^"]|"")*)" *(?=${mark}|$)|(${rest}))`, 'g')
   const found = `${start}${line}`.matchAll(cell)
-  return Array.from(found, ([, quoted, plain = '']) => (quoted?.replaceAll('""', '"') ?? plain).trim())
+  return Array.from(found, ([, quoted, plain = '']) =>
+    unmarked((quoted?.replaceAll('""', '"') ?? plain).trim()),
+  )
 }

@@ -18,7 +18,7 @@ test('expired rows and old read notices go, the others stay', async () => {
     ] as const) {
       await sql`insert into tickets (token, purpose, data, expires_at) values (${name}, '', '', ${end})`
       await sql`insert into attempts (name, count, until) values (${name}, 1, ${end})`
-      await sql`insert into sms_codes (phone, code, sent_at, expires_at) values (${name}, '', 0, ${end})`
+      await sql`insert into sms_codes (phone, network, code, tries, sent_at, expires_at) values (${name}, '', '', 0, 0, ${end})`
       await sql`insert into desktop_tickets (code, device, expires_at) values (${name}, '', ${end})`
       await sql`insert into invite_codes (code, company, dept, expires_at) values (${name}, ${COMPANY}, '', ${end})`
     }

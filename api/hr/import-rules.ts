@@ -1,5 +1,5 @@
 /** Reads the pasted or uploaded table of new employees. */
-import { cellsOf } from '../csv'
+import { cellsOf, linesOf } from '../csv'
 import { nameFault } from '../names'
 import { accountedNumber } from '../numbers'
 import { isWorking } from '../org/employee-rules'
@@ -18,7 +18,7 @@ export function parseImport(
   depts: readonly { n: string; p: string[] }[],
 ) {
   const known = new Map(employees.map((each) => [personKey(each), each]))
-  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  const lines = linesOf(text)
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
     // A dash stands for nothing.

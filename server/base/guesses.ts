@@ -1,4 +1,5 @@
 /** Tries a password, and keeps strangers from guessing it, whether from one address or from many at once. */
+import { hash } from 'node:crypto'
 import { countFailure, type Limit } from './attempts'
 import type { Database, Sql } from './database'
 import { refuse } from './endpoints'
@@ -42,16 +43,22 @@ export async function checkPassword<Account extends { id?: number; password: str
   { sql, change, address }: Pick<Database, 'sql' | 'change'> & { address: string },
   { kind, login, password, device = '', account, refusal = '账号或密码错误', advice }: Guess<Account>,
 ): Promise<Account> {
-  const ofLogin = { name: guessesFrom(address, login, kind), most: 10, minutes: 10, forgives: true } as const
   // Strangers who guess shut out neither the account's own devices nor a factory that shares their address. A login that
   // nobody has is counted too, or the refusal would tell.
   const isKnown = account?.id && (await knowsDevice(sql, account.id, device))
+  const own = `${kind} ${login}${markOf(account?.password)}`
+  const few = { most: 10, minutes: 10, forgives: true } as const
   const limits: Limit[] = isKnown
-    ? [ofLogin]
+    ? [{ name: `${own} on ${device}`, ...few }]
     : [
         { name: `${kind} ${address}`, most: 300, minutes: 10 },
-        ofLogin,
-        { name: guessesAt(account?.id ?? login, kind), most: 100, minutes: 60, advice },
+        { name: `${own} ${address}`, ...few },
+        {
+          name: `${kind} of ${account?.id ?? login}${markOf(account?.password)}`,
+          most: 100,
+          minutes: 60,
+          advice,
+        },
       ]
   return countFailure(change, limits, async () => {
     if (!(await passwordFits(password, account?.password)) || !account) return refuse(refusal)
@@ -59,15 +66,8 @@ export async function checkPassword<Account extends { id?: number; password: str
   })
 }
 
-export async function forgetGuesses(sql: Sql, account: number, kind: Kind = 'login') {
-  await sql`delete from attempts where name = ${guessesAt(account, kind)}`
-}
-
-/** The name under which wrong passwords for a login from one address are counted. */
-export const guessesFrom = (address: string, login: string, kind: Kind = 'login') =>
-  `${kind} ${login} ${address}`
-
-const guessesAt = (account: number | string, kind: Kind) => `${kind} of ${account}`
+/** Tells one stored password from the next, so that a new one begins without the guesses at the old one. */
+const markOf = (stored?: string) => (stored ? ` ${hash('sha256', stored).slice(0, 12)}` : '')
 
 async function knowsDevice(sql: Sql, account: number, device: string) {
   const [known] =

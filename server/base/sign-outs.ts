@@ -1,14 +1,12 @@
 /** Ending sessions: an account's everywhere, or a former member's at one company. */
 import type { Sql } from './database'
-import { forgetDevices, forgetGuesses } from './guesses'
+import { forgetDevices } from './guesses'
 
 /** Ends the account's sessions, except one, and the tickets that could still open a new one. */
 export async function signOut(sql: Sql, user: number, except = '') {
   await endTickets(sql, user)
   const ended = await sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
   await forgetDevices(sql, user)
-  // A new password begins without the guesses at the old one.
-  await forgetGuesses(sql, user)
   return ended
 }
 

@@ -15,6 +15,12 @@ export const codeTables = [
   `create table sms_codes (
     phone text primary key, code text not null, tries bigint not null default 0, sent_at bigint not null,
     expires_at bigint not null)`,
+  // Each network has a code and tries of its own. Codes live for minutes, so none is taken along.
+  `drop table sms_codes;
+  create table sms_codes (
+    phone text not null, network text not null, code text not null, tries bigint not null, sent_at bigint not null,
+    expires_at bigint not null, primary key (phone, network));
+  create index sms_codes_by_end on sms_codes (expires_at)`,
 ]
 
 export const expiredCodes = pruning((sql, now) => sql`delete from sms_codes where expires_at < ${now}`)
@@ -24,30 +30,38 @@ interface Asked {
   address: string
 }
 
-/** Only codes that were sent are counted, so that nobody can shut a phone out by asking again and again. */
+/**
+ * Only codes that were sent are counted, so that nobody can shut a phone out by asking again and again. A stranger who
+ * knows the number uses up what their own network has, and leaves the holder's alone.
+ */
 export async function sendCode({ change, address }: Asked, phone: string) {
   const now = Date.now()
   const limits = [
     // Enough for a large factory whose people all come from one address.
     { name: `codes from ${address}`, most: 1000, minutes: 60 },
-    { name: `codes to ${phone}`, most: 10, minutes: 60 },
+    { name: `codes to ${phone} from ${address}`, most: 10, minutes: 60 },
+    { name: `codes to ${phone}`, most: 40, minutes: 60 },
   ]
   await change(async ({ sql }) => {
-    const [last] = await sql<{ sent_at: number }>`select sent_at from sms_codes where phone = ${phone}`
+    const [last] = await sql<{ sent_at: number }>`
+      select sent_at from sms_codes where phone = ${phone} and network = ${address}`
     const wait = last ? last.sent_at + PAUSE - now : 0
     // A longer one comes from a clock that ran ahead.
     if (wait > 0 && wait <= PAUSE) refuse(`验证码已发送，请 ${Math.ceil(wait / 1000)} 秒后再获取`)
     const refusal = await passedLimit(sql, limits)
     if (refusal) refuse(refusal, 429)
-    // Takes the phone's turn. Nothing that anybody types fits an empty code.
-    await sql`insert into sms_codes (phone, code, sent_at, expires_at) values (${phone}, '', ${now}, ${now + LIFE})
-      on conflict (phone) do update set code = '', tries = 0, sent_at = excluded.sent_at, expires_at = excluded.expires_at`
+    // Takes the network's turn. Nothing that anybody types fits an empty code.
+    await sql`insert into sms_codes (phone, network, code, tries, sent_at, expires_at)
+      values (${phone}, ${address}, '', 0, ${now}, ${now + LIFE})
+      on conflict (phone, network) do update set
+        code = '', tries = 0, sent_at = excluded.sent_at, expires_at = excluded.expires_at`
   })
   const code = String(randomInt(1_000_000)).padStart(6, '0')
   // Kept like a password: whoever reads the database can't work it out while it lives.
   const hash = await hashPassword(code)
   await change(
-    ({ sql }) => sql`update sms_codes set code = ${hash} where phone = ${phone} and sent_at = ${now}`,
+    ({ sql }) => sql`
+      update sms_codes set code = ${hash} where phone = ${phone} and network = ${address} and sent_at = ${now}`,
   )
   const text = `【岚峪】验证码 ${code}，5 分钟内有效，请勿告诉他人。`
   if (!hasSmsGateway()) return console.log(`📱 ${phone}：${text}（未配置短信网关，仅在此显示）`)
@@ -68,22 +82,44 @@ export interface Proof {
   hash: string
 }
 
-/** Counts the try, then compares. The change that the code allows spends it, so a refused one costs no code. */
+/**
+ * Counts the try, then compares. The change that the code allows spends it, so a refused one costs no code. Who has left
+ * the network from which the code was asked for types the phone's newest one.
+ */
 export async function proveCode({ change, address }: Asked, phone: string, code: string): Promise<Proof> {
-  return countFailure(change, [{ name: `code ${address}`, most: 300, minutes: 10 }], async () => {
-    const [known] = await change(
-      ({ sql }) => sql<{ code: string }>`
-        update sms_codes set tries = tries + 1
-        where phone = ${phone} and tries < ${TRIES} and expires_at >= ${Date.now()} returning code`,
-    )
-    if (!(await passwordFits(code, known?.code)) || !known) return wrongCode()
-    return { phone, hash: known.code }
+  const limits = [
+    { name: `code ${address}`, most: 300, minutes: 10 },
+    { name: `code of ${phone}`, most: 200, minutes: 60 },
+  ]
+  return countFailure(change, limits, async () => {
+    const now = Date.now()
+    const sent = await change(async ({ sql }) => {
+      const [tried] = await sql`insert into sms_codes (phone, network, code, tries, sent_at, expires_at)
+        values (${phone}, ${address}, '', 1, 0, ${now + LIFE})
+        on conflict (phone, network) do update set
+          code = case when sms_codes.expires_at < ${now} then '' else sms_codes.code end,
+          tries = case when sms_codes.expires_at < ${now} then 1 else sms_codes.tries + 1 end,
+          expires_at = case when sms_codes.expires_at < ${now} then excluded.expires_at else sms_codes.expires_at end
+        where sms_codes.tries < ${TRIES} or sms_codes.expires_at < ${now} returning tries`
+      if (!tried) return []
+      return sql<{ network: string; code: string }>`
+        select network, code from sms_codes where phone = ${phone} and code <> '' and expires_at >= ${now}
+        order by sent_at desc`
+    })
+    const own = sent.find(({ network }) => network === address)
+    for (const known of new Set([own, sent[0]]))
+      if (known && (await passwordFits(code, known.code))) return { phone, hash: known.code }
+    // A phone without a code takes as long to refuse.
+    if (!sent.length) await passwordFits(code, undefined)
+    return wrongCode()
   })
 }
 
+/** The phone has been proved, so its other codes end too. */
 export async function spendCode(sql: Sql, { phone, hash }: Proof) {
   const [spent] = await sql`delete from sms_codes where phone = ${phone} and code = ${hash} returning phone`
   if (!spent) wrongCode()
+  await sql`delete from sms_codes where phone = ${phone}`
 }
 
 function wrongCode(): never {

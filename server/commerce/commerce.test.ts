@@ -129,7 +129,14 @@ test('a cancelled order gives back only what it took from the shelf', async () =
   const { id } = await newestOrder()
   await moveOrder(id, '已取消')
   await shop.order(7, 94.5)
-  for (const status of ['已接单', '已取消'] as const) await moveOrder(id, status)
+  // What has been sold meanwhile isn't promised a second time unasked.
+  const again = { id, ...editOf<{ status: OrderStatus }>({ status: '已取消' }, { status: '已接单' }) }
+  expect(await ask('POST /shop/order/update', again)).toMatchObject({
+    question: expect.stringContaining('「鸡爪<b>」订了 8 份，只剩 3 份'),
+  })
+  expect(await shop.product()).toMatchObject({ stock: 3 })
+  await ask('POST /shop/order/update', { ...again, confirmed: true })
+  await moveOrder(id, '已取消')
   expect(await shop.product()).toMatchObject({ stock: 3 })
 })
 
@@ -209,7 +216,12 @@ test('imports and saves change only what they name, and the export is safe to op
     updated: 1,
     cat_new: 0,
     skipped: 1,
+    unpriced: 1,
   })
+  const unpriced = (await ask('GET /shop/products')).products[1]!
+  expect(unpriced).toMatchObject({ name: '=1+1', status: 0 })
+  await ask('POST /shop/product/save', { id: unpriced.id, ...editOf({ price: 0 }, { price: 6 }) })
+  expect((await ask('GET /shop/products')).products[1]).toMatchObject({ status: 1 })
   await expect(
     ask('POST /shop/import/products', { site_id: 0, rows: [{ name, price: '面议' }] }),
   ).rejects.toThrow('价格不正确')

@@ -6,7 +6,7 @@ import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit } from '../../api/production/structure/routing-rules'
 import { inUnit } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
-import { type AtStep, isLoggedAt, NOBODY, onlyOrderAt, piecesOf } from './orders/at-step'
+import { type AtStep, isLoggedAt, type Meant, NOBODY, onlyOrderAt, piecesOf } from './orders/at-step'
 import { chainedOf } from './orders/chained'
 import { workOrderOf } from './orders/records'
 import { PROCESS_LOGS } from './structure/process-logs'
@@ -21,14 +21,12 @@ export async function reportedSince(
   worker: Worker,
 ) {
   const { wo } = change.body
-  const chained = await chainedOf(change, wo)
-  const given = wo && !chained ? await workOrderOf(change, wo) : undefined
   const isHere = ({ rt, stepId }: ProcessLog) => rt === at.routing.code && stepId === at.step.id
   // Where nobody has reported meanwhile, as is usual, it doesn't matter which work order is meant.
   const since = await PROCESS_LOGS.sameSince(change, (log) => isHere(log) && log.no)
   if (!since.why) return since
-  const order = wo === undefined ? await onlyOrderAt(change, at) : given
-  const no = chained?.wo_no ?? order?.no
+  const { order, chained } = await orderNamed(change, at, wo)
+  const no = order?.no ?? chained?.wo_no
   const isPaid = order && (await isPaidAt(change, order, at))
   return PROCESS_LOGS.sameSince(change, (log) => {
     const { qty, unit, by } = log
@@ -38,6 +36,12 @@ export async function reportedSince(
     if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
     return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
   })
+}
+
+async function orderNamed(reading: InCompany, at: AtStep, wo?: string): Promise<Meant> {
+  if (wo === undefined) return onlyOrderAt(reading, at)
+  const chained = await chainedOf(reading, wo)
+  return chained ? { chained } : { order: wo ? await workOrderOf(reading, wo) : undefined }
 }
 
 async function isPaidAt(reading: InCompany, order: Stored<'workOrders'>, { routing, step }: AtStep) {

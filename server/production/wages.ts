@@ -15,6 +15,7 @@ interface Earning {
   name: string
   qty: number
   unit: string
+  /** Without them, or with 0, time pay goes by the step's standard hours. */
   hours?: number
 }
 
@@ -30,7 +31,7 @@ export async function payFor(reading: InCompany, { at, op, name, qty, unit, hour
   const step = at?.step
   const isPriced = step && (step.mode !== '计件' || (step.rate && unit === stepUnit(at.routing, step)))
   if (isPriced) {
-    const wage = hours === undefined ? wageOf(step, qty) : workedWage(step, qty, hours)
+    const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
     return { mode: step.mode, rate: step.rate, wage }
   }
   const standard = await reading.sql<{ id: number; name: string; wage: number; unit: string }>`

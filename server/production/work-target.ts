@@ -7,8 +7,8 @@ import type { Operation } from '../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../api/production/states'
 import { isLastStep, operationsAt, routingsOfOrder } from '../../api/production/structure/routing-rules'
 import type { InCompany } from '../base/lists'
-import { type AtStep, onlyOrderAt, orderMeant, ordersAt, routingsFor, stepOfOrder } from './orders/at-step'
-import { chainedAt, chainedOf } from './orders/chained'
+import { type AtStep, type Meant, onlyOrderAt, orderMeant, routingsFor, stepOfOrder } from './orders/at-step'
+import { chainedOf } from './orders/chained'
 import { workOrderOf } from './orders/records'
 import { WHOLE_ORDER } from './output'
 
@@ -33,14 +33,11 @@ export interface Named {
   record?: { no: string; finished: number; hours?: number; kwh?: number }
 }
 
-export interface Target {
-  /** One of production's own work orders, and its operation. */
-  order?: Order
-  op?: Operation
-  /** Or one of the sales chain's. */
-  chained?: Stored<'chainWorkOrders'>
-  /** The number of either. */
+export interface Target extends Meant {
+  /** The number of the work order. */
   wo?: string
+  /** Its operation, where it is one of production's own. */
+  op?: Operation
   /** The routing's step, where the work is done at one. */
   at?: AtStep
   /** What the step or the operation is called. A whole order has none. */
@@ -50,8 +47,7 @@ export interface Target {
 }
 
 export async function targetOf(change: InCompany, work: Named): Promise<Target> {
-  const order = await orderOf(change, work)
-  const chained = order ? undefined : await chainedMeant(change, work)
+  const { order, chained } = await orderOf(change, work)
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -61,22 +57,17 @@ export async function targetOf(change: InCompany, work: Named): Promise<Target> 
   return { order, op, chained, wo: order?.no ?? chained?.wo_no, at, name, key }
 }
 
-async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named) {
-  if (record) return undefined
+async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named): Promise<Meant> {
+  if (record) return {}
+  const isAtStep = typeof at === 'object'
   // An operation and a dispatch know their work order, in whatever state that is by now.
-  if (wo && (op || dispatch || typeof at !== 'object'))
-    return (await chainedOf(change, wo)) ? undefined : workOrderOf(change, wo)
-  if (typeof at !== 'object') return undefined
+  if (wo && (op || dispatch || !isAtStep)) {
+    const chained = await chainedOf(change, wo)
+    return chained ? { chained } : { order: await workOrderOf(change, wo) }
+  }
+  if (!isAtStep) return {}
+  // Nobody can be asked who ends a dispatch, so of several it takes none.
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
-}
-
-/** The chain's work order for which the pieces are: the given one, and without a word the only one that fits. */
-async function chainedMeant(change: InCompany, { at, wo, record }: Named) {
-  if (record || wo !== undefined || typeof at !== 'object') return chainedOf(change, record ? '' : wo)
-  const [only, another] = await chainedAt(change, at.routing)
-  if (!only || another) return undefined
-  // Several of production's own may fit as well.
-  return (await ordersAt(change, at)).some(({ isKnown }) => isKnown) ? undefined : only
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */

@@ -5,7 +5,7 @@
 import type { Stored } from '../../api/lists'
 import { exact, round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
-import { lastOf } from '../../api/production/orders/rules'
+import { lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
 import { goodOutput, operationsAt, stepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
@@ -109,13 +109,13 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     filedBy,
     report: work.report,
   })
-  const counted = by && (await countOnDispatches(change, log, dispatch?.of))
+  const counted = by && (await countOnDispatches(change, { ...log, wo }, dispatch?.of))
   return { log, wo, consumed, dispatch: counted }
 }
 
 /** How long the work took: as it was told, or as time pay reckons it. */
 const hoursOf = ({ mode, rate, wage }: Pay, told?: number) =>
-  told ?? (mode === '计时' && rate ? round(wage / rate) : 0)
+  told || (mode === '计时' && rate ? round(wage / rate) : 0)
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 
@@ -184,7 +184,7 @@ async function countOnOrder(
   const told = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
-  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? [op] : []
+  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)
   return { moved: Math.max(0, Math.min(qty, round(plan - piecesOf(told, unit), 6))), finished }
 }

@@ -93,6 +93,30 @@ test('guesses from many networks end in an SMS code, except on devices that the 
   expect((await guess(241, PASSWORD, `staff${COMPANY}`)).json()).toMatchObject({ ok: true })
 })
 
+test('wrong passwords on a colleague’s phone shut out nobody’s own, and a reset one lets in at once', async () => {
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const member = {
+    u: 'forgetful',
+    n: '王忘',
+    ph: '13900000077',
+    r: '员工',
+    st: '启用',
+    dept: '',
+    password: PASSWORD,
+  }
+  expect(await app.call('POST /account/save', { token, body: member })).toMatchObject({ ok: true })
+  const { data } = await login(member.ph, PASSWORD, 'own')
+  const { id } = (data as { user: { id: number } }).user
+
+  for (let guess = 0; guess < 11; guess++) await login(member.ph, 'guess', 'other')
+  expect((await login(member.ph, PASSWORD, 'other')).status).toBe(429)
+  expect(await login(member.ph, PASSWORD, 'own')).toMatchObject({ ok: true })
+
+  const { password } = (await app.call('POST /account/reset', { token, body: { id } })).data!
+  expect(await login(member.ph, password, 'other')).toMatchObject({ ok: true })
+  expect(await login(member.u, password, 'new')).toMatchObject({ ok: true })
+})
+
 test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {
   const names = async () =>
     (await app.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)

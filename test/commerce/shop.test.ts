@@ -86,6 +86,12 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await tap(phone, '提交订单 · ¥54')
   const code = (await phone.textContent('.code'))!
   expect(loaded.filter((address) => address.includes('/factory/'))).toEqual([])
+  // Back from the order leads to the goods, and not to a checkout that would order them again.
+  await phone.goBack()
+  await sees(phone, '我的上一单')
+  expect(await phone.isVisible('footer')).toBe(false)
+  await phone.goForward()
+  await sees(phone, code)
 
   // The order's page follows the order, but keeps the code while the back end doesn't answer.
   await phone.reload()

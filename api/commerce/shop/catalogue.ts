@@ -67,6 +67,8 @@ export interface Imported {
   updated: number
   cat_new: number
   skipped: number
+  /** New ones without a price, which aren't on sale yet. */
+  unpriced: number
 }
 
 export const Recipe = Type.Object({

@@ -1,5 +1,6 @@
 /** What customers order in the web shops. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Question } from '../../question'
 import { type ById, type Editing, Filled, OneOf } from '../../schemas'
 import { ORDER_STEPS, type OrderStatus } from '../rules'
 
@@ -21,7 +22,7 @@ export interface ShopOrder {
 export interface ShopStats {
   today: { n: number; amt: number }
   pending: number
-  month: { n: number }
+  month: { n: number; amt: number }
   /** How many orders have ever come in. Unlike `pending`, it grows with each new one, whatever is accepted meanwhile. */
   received: number
 }
@@ -32,7 +33,11 @@ export const PickupCode = Type.Object({ code: Filled('核销码', 40) })
 export interface ShopOrdersApi {
   'GET /shop/stats': { data: ShopStats }
   'GET /shop/orders': { data: ShopOrder[] }
-  'POST /shop/order/update': { body: Editing<ById, Static<typeof OrderStep>>; data: null }
+  /** Asks first where an order that was cancelled finds less than was ordered. */
+  'POST /shop/order/update': {
+    body: Editing<ById & { confirmed?: boolean }, Static<typeof OrderStep>>
+    data: Question | null
+  }
   'POST /shop/admin/verify': {
     body: Static<typeof PickupCode>
     data: Pick<ShopOrder, 'order_no' | 'customer' | 'items' | 'total'>

@@ -1,28 +1,25 @@
 /** Pasted lines of bills of materials, and the order in which their products are shown. */
-import { cellsOf } from '../../csv'
+import { cellsOf, linesOf } from '../../csv'
 import { typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /** Tabs part the fields, or commas. A line of fewer than four has no `bill`; the back end judges the others. */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
-  return text
-    .split(/\r?\n/)
-    .filter((typed) => typed.trim())
-    .map((typed) => {
-      const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cellsOf(typed)
-      if (qty === undefined) return { typed }
-      return {
-        typed,
-        bill: {
-          product_code,
-          product_name,
-          sku,
-          mat_name: sku,
-          qty: typedNumber(qty),
-          loss_pct: typedNumber(loss),
-        },
-      }
-    })
+  return linesOf(text).map((typed) => {
+    const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cellsOf(typed)
+    if (qty === undefined) return { typed }
+    return {
+      typed,
+      bill: {
+        product_code,
+        product_name,
+        sku,
+        mat_name: sku,
+        qty: typedNumber(qty),
+        loss_pct: typedNumber(loss),
+      },
+    }
+  })
 }
 
 /** Codes that are plain whole numbers come first, rising; the others follow in the order of their first lines. */

@@ -1,6 +1,7 @@
 /** A work order runs through the line's segments. Each is reported once, at its end, and inspected before the next. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { InspectionResult } from '../../equipment/states'
+import type { Question } from '../../question'
 import { Figure, Filled } from '../../schemas'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
@@ -21,10 +22,11 @@ export const NewSegmentReport = Type.Object({
   run_hours: Type.Number({ minimum: 0, maximum: 100_000, title: '开机时长' }),
   man_count: Type.Number({ minimum: 0, maximum: 10_000, title: '实际人数' }),
   meters: Type.Optional(Figure('走料米数')),
+  confirmed: Type.Optional(Type.Boolean()),
 })
 export type NewSegmentReport = Static<typeof NewSegmentReport>
 
-export interface SegmentReport extends Required<Omit<NewSegmentReport, 'wo_no' | 'op_seq'>> {
+export interface SegmentReport extends Required<Omit<NewSegmentReport, 'wo_no' | 'op_seq' | 'confirmed'>> {
   seg_no: number
   /** The id of the inspection order for its good pieces. */
   inspection?: number
@@ -92,6 +94,6 @@ export interface SegmentsApi {
   'POST /prod/seg/report': {
     body: NewSegmentReport
     /** The cost is only for who may see prices. */
-    data: { meters: number; kwh: number; seg_cost?: number }
+    data: Question | { meters: number; kwh: number; seg_cost?: number }
   }
 }

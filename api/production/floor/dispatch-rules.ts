@@ -1,5 +1,5 @@
 /** What a step's dispatch takes over from its routing. */
-import { lineOfRouting, stepMeant, stepUnit, workedWage } from '../structure/routing-rules'
+import { lineOfRouting, stepMeant, stepUnit, wageOf, workedWage } from '../structure/routing-rules'
 import type { Routing, RoutingStep } from '../structure/routings'
 import type { StepDispatch } from './step-dispatches'
 
@@ -8,9 +8,9 @@ export function dispatchedStep(routing: Routing, { stepId: id, seq, stepName: na
   return stepMeant(routing, { id, seq, name })
 }
 
-/** Piece pay is shared by the workers; time pay is due to each of them. */
+/** Piece pay is shared by the workers; time pay is due to each of them, or without planned hours goes by the standard. */
 function plannedWage(step: RoutingStep, qty: number, hours: number, workers: number) {
-  return workedWage(step, qty, hours * workers)
+  return hours ? workedWage(step, qty, hours * workers) : wageOf(step, qty)
 }
 
 /** What a new dispatch takes from its step and its crew. */

@@ -29,7 +29,7 @@ export interface WorkOrder {
   bad?: number
   /** The pieces that all its reports of a month (YYYY-MM) add up to, spoilt ones too. */
   reported?: Record<string, number>
-  /** The day of the last report. */
+  /** The day on which somebody last reported on it, or ended one of its operations. */
   last?: string
   unit: string
   machine: string

@@ -9,6 +9,7 @@ import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { chooseFiles, dataAddress } from '../../kit/files'
 import { field } from '../../kit/form'
+import { scalePicture } from '../../kit/pictures'
 import type { View } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
@@ -60,11 +61,15 @@ export function pictureField(label: string, value = '') {
   )
 }
 
+/** Such a picture keeps its see-through parts, and may move. */
+const SMALL_PICTURE = 200_000
+
 async function pickPicture(take: (address: string) => void) {
   const [file] = await chooseFiles({ accept: 'image/*' })
   if (!file) return
   if (file.size > MOST_PICTURE_BYTES) return say('图片超过 5MB')
-  const data = await dataAddress(file)
+  // A shop's page shows all its pictures: a photo as the phone took it would be a hundred times as large as needed.
+  const data = await (file.size > SMALL_PICTURE ? scalePicture(file, { within: 1200 }) : dataAddress(file))
   if (!data) return say('上传失败')
   await saved(apiPost('/shop/upload', { data }), {
     alert: true,

@@ -14,7 +14,8 @@ import { ifMay } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { together } from '../../shell/service'
-import { saveAndShow, statusButtons, statusTag } from '../pieces'
+import { savedAfterAsking } from '../../shell/saving'
+import { statusButtons, statusTag } from '../pieces'
 import type { Around, Body, Tab } from './office'
 import { shWizard } from './wizard'
 
@@ -33,7 +34,7 @@ export function ordersTab(
 ): Body<readonly [ShopStats, ShopOrder[]]> {
   return {
     load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
-    content([{ today, pending }, orders], shop) {
+    content([{ today, month, pending }, orders], shop) {
       if (!shop) {
         const ways = ifMay('shop.edit', [
           button('✨ 一键开通向导', shWizard, 'main'),
@@ -50,6 +51,7 @@ export function ordersTab(
         kpisInLine(
           kpi('今日订单', today.n),
           kpi('今日营业额', `¥${today.amt}`),
+          kpi('本月营业额', `¥${month.amt}`),
           kpi('待接单', pending, '', '', pending ? 'dn' : ''),
         ),
         rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),
@@ -87,7 +89,11 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
     buttons: ifMay(
       'shop.edit',
       statusButtons(ORDER_STEPS, status, (to) =>
-        saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
+        savedAfterAsking(
+          (confirmed) =>
+            apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
+          { next, refused: next },
+        ),
       ),
     ),
   })

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { callout, note, notes, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { savedAfterAsking } from '../../shell/saving'
 import { line } from './pieces'
 
 export function reportSegment(
@@ -79,7 +79,8 @@ export function reportSegment(
   }: Partial<NewSegmentReport>) {
     if (good_qty + bad_qty <= 0) return toast('请填写数量', false)
     const figures = { good_qty, bad_qty, run_hours, man_count, meters: isWeb ? meters : undefined }
-    return saved(apiPost('/prod/seg/report', { wo_no: wo.wo_no, op_seq: checkpoint_seq, ...figures }), {
+    const report = { wo_no: wo.wo_no, op_seq: checkpoint_seq, ...figures }
+    return savedAfterAsking((confirmed) => apiPost('/prod/seg/report', { ...report, confirmed }), {
       done: ({ meters, kwh, seg_cost }) =>
         `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
       failed: '报工失败',

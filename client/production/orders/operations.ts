@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
+import { sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -25,7 +26,7 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES, ROUTINGS } from '../structure/records'
-import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, toList } from './pieces'
+import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, toldOf, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>
@@ -118,7 +119,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
         : links(
             isRunning(op)
               ? [
-                  link('报工', () => reportOperation(no, op, act)),
+                  link('报工', () => reportOperation(no, op, ops, act)),
                   link('完工', () => finishOperation(no, op, act)),
                 ]
               : link('开工', () => startOperation(no, op, act)),
@@ -166,7 +167,8 @@ function startOperation(no: string, { id }: Operation, act: Act) {
   })
 }
 
-async function reportOperation(no: string, { id, qty: planned, done }: Operation, act: Act) {
+async function reportOperation(no: string, op: Operation, before: Operation[], act: Act) {
+  const { id, qty: planned, done } = op
   const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）`)
   if (answer === null) return
   const qty = typedNumber(answer)
@@ -174,7 +176,10 @@ async function reportOperation(no: string, { id, qty: planned, done }: Operation
   return act(apiPost('/prod/op/report', { no, id, qty, seen: { done } }), (now) => {
     const op = opOf(now, id)
     const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
-    return `报工成功\n${op.name} 本次 ${fmt(qty)}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
+    // Colleagues who share the operation take what exceeds this worker's part.
+    const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
+    const counted = toldOf(qty, passed(now.ops) - passed(before))
+    return `报工成功\n${op.name} ${counted}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
   })
 }
 

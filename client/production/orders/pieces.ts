@@ -4,7 +4,7 @@ import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
-import { tag } from '../../kit/figures'
+import { fmt, tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked } from '../../kit/page'
 import { entrances } from '../../kit/rows'
@@ -47,6 +47,13 @@ export function entries(list: readonly (Entry | false)[]) {
           [icon, worded(title), worded(text), () => show(screen as 'vMes')] as const,
       ),
   )
+}
+
+/** What a report has added to the progress, which may be less than was entered. */
+export function toldOf(entered: number, counted: number, unit = '') {
+  const told = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
+  const isCut = round(entered - counted, 6) > 0
+  return `本次 ${told(isCut ? counted : entered)}${isCut ? `（填报 ${told(entered)}，超出的不计入进度）` : ''}`
 }
 
 /** A choice that begins with its first entry. */

@@ -36,7 +36,7 @@ import {
   WSTOCK,
 } from '../../warehouse/stock/records'
 import { LINES, ROUTINGS } from '../structure/records'
-import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toList } from './pieces'
+import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toldOf, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
@@ -205,12 +205,12 @@ export async function vWoReport(woNo: string) {
 }
 
 function submitReport(output: Output) {
-  const { qty, bad } = output
+  const { qty, bad, seen } = output
   if (!qty && !bad) return say('请输入完成数量')
   return saved(apiPost('/prod/wo/report', output), {
     ...thenList,
     done: (now) =>
-      `报工成功\n本次 ${fmt(qty)} ${now.unit}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
+      `报工成功\n${toldOf(qty, now.done - seen.done, now.unit)}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
       (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }

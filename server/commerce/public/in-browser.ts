@@ -7,6 +7,8 @@ export function inBrowser() {
   const shop = one('[data-shop]')?.dataset.shop
   if (!shop) return
 
+  /** The cart of whoever has ordered, and chosen nothing since. */
+  const ORDERED = ''
   // A browser that stores nothing still has the cart of this page.
   const stored = (name: string, value?: string) => {
     try {
@@ -18,15 +20,47 @@ export function inBrowser() {
   }
 
   // The checkout: another way of delivery or another coupon has the back end work out the sum anew.
-  for (const choice of document.querySelectorAll('select[data-requote]'))
-    choice.addEventListener('change', () => one('#requote')!.click())
-  const checkout = one('[data-cart]')
-  if (checkout) stored('cart', checkout.dataset.cart)
+  document.addEventListener('change', ({ target }) => {
+    if ((target as Element).matches('select[data-requote]')) one('#requote')!.click()
+  })
+  // What a form is answered never becomes a step of the browser's history, and the order takes the checkout's place: Back
+  // would lead to an error, or to a second order.
+  document.addEventListener('submit', async (event) => {
+    const form = event.target as HTMLFormElement
+    if (!form.matches('[data-cart]')) return
+    event.preventDefault()
+    const body = new URLSearchParams(new FormData(form) as unknown as Record<string, string>)
+    const pressed = event.submitter as HTMLButtonElement | null
+    if (pressed?.name) body.set(pressed.name, pressed.value)
+    form.inert = true
+    try {
+      const answer = await fetch(form.action, { method: 'POST', body })
+      if (answer.redirected) return location.replace(`${answer.url}#new`)
+      const next = new DOMParser().parseFromString(await answer.text(), 'text/html')
+      document.body.replaceWith(next.body)
+      stored('cart', one('[data-cart]')?.dataset.cart)
+      if (!answer.ok) scrollTo(0, 0)
+    } catch {
+      // Sent again, it is the same order.
+      form.inert = false
+      alert('网络错误，请再试一次')
+    }
+  })
+  addEventListener('pageshow', ({ persisted }) => {
+    const checkout = one('[data-cart]')
+    if (!checkout) return
+    const [{ type } = { type: '' }] = performance.getEntriesByType(
+      'navigation',
+    ) as PerformanceNavigationTiming[]
+    const placed = stored('cart') === ORDERED && stored('order')
+    if (placed && (persisted || type === 'back_forward')) location.replace(placed)
+    else stored('cart', checkout.dataset.cart)
+  })
 
   // The order's page empties the cart when it is first seen, and follows an open order.
   const order = one('[data-order]')
   if (order && location.hash === '#new') {
-    stored('cart', '{}')
+    stored('cart', ORDERED)
     stored('order', location.pathname)
     history.replaceState(null, '', location.pathname)
   }
@@ -69,7 +103,7 @@ export function inBrowser() {
     draw()
   })
   const begin = () => {
-    cart = JSON.parse(stored('cart') ?? JSON.stringify(cart))
+    cart = JSON.parse((stored('cart') ?? JSON.stringify(cart)) || '{}')
     const last = stored('order')
     one('#last')!.hidden = !last
     one('#last a')!.setAttribute('href', last ?? '')

@@ -63,9 +63,16 @@ export const catalogue: Endpoints<CatalogueApi> = {
       const nameOf = (category: number) => categories.find(({ id }) => id === category)?.name
       const product = isEdit(body) ? edited(ProductFields, before!, body, { cat_id: nameOf }) : body
       if (product.cat_id && !nameOf(product.cat_id)) refuse('分类不存在，可能已被删除')
+      // What was imported without a price goes on sale once it has one.
+      const isPriced = before && !before.status && !before.price && product.price > 0
       const cat_name = isEdit(body) ? '' : body.cat_name
       const cat_id = cat_name ? await categoryFinder(change, shop, categories).idOf(cat_name) : product.cat_id
-      await putProduct(change, shop, { ...product, cat_id, name: checkedName(product.name, '商品名') })
+      await putProduct(change, shop, {
+        ...product,
+        ...(isPriced && { status: 1 }),
+        cat_id,
+        name: checkedName(product.name, '商品名'),
+      })
       await audit(change, '保存商品', `${product.name} ¥${product.price}`)
       return null
     },
@@ -188,7 +195,7 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
   const held = await catalogueOf(change, shop)
   const products = new Map(held.products.map((product) => [product.name, product]))
   const categories = categoryFinder(change, shop, held.categories)
-  const done = { created: 0, updated: 0, skipped: 0 }
+  const done = { created: 0, updated: 0, skipped: 0, unpriced: 0 }
   for (const [at, row] of rows.entries()) {
     if (!row.name?.trim()) {
       done.skipped++
@@ -203,10 +210,15 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
         refuse(`第 ${at + 1} 条「${name}」的价格不正确：${cell}`)
       return value
     }
+    const price = yuan(row.price)
+    // Nobody has said that it costs nothing.
+    const isPriced = price !== undefined || before?.status === 1
+    if (!isPriced) done.unpriced++
     const product = await putProduct(change, shop, {
       ...before,
+      status: Number(isPriced),
       name,
-      price: yuan(row.price) ?? before?.price,
+      price: price ?? before?.price,
       orig_price: yuan(row.orig_price) ?? before?.orig_price,
       stock: stockIn(row.stock, `第 ${at + 1} 条「${name}」`) ?? before?.stock,
       cat_id: (await categories.idOf(row.cat)) || before?.cat_id,

@@ -1,5 +1,6 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
-import { isOpen, type OrderStatus } from '../../../api/commerce/rules'
+import { Type } from '@sinclair/typebox'
+import { isOpen, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
@@ -63,14 +64,14 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
     right: view,
     async run({ sql, session: { company } }) {
       const today = dayText()
-      const [row] = await sql<Record<'month' | 'n' | 'amt' | 'pending' | 'received', number>>`
+      const [row] = await sql<Record<'month' | 'n' | 'amt' | 'earned' | 'pending' | 'received', number>>`
         select count(*) as month, count(case when created_at >= ${today} then 1 end) as n,
-          coalesce(sum(case when created_at >= ${today} then total end), 0) as amt,
+          coalesce(sum(case when created_at >= ${today} then total end), 0) as amt, coalesce(sum(total), 0) as earned,
           (select count(*) from shop_orders where company = ${company} and status = '待接单') as pending,
           (select coalesce(max(id), 0) from shop_orders where company = ${company}) as received
         from shop_orders where company = ${company} and created_at >= ${`${today.slice(0, 7)}-01`} and status <> '已取消'`
-      const { month, n, amt, pending, received } = row!
-      return { today: { n, amt: round(amt) }, pending, month: { n: month }, received }
+      const { month, n, amt, earned, pending, received } = row!
+      return { today: { n, amt: round(amt) }, pending, month: { n: month, amt: round(earned) }, received }
     },
   },
 
@@ -87,13 +88,16 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
 
   'POST /shop/order/update': {
     right: edit,
-    body: Editing({ id: Id }, OrderStep),
+    body: Editing({ id: Id, confirmed: Type.Optional(Type.Boolean()) }, OrderStep),
     async run(change) {
       const { sql, session, body } = change
       const order = found(
         await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
       )
-      await moveOrder(change, order, edited(OrderStep, order, body).status)
+      const { status } = edited(OrderStep, order, body)
+      const missing = order.status === '已取消' && status !== '已取消' ? await missingFor(change, order) : ''
+      if (missing && !body.confirmed) return { question: `${missing}\n仍要恢复这个订单吗？` }
+      await moveOrder(change, order, status)
       return null
     },
   },
@@ -177,6 +181,19 @@ export async function takeFromShelves({ sql, session: { company } }: InCompany, 
     taken.push({ ...line, held })
   }
   return taken
+}
+
+/** What others have bought since the order was cancelled. */
+async function missingFor({ sql, session: { company } }: InCompany, order: StoredOrder) {
+  const missing = []
+  for (const { id, name, qty } of JSON.parse(order.lines) as OrderLine[]) {
+    const [product] =
+      await sql<Product>`select stock from shop_products where company = ${company} and id = ${id}`
+    const left = product?.stock ?? UNLIMITED
+    if (left !== UNLIMITED && left < qty)
+      missing.push(`「${name}」订了 ${qty} 份，${left > 0 ? `只剩 ${left} 份` : '已售罄'}`)
+  }
+  return missing.join('\n')
 }
 
 async function putBack({ sql, session: { company } }: InCompany, lines: readonly OrderLine[]) {

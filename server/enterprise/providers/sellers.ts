@@ -9,7 +9,6 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
 import { decipher, encipher } from '../../base/secrets'
-import { forgetGuesses } from '../../base/guesses'
 
 export const providersTables = [
   // A provider begins as its application, and its stage ends at 'open'. Its own account is the one with `boss`.
@@ -140,7 +139,6 @@ export async function addAccount(
 export async function setPassword(sql: Sql, account: number, hash: string) {
   await sql`update provider_accounts set password = ${hash} where id = ${account}`
   await signOutSeller(sql, account)
-  await forgetGuesses(sql, account, 'provider login')
 }
 
 /** A referral code: four capitals, without I and O, which are taken for digits. */

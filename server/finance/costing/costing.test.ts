@@ -249,6 +249,11 @@ test('a segment is reported once, and the next only after its inspection', async
     { qc_status: '部分合格', line_qty: 780 },
     { can_start: true, done: false },
   ])
+  // A printed web's sheet opens with the pieces of an hour, so more than were released are asked about.
+  expect(await send('POST /prod/seg/report', { ...report, op_seq: 2, good_qty: 15_976 })).toEqual({
+    question: expect.stringMatching(/上一段只放行了 780 .，本段却报了 15,976 ./),
+  })
+  expect((await flow())[1]!.done).toBe(false)
   await send('POST /prod/seg/report', { ...report, op_seq: 2, good_qty: 0 })
   expect((await flow())[1]!.qc_status).toBe('不合格')
 })

@@ -1,15 +1,21 @@
 /** A work order's way through the line's segments: report, inspection, release. */
 import { costOf, percentOf, totalsOf } from '../../../api/finance/costing/cost-rules'
 import { ratingOf, segmentsOf } from '../../../api/finance/costing/segment-rules'
-import { NewSegmentReport, type SegmentReport, type SegmentsApi } from '../../../api/finance/costing/segments'
+import {
+  NewSegmentReport,
+  type Segment,
+  type SegmentReport,
+  type SegmentsApi,
+} from '../../../api/finance/costing/segments'
 import { round, sum } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { bookWork } from '../../production/work'
 import { configOf } from './config'
-import { jobOf } from './jobs'
+import { jobOf, type NamedJob } from './jobs'
 import { COSTS, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from './records'
 
 export const segments: Endpoints<SegmentsApi> = {
@@ -58,12 +64,14 @@ export const segments: Endpoints<SegmentsApi> = {
       if (good_qty + bad_qty <= 0) refuse('请填写数量')
       const job = await jobOf(change, change.body.wo_no)
       const { wo_no, steps } = job
+      const all = segmentsOf(steps, job.reports)
       const segment =
-        segmentsOf(steps, job.reports).find(({ checkpoint_seq }) => checkpoint_seq === op_seq) ??
-        refuse('该工序不是报工点')
+        all.find(({ checkpoint_seq }) => checkpoint_seq === op_seq) ?? refuse('该工序不是报工点')
       const { seg_no, seg_name } = segment
       if (segment.done) refuse('该段已报工，不能重复报工')
       if (!segment.can_start) refuse('上一段尚未质检放行，不能报工')
+      const question = tooMany(change.body, job, all[all.indexOf(segment) - 1])
+      if (question && !change.body.confirmed) return { question }
 
       const { kW, isWeb } = ratingOf(segment.steps)
       const goods = {
@@ -103,6 +111,14 @@ export const segments: Endpoints<SegmentsApi> = {
       return { meters: report.meters, kwh, seg_cost }
     },
   },
+}
+
+/** A web's sheet opens with the pieces of an hour, whatever the order needs, and nothing takes a report back. */
+function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before?: Segment) {
+  const most = before ? before.line_qty : qty
+  if (good_qty <= most) return undefined
+  const told = `${before ? '上一段只放行了' : '工单只计划'} ${figureText(most)} ${unit}`
+  return `${told}，本段却报了 ${figureText(good_qty)} ${unit}。\n提交后不能撤回，数量对吗？`
 }
 
 // The inspector's verdict releases the pieces that passed to the next segment.

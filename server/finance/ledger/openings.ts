@@ -2,7 +2,7 @@
  * The balances with which the books begin, pasted from the trial balance of the system that was used before. They say in
  * which month that is.
  */
-import { cellsOf } from '../../../api/csv'
+import { cellsOf, linesOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
@@ -84,7 +84,7 @@ export async function openingsOf({ sql, session }: InCompany) {
 function readOpenings(text: string) {
   const found = new Map<string, Opening>()
   const missed: string[] = []
-  for (const line of text.split(/\r\n?|\n/).filter((each) => each.trim())) {
+  for (const line of linesOf(text)) {
     const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
     if (/^(科目|合计|总计)/.test(typed || name)) continue
     const debit = figureOf(accountedNumber(debitText))

@@ -11,8 +11,7 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
-import { type AtStep, ordersAt } from '../orders/at-step'
-import { chainedAt } from '../orders/chained'
+import { type AtStep, onlyOrderAt } from '../orders/at-step'
 import { PICKS } from '../orders/records'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
@@ -25,10 +24,8 @@ const openLineDispatches = LINE_DISPATCHES.telling(({ no, st, wo, rt, steps, lin
 /** Whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
 async function isFor(reading: InCompany, wo: string | undefined, no: string, at: AtStep | undefined) {
   if (wo !== undefined || !at) return wo === no
-  const own = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown).map(({ order }) => order.no)
-  const chained = (await chainedAt(reading, at.routing)).map(({ wo_no }) => wo_no)
-  const [only, other] = [...own, ...chained]
-  return only === no && !other
+  const { order, chained } = await onlyOrderAt(reading, at)
+  return (order?.no ?? chained?.wo_no) === no
 }
 
 async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {

@@ -13,8 +13,8 @@ import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
-/** What a report tells of the work. */
-type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'worker' | 'by'>
+/** What a report tells of the work; `wo` is the work order that has taken its pieces, if any. */
+type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'>
 
 /** Counts on all dispatches but those of the kind that the caller moves itself. Answers the first one's number. */
 export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
@@ -28,14 +28,26 @@ export async function countOnDispatches(change: InCompany, log: Counted, moved?:
   return ofStep ?? ofLine
 }
 
+/** How many of a line's newest dispatches are looked through for the work order's. */
+const LATELY = 20
+
 type Theirs = Awaited<ReturnType<typeof isWorker>>
 
-/** Fills the worker's oldest step dispatches first. */
+/** What was handed out for one work order is none of another's pieces. */
+const isOther = ({ wo }: { wo?: string }, log: Counted) => Boolean(wo && log.wo && wo !== log.wo)
+
+/** Fills the worker's oldest step dispatches first, and those of the pieces' own work order before the others. */
 async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, orders: StepDispatch[]) {
+  const fitting = orders.filter(
+    (order) =>
+      order.rt === log.rt &&
+      order.stepId === log.stepId &&
+      order.members.some(isTheirs) &&
+      !isOther(order, log),
+  )
   let left = log.qty
   let first: string | undefined
-  for (const order of orders) {
-    if (order.rt !== log.rt || order.stepId !== log.stepId || !order.members.some(isTheirs)) continue
+  for (const order of fitting.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))) {
     const counted = Math.min(left, round(order.qty - order.reported, 6))
     if (counted <= 0) continue
     await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted, 6) })
@@ -45,13 +57,18 @@ async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, o
   return first
 }
 
-/** Counts on what the worker's line is making now. */
+/** Counts on what was dispatched to the worker's line for the pieces' work order, or else on what the line is making now. */
 async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, lines: Line[]) {
-  for (const { cur, members } of lines) {
-    if (!cur || !members.some(isTheirs)) continue
-    const dispatch = await LINE_DISPATCHES.get(change, cur.dp)
+  for (const { id, cur, members } of lines) {
+    if (!members.some(isTheirs)) continue
+    const open = (await LINE_DISPATCHES.all(change, { of: id, newest: LATELY })).filter(
+      ({ st, rt, members }) => LINE_DISPATCH_STATES[st].open && rt === log.rt && members.some(isTheirs),
+    )
+    const dispatch =
+      open.find(({ wo }) => wo && wo === log.wo) ??
+      open.find((each) => each.no === cur?.dp && !isOther(each, log))
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
-    if (!dispatch || !step || dispatch.rt !== log.rt || !dispatch.members.some(isTheirs)) continue
+    if (!dispatch || !step) continue
     await advance(change, dispatch, step, log.qty)
     return dispatch.no
   }

@@ -2,7 +2,7 @@
 import type { Stamps, Stored } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import type { Operation } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES } from '../../../api/production/states'
+import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   operationsAt,
@@ -17,7 +17,7 @@ import { refuse } from '../../base/refusal'
 import type { InCompany } from '../../base/lists'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { chainedOf, isMadeBy as isChainedBy } from './chained'
+import { chainedAt, chainedOf, isMadeBy as isChainedBy } from './chained'
 import { workOrderOf, WORKORDERS } from './records'
 
 export interface AtStep {
@@ -40,53 +40,64 @@ const LATELY = 50
 
 /**
  * The work orders on which a step's pieces can count, newest first: those with an open operation there or without any
- * operations, and those finished since yesterday whose pieces there nobody was paid for. Orders whose routing isn't known
- * come last.
+ * operations, and those on which it ended since yesterday, until its pieces are paid. Orders whose routing isn't known come
+ * last.
  */
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
   const [unfinished, finished] = await Promise.all([
     WORKORDERS.open(reading),
     WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
   ])
-  const mayBeHere = ({ rt }: Order) => !rt || rt === at.routing.code
-  const open = unfinished.filter((order) => mayBeHere(order) && isOpenAt(order, at))
-  const late = finished.filter((order) => (order.last ?? '') >= dayText(-1) && mayBeHere(order))
-  const routings = await routingsNeeded(reading, [...open, ...late])
+  const isOpenHere = (order: Order) => WORK_ORDER_STATES[order.st].open && isOpenAt(order, at)
+  const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
+    (order) =>
+      (!order.rt || order.rt === at.routing.code) && (isOpenHere(order) || (order.last ?? '') >= dayText(-1)),
+  )
+  const routings = await routingsNeeded(reading, orders)
   const found: OrderAtStep[] = []
-  for (const order of open.toReversed()) {
+  for (const order of orders) {
     const isKnown = isMadeBy(order, at.routing, routings)
-    if (isKnown !== false) found.push({ order, isKnown: isKnown === true })
-  }
-  for (const order of late) {
-    const isHere = isMadeBy(order, at.routing, routings) === true
-    if (isHere && (await hasUnpaid(reading, order, at))) found.push({ order, isKnown: true })
+    const fits = isOpenHere(order) ? isKnown !== false : isKnown && (await hasUnpaid(reading, order, at))
+    if (fits) found.push({ order, isKnown: isKnown === true })
   }
   return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
 }
 
+/** A work order of production, or one of the sales chain. */
+export interface Meant {
+  order?: Order
+  chained?: Stored<'chainWorkOrders'>
+}
+
+/** Those that are surely made by the step's routing. */
+async function fittingAt(reading: InCompany, at: AtStep): Promise<Meant[]> {
+  const own = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
+  return [...own, ...(await chainedAt(reading, at.routing)).map((chained) => ({ chained }))]
+}
+
 /** The only work order on which a step's pieces can count. */
-export async function onlyOrderAt(reading: InCompany, at: AtStep) {
-  const [only, another] = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
-  return another ? undefined : only?.order
+export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant> {
+  const [only, another] = await fittingAt(reading, at)
+  return (!another && only) || {}
 }
 
 /**
- * The work order of production that a report means: the given one, none for an empty text or one of the chain's, and
- * without a word the only one that fits. Of several, only the user knows.
+ * The work order that somebody means by a choice: none by an empty text, and without a word the only one that fits. Of
+ * several, only the user knows.
  */
-export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined) {
-  if (wo === '') return undefined
+export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
+  if (wo === '') return {}
   if (wo === undefined) {
-    const known = (await ordersAt(change, at)).filter(({ isKnown }) => isKnown)
-    if (known.length > 1) refuse('本工序有多张工单在做，请选择关联工单')
-    return known[0]?.order
+    const [only, another] = await fittingAt(change, at)
+    if (another) refuse('本工序有多张工单在做，请选择关联工单')
+    return only ?? {}
   }
   const refuseOther = (prod: string) =>
     refuse(`工单 ${wo}（${prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
   const chained = await chainedOf(change, wo)
   if (chained) {
     const isMade = isChainedBy(chained, at.routing, await ROUTINGS.all(change))
-    return isMade ? undefined : refuseOther(chained.product_name)
+    return isMade ? { chained } : refuseOther(chained.product_name)
   }
   // One that is full by now still takes the report: it was meant, and is paid.
   const order = await workOrderOf(change, wo)
@@ -94,13 +105,14 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
   const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
   if (isKnown === false || !(isDoneThere || isOpenAt(order, at))) refuseOther(order.prod)
   // Otherwise somebody has now said by which routing it is made.
-  return isKnown ? order : WORKORDERS.put(change, { ...order, rt: at.routing.code })
+  return { order: isKnown ? order : await WORKORDERS.put(change, { ...order, rt: at.routing.code }) }
 }
 
-/** The work order that a dispatch names. Without a word, its reports find the only one that fits then. */
+/** The number of the work order for which somebody is dispatched. It stays so, whatever else is made there later. */
 export async function orderDispatchedTo(change: InCompany & { body: { wo?: string } }, at: AtStep) {
-  const { wo } = change.body
-  return wo && ((await orderMeant(change, at, wo))?.no ?? wo)
+  const { order, chained } = await orderMeant(change, at, change.body.wo)
+  // While none fits, the reports find the one that does by then.
+  return order?.no ?? chained?.wo_no ?? change.body.wo
 }
 
 /** The routing's step at which a work order's operation is done. */
@@ -141,14 +153,22 @@ function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
 
 const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open === true
 
+/** Whether more pieces have passed the step than somebody was paid for. */
 async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: AtStep) {
   const here = operationsAt(order.ops, routing, step)
-  const there = here.length ? sum(here, ({ done }) => done) : order.done
+  const plan = sum(here, ({ qty }) => qty) || order.qty
+  const finished = (plan * order.done) / order.qty
+  // An operation that was ended without a report tells nothing, so its plan stands in.
+  const passed =
+    Math.max(
+      finished,
+      sum(here, ({ done }) => done),
+    ) || plan
   const unit = stepUnit(routing, step)
   const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
     (log) => isLoggedAt(log, step) && log.by !== NOBODY,
   )
-  return piecesOf(paid, unit) < (inUnit(there, order.unit, unit) ?? there)
+  return piecesOf(paid, unit) < (inUnit(passed, order.unit, unit) ?? passed)
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */

@@ -1,5 +1,5 @@
 /** A work order's operations, which run strictly one after another. */
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -18,6 +18,7 @@ import {
 import { OPERATION_STATES } from '../../../api/production/states'
 import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
+import { dayText } from '../../../api/times'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -31,7 +32,7 @@ import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerId, workersOf } from '../floor/steps'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
-import { keepMoved, movedOn, started, takenBy } from './progress'
+import { keepMoved, movedOn, passedAfter, started } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -144,7 +145,7 @@ export const operations: Endpoints<OperationsApi> = {
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
       // It pays whoever is responsible, for no more than was planned.
-      const moved = exact(takenBy(workOrder, op, qty) - op.done)
+      const moved = sum([...passedAfter(workOrder, op, qty)], ([share, done]) => done - share.done)
       const by = await ownerOf(change, op)
       if (moved) await bookWork(change, { wo: no, op: op.id, by, qty: moved, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
@@ -160,7 +161,7 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
-      const now = movedOn(workOrder, ops)
+      const now = { ...movedOn(workOrder, ops), last: dayText() }
       const after = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)
       if (finished) {

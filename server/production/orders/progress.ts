@@ -92,10 +92,22 @@ export const addedTo = (sums: Record<string, number> | undefined, at: number | s
   more ? { ...sums, [at]: round((sums?.[at] ?? 0) + more) } : sums
 
 /**
- * How many pieces have passed an operation after a report. No more reach it than have left the ones before it, as far as
- * these have ended and told any.
+ * How many pieces have passed an operation after a report, for each of the workers who share it. What exceeds a worker's own
+ * part counts on the others' that are still open.
  */
-export function takenBy(order: WorkOrder, op: Operation, good: number) {
+export function passedAfter(order: WorkOrder, op: Operation, good: number) {
+  const passed = new Map<Operation, number>()
+  let left = good
+  for (const share of [op, ...sharesOf(order, op).filter((other) => other !== op && isOpen(other))]) {
+    const done = takenBy(order, share, left)
+    passed.set(share, done)
+    left = round(left - (done - share.done), 6)
+  }
+  return passed
+}
+
+/** No more reach an operation than have left the ones before it, as far as these have ended and told any. */
+function takenBy(order: WorkOrder, op: Operation, good: number) {
   const rooms = order.ops.slice(0, order.ops.indexOf(op)).map((earlier) => {
     const shares = sharesOf(order, earlier)
     const left = sum(shares, ({ done }) => done)
@@ -108,9 +120,9 @@ export function takenBy(order: WorkOrder, op: Operation, good: number) {
 function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
   const done = op || before.inDone ? before.done : doneAfter(before, good)
   const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
+  const passed = op && passedAfter(before, op, good)
   const ops = before.ops.map((each): Operation => {
-    const now = { ...each }
-    if (each === op) now.done = takenBy(before, each, good)
+    const now = { ...each, done: passed?.get(each) ?? each.done }
     if (each === op && bad) now.bad = exact((each.bad ?? 0) + bad)
     return now
   })

@@ -5,7 +5,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
-import { cusDue } from '../../../api/sales/customers/party-rules'
+import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
@@ -172,8 +172,11 @@ export async function useAdvances(change: InCompany, party: string) {
   }
 }
 
-/** Why an order, or a shipment for `order`, would take the customer over its credit limit. */
-export async function overCredit(reading: InCompany, customer: Customer, amount: number, order = '') {
+/**
+ * Why an order, or a shipment for `order`, would take the customer over its credit limit. Who may not open the customer's
+ * record reads no figure of it.
+ */
+export async function overCredit(reading: Acting, customer: Customer, amount: number, order = '') {
   const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
   const orders = await CHAIN_ORDERS.all(reading, { of: customer.id })
   // A bill may also have been typed before the goods leave.
@@ -185,7 +188,9 @@ export async function overCredit(reading: InCompany, customer: Customer, amount:
   const own = orders.find(({ order_no }) => order_no === order)
   const billedAhead = own ? Math.max(0, billedFor(own) - sum(own.items, deliveredWorth)) : 0
   const added = Math.max(0, round(amount - billedAhead))
-  return creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
+  const over = creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
+  if (!over || mayOpenParty(customer, reading.session)) return over
+  return `⚠ 信用额度超限\n客户：${customer.name}\n\n需管理层特批，或先催收再下单`
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */

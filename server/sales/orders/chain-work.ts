@@ -113,8 +113,9 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
       )
       const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 4)))
+      const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
-      await bookWork(change, { at: report.op_name, record, qty, bad: bad_qty, unit })
+      if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
       const line = order.items[work.item]!

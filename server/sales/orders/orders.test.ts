@@ -665,6 +665,19 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   await send('POST /perm/assign', { uid, roleId: 0 })
 })
 
+test('who may not open a customer’s record reads that the limit is exceeded, and no figure of it', async () => {
+  const { rid, n } = await newCustomer(5000)
+  await send('POST /perm/role/save', { id: 0, name: '接单', note: '', perms: ['chain.edit'] })
+  const seller = await person(app, 'staff', OTHER_COMPANY)
+  const { list, roles } = await send('GET /perm/members')
+  const { uid } = list.find(({ role }) => role === 'staff')!
+  await send('POST /perm/assign', { uid, roleId: roles.find(({ name }) => name === '接单')!.id })
+  expect(await seller.must('POST /so/save', orderOf(rid, '', 801))).toMatchObject({
+    question: expect.stringMatching(new RegExp(`^⚠ 信用额度超限\n客户：${n}\n(?!.*¥)[^¥]*$`)),
+  })
+  await send('POST /perm/assign', { uid, roleId: 0 })
+})
+
 test('an invoice that still waits to be issued is listed behind the newest ones, and the totals count all', async () => {
   const { id: party } = await newCustomer()
   const before = await send('GET /sales/invoice-totals')

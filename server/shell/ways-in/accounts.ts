@@ -1,12 +1,10 @@
 /** What a user may change after proving the phone. */
 import { NewPassword, NewPhone, Phone, PhoneAnswer, type WaysInApi } from '../../../api/shell/ways-in'
-import { forgetAttempts } from '../../base/attempts'
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
 import { readNoticesOf } from '../../messaging/notices'
 import { declinePhone, takePhone } from '../../org/phones'
 import { signOut } from '../../base/sign-outs'
-import { guessesFrom } from '../../base/guesses'
 import { hasSmsGateway } from '../../outside/sms'
 import { proveCode, sendCode, spendCode } from '../../base/sms-codes'
 
@@ -33,7 +31,7 @@ export const phoneProofs: Endpoints<
     right: 'everyone',
     body: NewPassword,
     async steps(request) {
-      const { body, change, address } = request
+      const { body, change } = request
       const proof = await proveCode(request, body.phone, body.code)
       const password = await hashPassword(body.password)
       await change(async ({ sql }) => {
@@ -44,8 +42,6 @@ export const phoneProofs: Endpoints<
         if (!user) return refuse('该手机号没有可用的账号')
         await signOut(sql, user.id)
       })
-      // Who forgot the password has usually run into the limit on wrong ones.
-      await forgetAttempts(change, guessesFrom(address, body.phone))
       return null
     },
   },

@@ -69,6 +69,33 @@ describe('a code', () => {
     expect((await app.call('POST /auth/sendcode', { body })).status).toBe(429)
   })
 
+  test('reaches its phone, also while a stranger asks for codes and guesses at them from another network', async () => {
+    const phone = PHONES.staff
+    const stranger = async (path: string, payload: object) =>
+      (
+        await app.fastify.inject({
+          method: 'POST',
+          url: `/api/auth/${path}`,
+          remoteAddress: '203.0.113.7',
+          payload,
+        })
+      ).json()
+    const guess = (code: string) => stranger('login', { loginType: 'sms', phone, code, ...device })
+    for (let asked = 0; asked < 10; asked++) {
+      expect(await stranger('sendcode', { phone })).toMatchObject({ ok: true })
+      for (let tried = 0; tried < 6; tried++) await guess('000000')
+      minutesLater(1.1)
+    }
+    expect((await stranger('sendcode', { phone })).msg).toContain('尝试次数过多')
+    const code = await codeFor(phone)
+    expect(await enter(phone, other(code))).toMatchObject(WRONG_CODE)
+    // Who has left the Wi-Fi types it all the same, once.
+    const elsewhere = { method: 'POST', url: '/api/auth/login', remoteAddress: '198.51.100.4' } as const
+    const payload = { loginType: 'sms', phone, code, ...device }
+    expect((await app.fastify.inject({ ...elsewhere, payload })).json()).toMatchObject({ ok: true })
+    expect(await enter(phone, code)).toMatchObject(WRONG_CODE)
+  })
+
   test('goes to the gateway when there is one, and nowhere else', async () => {
     const fetched = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('', { status: 500 }))
     vi.stubEnv('SMS_GATEWAY', 'http://sms.test/send')

@@ -86,8 +86,9 @@ function previewOf({ rows: all, hasHeader, unknown }: Sheet) {
   ]
 }
 
-function tell({ created, updated, cat_new, skipped }: Imported) {
+function tell({ created, updated, cat_new, skipped, unpriced }: Imported) {
   const lines = [`新增商品：${created} 条`, `更新商品：${updated} 条`, `新建分类：${cat_new} 个`]
   if (skipped) lines.push(`跳过：${skipped} 条（无商品名）`)
+  if (unpriced) lines.push(`未上架：${unpriced} 条（没有价格，填写售价后再上架）`)
   resultCard('✅ 导入完成', lines, () => openShopTab('products'))
 }

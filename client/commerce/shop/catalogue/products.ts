@@ -41,14 +41,16 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
     const body = () =>
       fields.body(
         product && { id: product.id },
-        ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
+        ({ cat_id = 0, price, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
           ...texts,
           // The wizard may have made another shop the current one, on another device.
           site_id,
           cat_id,
-          price,
+          price: price ?? 0,
           orig_price,
           stock,
+          // Nobody has said that it costs nothing.
+          ...(product ? {} : { status: Number(price !== undefined) }),
         }),
       )
     const view = fields.view(product ? '保存修改' : '添加商品', () =>
@@ -137,7 +139,10 @@ function productForm(categories: () => Category[], product?: Product) {
   return form({
     cat_id: field.select('分类', choices, { value: product?.cat_id ?? 0, none: false }),
     name: field.text('商品名', { value: product?.name, required: true, max: 200 }),
-    price: field.number('售价', { value: product?.price, min: 0 }),
+    price: field.number('售价', {
+      value: product?.status ? product.price : product?.price || undefined,
+      min: 0,
+    }),
     orig_price: field.number('原价(可选)', { value: product?.orig_price || undefined, min: 0 }),
     stock: field.number('库存(-1无限)', { value: product?.stock, min: UNLIMITED, whole: true }),
     img: pictureField('图片地址', product?.img),

@@ -9,6 +9,7 @@ test.each([
   ['分类名称', 'cat'],
   ['价 格', 'price'],
   ['进价', ''],
+  ['进货单价', ''],
 ])('the header %s is the column "%s"', (cell, column) => expect(columnsOf([cell])).toEqual([column]))
 
 test.each([
@@ -28,6 +29,14 @@ test.each([
   ['商品名\t售价\tSKU\r\n\n梨\t5\tx\n\t6', [{ name: '梨', price: '5' }], 1],
   ['名称;价格,元\n梨;1,200', [{ name: '梨', price: '1,200' }], 0],
   ['Cat food,12,3\n梨,1,2', [], 2],
+  [
+    '商品名\t描述\t售价\n梨\t"脆\n甜"\t5\n\'=1+1\t\t6',
+    [
+      { name: '梨', descr: '脆 甜', price: '5' },
+      { name: '=1+1', descr: '', price: '6' },
+    ],
+    0,
+  ],
 ])('a sheet with a header: %j', (text, rows, unknown) =>
   expect(readSheet(text)).toEqual({ rows, hasHeader: true, unknown }),
 )

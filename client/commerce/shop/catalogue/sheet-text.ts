@@ -1,5 +1,6 @@
 /** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
 import type { SheetRow } from '../../../../api/commerce/shop/catalogue'
+import { linesOf, unmarked } from '../../../../api/csv'
 
 type Column = keyof SheetRow | ''
 
@@ -25,7 +26,7 @@ export interface Sheet {
 
 /** Nothing when the text has fewer than two lines. */
 export function readSheet(text: string): Sheet | undefined {
-  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  const lines = linesOf(text)
   if (lines.length < 2) return undefined
   const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
   const [first = [], ...others] = lines.map((line) => cellsOf(line, separator))
@@ -59,6 +60,8 @@ export function columnsOf(header: readonly string[]): Column[] {
 /** The synonym that begins earliest decides, so that 分类名称 is the category and 原价格 the list price. */
 function columnOf(cell: string): { column: Column; isExact: boolean } {
   const text = cell.toLowerCase().replace(/\s/g, '')
+  // What the shop pays is no price of its own.
+  if (/进货|进价|成本|采购|供货/.test(text)) return { column: '', isExact: false }
   const found = SYNONYMS.filter(({ word }) => text.includes(word))
   const exact = found.find(({ word }) => word === text)
   const [earliest] = found.sort((a, b) => text.indexOf(a.word) - text.indexOf(b.word))
@@ -90,5 +93,5 @@ export function splitLine(line: string, separator: string) {
     else if (mark === separator && !quoted) cells.push('')
     else cells[cells.length - 1] += mark
   }
-  return cells.map((cell) => cell.trim())
+  return cells.map((cell) => unmarked(cell.trim()))
 }

@@ -41,7 +41,7 @@ export async function vAsmReport() {
     qty: field.number('组装数量'),
     hours: field.number('实际工时 小时', { min: 0 }),
     mode: field.one('计价方式', ['计件', '计时'], { value: '计件', required: true }),
-    rate: field.number('单价 / 时薪'),
+    rate: field.number('单价 / 时薪', { note: '组装工资只在这里统计，不计入工资条，发放时请人事另加' }),
   })
   c(
     page(

@@ -36,7 +36,7 @@ export async function vLineDispatch() {
     countOf('lineDispatches'),
     loadWorkers(),
   )
-  const running = LINES.filter(({ st }) => LINE_STATES[st].runs)
+  const running = LINES.filter(({ cur, st }) => cur || LINE_STATES[st].runs)
   c(
     page(
       {

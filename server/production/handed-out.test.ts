@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { shareTestApp } from '../testing/app'
+import { openPlant, WORKER } from '../testing/plant'
+
+const app = await shareTestApp()
+let companies = 7300
+const newPlant = (steps?: object[]) => openPlant(app, ++companies, '货架', steps)
+const LEADER = { id: 'u2', name: '陈国梁' }
+
+test('two workers share an operation and make 55 and 45: the order is complete', async () => {
+  const { post, dispatch, order, operation, rt, wages } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const half = { no, name: '裁切', machine: '', qty: 50 }
+  await post('/prod/op/add', { ...half, owner: '李小满', ownerId: 3 })
+  await post('/prod/op/add', { ...half, owner: '陈国梁', ownerId: 2 })
+  await post('/proc/report', { rt, step: 1, qty: 55, by: WORKER })
+  const { id } = await operation(no, 1)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 45 })
+  expect(await order(no)).toMatchObject({ done: 100, st: '已完工', ops: [{ done: 50 }, { done: 50 }] })
+  expect(await wages()).toBe(50)
+})
+
+test('a dispatch never takes another order’s pieces, and keeps its order when a second one arrives', async () => {
+  const { post, get, rt, dispatch, order, ways, wages } = await newPlant()
+  const first = await dispatch('货架', 100)
+  const work = { rt, step: 2, qty: 100, hours: 0, plan: '', members: [WORKER.id] }
+  const { no } = await post('/floor/dispatch/save', work)
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [WORKER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [WORKER], steps: [2] }
+  const toLine = await post('/line/dispatch', { lineId, rt, qty: 100, ...terms })
+  const second = await dispatch('货架', 100)
+
+  await ways.扫码报工(100, second)
+  const open = async () => [
+    (await get('/floor/tasks', 'staff')).map(({ done }: { done: number }) => done),
+    (await get(`/lists/window?list=lineDispatches&key=${toLine.no}`)).rows[0].steps[0].done,
+  ]
+  expect(await open()).toEqual([[0], 0])
+  expect([(await order(first)).done, (await order(second)).done]).toEqual([0, 100])
+  await post('/floor/dispatch/done', { no })
+  expect([(await order(first)).done, (await order(second)).done, await wages()]).toEqual([100, 100, 400])
+  expect((await open())[1]).toBe(100)
+})
+
+test('pieces land on the order that the leader has ended, not on the next one', async () => {
+  const { post, get, rt, dispatch, order, operation, station, ways } = await newPlant([{}])
+  const first = await dispatch('货架', 100, '裁切')
+  const second = await dispatch('货架', 100, '裁切')
+  const { id } = await operation(first, 0)
+  await post('/prod/op/start', { no: first, id })
+  await post('/prod/op/done', { no: first, id })
+  const offered = async () =>
+    (await get(`/floor/step-orders?code=${station(1).code}`)).map(({ no }: { no: string }) => no)
+  expect(await offered()).toEqual([second, first])
+  await expect(post('/proc/report', { rt, step: 1, qty: 100, by: WORKER })).rejects.toThrow('请选择关联工单')
+  await ways.扫码报工(100, first, 1)
+  expect(await offered()).toEqual([second])
+  expect([(await order(first)).done, (await order(second)).done]).toEqual([100, 0])
+})
+
+test('an operation that was ended early is on offer until its pieces are paid, also while the order goes on', async () => {
+  const { post, get, dispatch, operation, station, ways } = await newPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/done', { no, id })
+  const offered = async () => (await get(`/floor/step-orders?code=${station(1).code}`)).length
+  expect(await offered()).toBe(1)
+  await ways.扫码报工(100, no, 1)
+  expect(await offered()).toBe(0)
+})
+
+test('where nobody names the hours, time pay goes by the standard ones in every way', async () => {
+  for (const way of ['工序报工', '扫码报工', '派工完工'] as const) {
+    const { dispatch, ways, wages } = await newPlant([{ mode: '计时', rate: 30, stdH: 1000 }])
+    const no = await dispatch('货架', 100, '裁切')
+    await ways[way](100, no, 1)
+    expect([way, await wages()]).toEqual([way, 300])
+  }
+})
+
+test('pieces that are made for a chain’s order count once in the plant’s efficiency', async () => {
+  const { post, get, chain, ways } = await newPlant()
+  const { wo_id, no } = await chain()
+  const output = async () => (await get('/oee/board')).total.output
+  await ways.工序报工(80, no)
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  expect(await output()).toBe(100)
+})
