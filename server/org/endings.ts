@@ -13,6 +13,10 @@ export interface Endings {
   salesOrder: string
   /** By its id. */
   meeting: number
+  /** One that is scrapped, by its id. */
+  device: string
+  /** Of production, by its id. */
+  line: string
   /** A step that a routing loses. */
   step: { rt: string; id: number }
 }

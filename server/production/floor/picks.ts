@@ -26,7 +26,7 @@ import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
-import { dutyKey, ON_DUTY } from './records'
+import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
@@ -102,8 +102,12 @@ export const picks: Endpoints<PicksApi> = {
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
       // The worker's next report needn't take from the stock what they have been given here.
-      const duty = await ON_DUTY.get(change, dutyKey(code, worker))
-      if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
+      const key = dutyKey(code, worker)
+      const [duty, held] = [await ON_DUTY.get(change, key), await HELD_MATERIAL.get(change, key)]
+      const inHand = withIssued((duty ?? held)?.issued, items)
+      await (duty
+        ? ON_DUTY.put(change, { ...duty, issued: inHand })
+        : HELD_MATERIAL.put(change, { key, issued: inHand }))
       await settleNoticesOf(change, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno }
