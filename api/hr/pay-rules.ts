@@ -102,7 +102,7 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
 export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
   const slip = untaxed(work, typed)
   const { all } = work.tally
-  const usual = untaxed({ ...work, late: 0, tally: { all, here: all, missed: 0 } }, {})
+  const usual = untaxed({ ...work, late: 0, otH: 0, tally: { all, here: all, missed: 0 } }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
   const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))

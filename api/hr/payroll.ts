@@ -117,6 +117,11 @@ export interface PayrollApi {
   'GET /hr/pay/basis': { data: (AutoPay & { no: string })[] }
   /** `?no=` */
   'GET /hr/pay/slip': { data: Payslip }
+  /**
+   * `?no=&base=&bonus=&deduct=`: what the month's facts come to now, with these rewards and deductions. `base` counts for
+   * who has no salary on record.
+   */
+  'GET /hr/pay/reckoned': { data: Figures }
   /** `?no=`: the changes of all months, newest first. */
   'GET /hr/pay/log': { data: { name: string; dept: string; entries: PayChange[] } }
   'GET /hr/pay/mine': { data: MyPay }

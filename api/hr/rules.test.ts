@@ -187,6 +187,16 @@ test('more days missed never pay more, and never less than nothing', () => {
   )
 })
 
+test('more overtime always pays more, also where the year’s earlier months have no slips here', () => {
+  fc.assert(
+    fc.property(fc.integer({ min: 3000, max: 60_000 }), fc.integer({ min: 0, max: 11 }), (salary, others) => {
+      const netOf = (otH: number) =>
+        payFigures(reckoned(work(salary, { otH }), {}, { paid: NOTHING, others })).net
+      expect(netOf(4)).toBeGreaterThan(netOf(0))
+    }),
+  )
+})
+
 test('whoever reports pieces and has no salary is paid by the piece, whatever their post is called', () => {
   expect(isPieceWorker({ pos: '车缝工' }, 390)).toBe(true)
   expect(isPieceWorker({ pos: '车缝工', salary: 2175 }, 390)).toBe(false)

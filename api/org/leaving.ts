@@ -6,6 +6,8 @@ export const StateChange = Type.Object({
   /** The employee's number. */
   no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
   st: OneOf('状态', ['在职', '离职']),
+  /** The last day of who leaves, or the first of who comes back: today where it is missing. */
+  day: Type.Optional(Type.String({ maxLength: 10, title: '日期' })),
   /** Also disables the account, or enables it again. */
   account: Type.Boolean(),
   /** The user id of the colleague who takes over from somebody who leaves. */

@@ -46,14 +46,30 @@ export type Employee = Static<typeof Employee> & {
   left?: string
   /** The times between leaving and coming back. */
   away?: Stay['away']
+  /** What held before today's salary, post and department, oldest first. Only the back end reads it. */
+  past?: Former[]
   /** The account is disabled, so nothing that somebody must do on a device of their own can be given to them. */
   barred?: true
 }
+
+/** What a record said until the last day on which it held. */
+export interface Former {
+  until: string
+  salary: number
+  pos: string
+  deptId: number
+}
 export type EmployeeState = NonNullable<Employee['st']>
 
+const key = {
+  no: EmployeeNo,
+  /** The month from which a changed salary, post or department holds; from today on where it is missing. */
+  from: Type.Optional(Type.String({ pattern: '^20\\d\\d-(0[1-9]|1[0-2])$', title: '生效月份' })),
+}
+
 /** A new record by all its fields, or an edit of the one with that number. */
-export const EmployeeSaving = Saving<{ no: typeof EmployeeNo }, typeof EmployeeFields, typeof Employee>(
-  { no: EmployeeNo },
+export const EmployeeSaving = Saving<typeof key, typeof EmployeeFields, typeof Employee>(
+  key,
   EmployeeFields,
   Employee,
 )
@@ -65,7 +81,7 @@ export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
   /** Answers the department's name, since an edit names it by its id. */
   'POST /hr/emp/save': {
-    body: Employee | Editing<{ no: string }, EmployeeFields>
+    body: Employee | Editing<{ no: string; from?: string }, EmployeeFields>
     data: { id: number; userId?: number; dept: string }
   }
   /** Gives every member who has no record yet one of their own. */

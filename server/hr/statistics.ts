@@ -11,7 +11,7 @@ import {
   workedIn,
 } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
-import { daysBetween, daysFrom, dayText } from '../../api/times'
+import { daysBetween, daysFrom, dayText, lastDayOf } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
@@ -123,10 +123,10 @@ const presence = (name: string, some: Present[]) => ({
 
 const lateAmong = (people: Present[]) => people.filter(({ day }) => isLate(day)).length
 
-/** The employees whose records the caller keeps and who worked here in that month, also if they have left since. */
+/** The employees whose records the caller kept at the month's end and who worked here in it, also if they have left since. */
 export async function workedInScope(reading: Acting, month: string) {
   const scope = await scopeOf(reading)
-  return (await employeesOf(reading.sql, reading.session.company)).filter(
+  return (await employeesOf(reading.sql, reading.session.company, lastDayOf(month))).filter(
     (each) => inScope(scope, each) && workedIn(each, month),
   )
 }

@@ -26,7 +26,7 @@ import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
-import { employeesOf, enrolMembers, keepEmployee } from './employees'
+import { employeesOf, enrolMembers, joinRecords, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
 import { guarded, postsAsked } from './standing'
@@ -186,6 +186,7 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   const joining = [old.id, former?.id ?? old.id]
   if (former) {
     await sql`delete from departments where company = ${company} and id = ${former.id}`
+    await joinRecords(sql, company, former.id, old.id)
     for (const follow of joinings) await follow(change, former.id, old.id)
   }
   await sql`update departments set name = ${name} where company = ${company} and id = ${old.id}`

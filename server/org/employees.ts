@@ -5,13 +5,14 @@ import { demoEmployees } from '../../api/org/demo-employees'
 import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
 import type { Employee, EmployeeState } from '../../api/org/people'
 import { isEmployee, type Who } from '../../api/org/who'
-import { dayText } from '../../api/times'
+import { dayText, isDay } from '../../api/times'
 import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
-import { departmentId, NO_DEPT } from './department-ids'
+import { departmentId, departmentNames, NO_DEPT } from './department-ids'
+import { nothingSaid, pastAfter, recordOn } from './former'
 import { logOrg } from './log'
 import { postOf } from './people'
 import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
@@ -25,12 +26,22 @@ export const employeesTables = [
   `alter table members add column works bigint not null default 1`,
 ]
 
-/** Whoever leaves keeps their record, and is asked nothing any more. */
-export async function changeState(change: Acting, record: Employee, st: EmployeeState) {
+/** Whoever leaves keeps their record, and is asked nothing any more. `day` is their last one, or that of their return. */
+export async function changeState(change: Acting, record: Employee, st: EmployeeState, day = dayText()) {
   const { sql, session } = change
   if (st === '离职') await refuseOwner(change, record)
-  await keepEmployee(sql, session.company, { ...record, st })
+  if (isWorking({ st }) !== isWorking(record)) checkMoved(record, day)
+  await keepEmployee(sql, session.company, { ...record, st }, day)
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
+}
+
+function checkMoved({ join = '', left = '', st }: Employee, day: string) {
+  const leaves = isWorking({ st })
+  const what = leaves ? '离职日期' : '复职日期'
+  if (!isDay(day)) refuse(`${what}不是有效的日期`)
+  if (day > dayText()) refuse(`${what}不能晚于今天`)
+  if (leaves && day < join && day < dayText()) refuse('离职日期不能早于入职日期')
+  if (!leaves && day < left) refuse('复职日期不能早于离职日期')
 }
 
 /** A second record would belong to nobody's account: the account of whoever comes back goes with their old one. */
@@ -56,11 +67,21 @@ export async function employeeByNo({ sql, session }: InCompany, no: string): Pro
   return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
 }
 
-export async function employeesOf(sql: Sql, company: number): Promise<Employee[]> {
+/** The records as they are, or with the salary, post and department of a past day. */
+export async function employeesOf(sql: Sql, company: number, day?: string): Promise<Employee[]> {
   const rows = await sql<{ data: string; user_id: number | null }>`
     select e.data, m.user_id from employees e left join members m on m.company = e.company and m.user_id = e.user_id
     where e.company = ${company} order by e.id`
-  return rows.map(({ data, user_id }) => ({ ...JSON.parse(data), userId: user_id ?? undefined }))
+  const people = rows.map(({ data, user_id }): Employee => ({
+    ...JSON.parse(data),
+    userId: user_id ?? undefined,
+  }))
+  if (day === undefined || !people.some(({ past }) => past)) return people
+  const names = await departmentNames({ sql, session: { company } })
+  return people.map((each) => {
+    const then = recordOn(each, day)
+    return then.deptId === each.deptId ? then : { ...then, dept: names.get(then.deptId!) ?? NO_DEPT }
+  })
 }
 
 /** The record of the member who has this account. */
@@ -129,15 +150,22 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
   }
 }
 
-export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
+/** Stores a changed record. What was so before `day` stays as it was, so that no past month moves. */
+export async function keepEmployee(
+  sql: Sql,
+  company: number,
+  { userId, ...employee }: Employee,
+  day = dayText(),
+) {
   const [row] = await sql<{ data: string }>`
     select data from employees where company = ${company} and no = ${employee.no}`
   const before: Employee | undefined = row && JSON.parse(row.data)
   const deptId = await departmentId(sql, company, employee.dept)
-  const record = { ...employee, ...stayAfter(before, employee), deptId }
+  const record = { ...employee, ...stayAfter(before, employee, day), deptId }
   // The mark of a head belongs to the department, not to the person: it doesn't move along.
   if (before && before.deptId !== deptId && record.isHead === before.isHead)
     record.isHead = await isHeadOf(sql, company, deptId, { ...record, userId })
+  if (before) record.past = pastAfter(before, record, day)
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }
@@ -148,17 +176,27 @@ async function isHeadOf(sql: Sql, company: number, deptId: number, person: Emplo
   return (JSON.parse(dept?.heads ?? '[]') as Who[]).some((head) => isEmployee(head, person))
 }
 
-/** Whoever leaves does so today. Whoever comes back has been away since they left. */
-function stayAfter(before: Employee | undefined, now: Employee): Stay {
+/** Whoever comes back has been away since they left. */
+function stayAfter(before: Employee | undefined, now: Employee, day: string): Stay {
   const { left, away } = before ?? now
   const worked = before !== undefined && isWorking(before)
-  if (!isWorking(now)) return { left: worked ? dayText() : left, away }
-  return { left: undefined, away: left && !worked ? [...(away ?? []), { left, back: dayText() }] : away }
+  if (!isWorking(now)) return { left: worked ? day : left, away }
+  return { left: undefined, away: left && !worked ? [...(away ?? []), { left, back: day }] : away }
+}
+
+/** Two departments have become one, and their people were always in that. */
+export async function joinRecords(sql: Sql, company: number, gone: number, into: number) {
+  const rows = await sql<{ no: string; data: string }>`
+    select no, data from employees where company = ${company} and data like ${`%"deptId":${gone}%`}`
+  for (const { no, data } of rows) {
+    const record = JSON.parse(data, (key, value) => (key === 'deptId' && value === gone ? into : value))
+    await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${no}`
+  }
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */
 export async function addEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
-  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept), past: nothingSaid() }
   const id = newId()
   await sql`insert into employees (company, no, id, data)
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`

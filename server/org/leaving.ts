@@ -29,14 +29,14 @@ export const leaving: Endpoints<LeavingApi> = {
     right,
     body: StateChange,
     async run(change) {
-      const { no, st, account, to } = change.body
+      const { no, st, day, account, to } = change.body
       const record = (await employeeByNo(change, no)) ?? refuse('员工不存在')
       if (!inScope(await scopeOf(change), record)) refuse('只能修改本部门员工的档案')
       await guarded(change, async () => {
         if (to && st === '离职') await handOver(change, record, to)
         if (account && record.userId)
           await switchAccount(change, record.userId, st === '在职' ? '启用' : '禁用')
-        await changeState(change, record, st)
+        await changeState(change, record, st, day)
       })
       return null
     },

@@ -11,6 +11,7 @@ import {
   type EmployeesApi,
 } from '../../api/org/people'
 import { isPhone, plainPhone } from '../../api/phones'
+import { thisMonth } from '../../api/times'
 import type { ServerRole } from '../../api/shell/session'
 import { audit } from '../base/audit'
 import { mayManage } from '../base/caller'
@@ -49,7 +50,11 @@ export const employees: Endpoints<EmployeesApi> = {
       }
       return people.map((employee) => {
         const { userId } = employee
-        return { ...shown(employee), barred: userId && !members.has(userId) ? true : undefined }
+        return {
+          ...shown(employee),
+          past: undefined,
+          barred: userId && !members.has(userId) ? true : undefined,
+        }
       })
     },
   },
@@ -116,7 +121,11 @@ async function addRecords({ sql, session, body }: Acting & { body: Static<typeof
   return null
 }
 
-async function changeRecord(change: Acting, before: Employee, edit: Edit<EmployeeFields>) {
+async function changeRecord(
+  change: Acting,
+  before: Employee,
+  { from = thisMonth(), ...edit }: Edit<EmployeeFields> & { from?: string },
+) {
   const { sql, session } = change
   const scope = await scopeOf(change)
   if (!inScope(scope, before)) refuse('只能修改本部门员工的档案')
@@ -131,7 +140,8 @@ async function changeRecord(change: Acting, before: Employee, edit: Edit<Employe
     after.name = checkedName(after.name)
     await followName(change, after.no, after.name)
   }
-  await keepEmployee(sql, session.company, after)
+  if (from > thisMonth()) refuse('生效月份不能晚于本月')
+  await keepEmployee(sql, session.company, after, from < thisMonth() ? `${from}-01` : undefined)
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {

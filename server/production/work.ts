@@ -40,6 +40,8 @@ export interface Work extends Named {
   filedBy?: number
   /** The id of a worker's report that a manager has confirmed. */
   report?: number
+  /** What it was promised when it was reported. Without it, it earns by today's prices. */
+  pay?: Pay
 }
 
 export interface BookedWork {
@@ -68,7 +70,9 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const inputs = work.inputs ?? (await pickedNeeds(change, target, { qty, hours: work.hours }))
   const consumed = await useAtLine(change, wo, name, inputs)
 
-  const pay = by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID
+  const pay = by
+    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
+    : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours }, record)
 
@@ -113,6 +117,12 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   return { log, wo, consumed, dispatch: counted }
 }
 
+/** What this work would earn if it was booked now. */
+export async function payToday(reading: InCompany, work: Work) {
+  const { order, op, at, name } = await targetOf(reading, work)
+  return payFor(reading, { at, op, name, ...countedAt(at, work, order), hours: work.hours })
+}
+
 /** How long the work took: as it was told, or as time pay reckons it. */
 const hoursOf = ({ mode, rate, wage }: Pay, told?: number) =>
   told || (mode === '计时' && rate ? round(wage / rate) : 0)
@@ -149,10 +159,10 @@ async function countOn(change: Booker, target: Target, report: Reported, record:
 }
 
 /** Never counts above the order's plan. */
-async function countOnOrder(
+export async function countOnOrder(
   change: Booker,
   order: Order,
-  { at, op, name }: Target,
+  { at, op, name }: Pick<Target, 'at' | 'op' | 'name'>,
   { day, unit, qty, bad, wage, hours }: Reported,
 ) {
   const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces

@@ -21,7 +21,7 @@ import { callout, card, empty, facts, note, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, here, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct } from '../pieces'
@@ -77,23 +77,36 @@ function slipForm(slip: Payslip) {
     note: field.text('备注（员工可见）', { value: slip.note, hint: '如：含旺季补贴 500 元', max: 200 }),
   })
   const figures = (typed: Partial<Figures>) => forEachFigure((key) => typed[key] ?? 0)
-  return edit.view(
-    '保存',
-    () =>
-      saved(
-        apiPost('/hr/pay/edit', {
-          month,
-          no,
-          ...edit.edit((typed) => ({ ...figures(typed), note: typed.note })),
-        }),
-        {
-          alert: true,
-          done: ({ net }) => `已保存\n实发：${money(net)}`,
-          next: toSheet,
-        },
-      ),
-    { live: (draft) => totals([figures(draft)], '实发工资') },
-  )
+  function save() {
+    const { was, now } = edit.edit((typed) => ({ ...figures(typed), note: typed.note }))
+    // All figures stand as they are shown here, also those that nobody has touched.
+    const isCorrected = FIGURE_KEYS.some((key) => key in now)
+    const body = isCorrected
+      ? { was: { ...figures(slip), ...was }, now: { ...figures(slip), ...now } }
+      : { was, now }
+    return saved(apiPost('/hr/pay/edit', { month, no, ...body }), {
+      alert: true,
+      done: ({ net }) => `已保存\n实发：${money(net)}`,
+      next: toSheet,
+    })
+  }
+
+  async function reckon() {
+    const typed = figures(edit.draft)
+    const { base, bonus, deduct } = typed
+    const query = `month=${month}&no=${encodeURIComponent(no)}&base=${base}&bonus=${bonus}&deduct=${deduct}`
+    const reply = await here(apiGet(`/hr/pay/reckoned?${query}`))
+    if (!reply.ok) return say(reply.msg || '网络错误')
+    const moved = FIGURE_KEYS.filter((key) => reply.data[key] !== typed[key])
+    edit.set(reply.data)
+    const lines = moved.map((key) => `${FIGURES[key]} ${money(typed[key])} → ${money(reply.data[key])}`)
+    return say(lines.length ? `已重算，保存后生效\n${lines.join('\n')}` : '与重算结果一致，没有变化')
+  }
+
+  return edit.view('保存', save, {
+    live: (draft) => totals([figures(draft)], '实发工资'),
+    beside: button('🧮 重算', reckon),
+  })
 }
 
 export async function vPayLog(no: string) {

@@ -1,10 +1,11 @@
 /** Adding an employee, and editing a dossier. */
 import { CONTRACT_STATES } from '../../../api/hr/choices'
 import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
+import { monthText } from '../../../api/hr/pay-rules'
 import type { NewEmployee } from '../../../api/hr/dossiers'
 import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -129,6 +130,10 @@ function fullForm(employee: Employee) {
   // Only the management moves itself: a department decides whose records one keeps.
   const moves = () => myScope().all || no !== myScope().no
   const place = placeFields(employee.deptId, employee.pos, employee.dept, moves)
+  const months = [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
+  // The salary with which everybody begins is no agreed one, so the real one holds from the entry on.
+  const first = salary === FIRST_SALARY && months.find((month) => month === join?.slice(0, 7))
+  let isMoved = false
   const edit = form(
     {
       name: field.text('姓名', { value: name, max: 50, required: true }),
@@ -152,15 +157,35 @@ function fullForm(employee: Employee) {
         when: () => myScope().all,
         note: '工资条另加 10% 绩效奖金：月薪 6,000 元，应发 6,600 元',
       }),
+      from: field.select(
+        '从哪月起',
+        months.map((month) => [month, monthText(month)] as const),
+        {
+          value: first || months[0],
+          required: true,
+          when: () => isMoved,
+          note: '更早月份的工资、考勤和产量仍按原来的月薪、岗位和部门计',
+        },
+      ),
       emg: emergencyField(emg),
-    } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere>, unknown>,
-    ({ deptId }): void => place.follow(deptId, edit.set),
+    } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere> | 'from', unknown>,
+    (draft): void => {
+      place.follow(draft.deptId, edit.set)
+      const moved =
+        draft.deptId !== employee.deptId ||
+        draft.pos !== employee.pos ||
+        (draft.salary ?? 0) !== (salary ?? 0)
+      if (moved === isMoved) return
+      isMoved = moved
+      edit.set({})
+    },
   )
   return edit.view(
     '保存档案',
-    async ({ pos = '', name, ph }) => {
+    async ({ pos = '', name, ph, from }) => {
       const stillShown = screenNow()
-      if (!(await changeEmployee(employee, edit.edit()))) return
+      const { was, now } = edit.edit((values) => ({ ...values, from: '' }))
+      if (!(await changeEmployee(employee, { was, now, from }))) return
       await say(`档案已保存\n${name} ｜ ${placeOf({ dept: employee.dept, pos })}\n手机：${ph}`)
       if (!stillShown()) return
       formSaved()

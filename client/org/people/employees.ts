@@ -67,7 +67,7 @@ export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
 }
 
 /** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */
-export async function changeEmployee(employee: Employee, edit: Edit<EmployeeFields>) {
+export async function changeEmployee(employee: Employee, edit: Edit<EmployeeFields> & { from?: string }) {
   const sent = settled(apiPost('/hr/emp/save', { no: employee.no, ...edit }))
   saving = saving.then(() => sent)
   const reply = await sent

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { isWorking } from '../../../api/org/employee-rules'
 import type { Leaving } from '../../../api/org/leaving'
+import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -21,11 +22,13 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
   const offersAccount = leaves ? hasAccount : hasAccount === false
   const st = leaves ? '离职' : '在职'
   const choice = form({
+    day: field.date(leaves ? '最后工作日' : '复职日期', { value: dayText(), required: true }),
     account: field.toggle(leaves ? '同时停用登录账号' : '同时恢复登录账号', { value: offersAccount }),
     to: successor(duties, userId),
   })
   sheet(`确定将「${name}」办理为 ${st}？`, (box) => [
     html`<p class="note">${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}</p>`,
+    choice.fields('day'),
     leaves ? left(duties) : nothing,
     leaves && passing(duties).length ? choice.fields('to') : nothing,
     offersAccount ? choice.fields('account') : nothing,
@@ -33,8 +36,8 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
       button(
         `确认${st}`,
         () =>
-          choice.submit(({ account, to }) =>
-            saved(apiPost('/hr/emp/state', { no, st, account: Boolean(offersAccount && account), to }), {
+          choice.submit(({ day, account, to }) =>
+            saved(apiPost('/hr/emp/state', { no, st, day, account: Boolean(offersAccount && account), to }), {
               alert: true,
               done: `${name} 已办理为 ${st}`,
               async next() {

@@ -24,8 +24,8 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { enrolMembers } from '../../org/employees'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { type FixedSlip, isOpen, keepTyped } from './kept'
-import { mayTouch, payrollOf, payScopeOf } from './payslips'
+import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
+import { mayTouch, payrollOf, payScopeOf, reckoningOf } from './payslips'
 import { pieceWork, whoseReportsWait } from './pieces'
 import { type Facts, workIn } from './work'
 
@@ -102,16 +102,22 @@ export const calculations: Endpoints<CalculationsApi> = {
     async run(change) {
       const { month } = change.body
       const touches = await mayTouch(change)
-      const openSlips = async () =>
-        (await payrollOf(change, month)).slips.filter((slip) => isOpen(slip) && touches(slip))
-      const before = await openSlips()
+      const openSlips = async () => {
+        const { slips, employees } = await payrollOf(change, month)
+        return { open: slips.filter((slip) => isOpen(slip) && touches(slip)), employees }
+      }
+      const { open: before, employees } = await openSlips()
+      const { reckon } = await reckoningOf(change, month, [...employees.values()])
       for (const slip of before) {
+        const { tax: _, ...typed } = slip.typed
         if (isDemoCompany(change))
-          await keepTyped(change, slip, { ...slip.typed, tax: taxInMonth(slip, Number(month.slice(5))) })
+          await keepTyped(change, slip, { ...typed, tax: taxInMonth(slip, Number(month.slice(5))) })
+        else if (slip.byHand)
+          await keepByHand(change, { ...slip, tax: reckon(employees.get(slip.no)!, typed).tax })
         else await takeBack(change, slip, ['tax'])
       }
       const taxes = (slips: FixedSlip[]) => sum(slips, ({ tax }) => tax)
-      const difference = round(taxes(await openSlips()) - taxes(before))
+      const difference = round(taxes((await openSlips()).open) - taxes(before))
       await audit(change, '重算个税', `${before.length} 人 · 差额 ${difference}`)
       return { count: before.length, change: difference }
     },
@@ -122,7 +128,7 @@ export const calculations: Endpoints<CalculationsApi> = {
 async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
   const typed: Typed = { ...slip.typed }
   for (const key of keys) delete typed[key]
-  if (slip.calc || Object.keys(typed).length < Object.keys(slip.typed).length)
+  if (slip.calc || slip.byHand || Object.keys(typed).length < Object.keys(slip.typed).length)
     await keepTyped(change, slip, typed)
 }
 

@@ -12,20 +12,21 @@ import {
   payTotals,
   type Typed,
 } from '../../../api/hr/pay-rules'
-import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
+import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
-import { timeText } from '../../../api/times'
+import { lastDayOf, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type Acting, isDemoCompany, list } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
-import { employeeByNo } from '../../org/employees'
+import { employeeByNo, employeesOf } from '../../org/employees'
+import { recordOn } from '../../org/former'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { CALCULATIONS, type FixedSlip, isOpen, keepSlip, keepTyped, keptSlips } from './kept'
+import { CALCULATIONS, type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped, keptSlips } from './kept'
 import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
 export const PAY_LOG = list('payLog', {
@@ -36,7 +37,7 @@ export const PAY_LOG = list('payLog', {
 
 export type CorrectionsApi = Pick<
   PayrollApi,
-  `GET /hr/pay/${'slip' | 'log'}` | `POST /hr/pay/${'edit' | 'batch'}`
+  `GET /hr/pay/${'slip' | 'reckoned' | 'log'}` | `POST /hr/pay/${'edit' | 'batch'}`
 >
 
 export const corrections: Endpoints<CorrectionsApi> = {
@@ -45,13 +46,27 @@ export const corrections: Endpoints<CorrectionsApi> = {
     run: (reading) => slipOf(reading, checkedMonth(reading.query.month), reading.query.no ?? ''),
   },
 
+  'GET /hr/pay/reckoned': {
+    right: READ,
+    async run(reading) {
+      const { month, no = '', ...typed } = reading.query
+      const slip = await slipOf(reading, checkedMonth(month), no)
+      const [base, bonus, deduct] = [typed.base, typed.bonus, typed.deduct].map((text) => Number(text) || 0)
+      const { figures } = await reckonedWith(reading, slip, { base: base!, bonus: bonus!, deduct: deduct! })
+      return Object.fromEntries(FIGURE_KEYS.map((key) => [key, figures[key]])) as Figures
+    },
+  },
+
   'GET /hr/pay/log': {
     right: READ,
     async run(reading) {
-      const employee = await employeeByNo(reading, reading.query.no ?? '')
-      if (!employee || !(await payScopeOf(reading)).sees(employee)) return refuse('工资条不存在')
-      const { no, name, dept } = employee
-      return { name, dept, entries: (await PAY_LOG.all(reading, { of: no })).toReversed() }
+      const no = reading.query.no ?? ''
+      const employee = await employeeByNo(reading, no)
+      const entries = employee ? await PAY_LOG.all(reading, { of: no }) : []
+      const { sees } = await payScopeOf(reading)
+      const seen = entries.filter(({ month }) => sees(recordOn(employee!, lastDayOf(month))))
+      if (!employee || !(sees(employee) || seen.length)) return refuse('工资条不存在')
+      return { name: employee.name, dept: employee.dept, entries: seen.toReversed() }
     },
   },
 
@@ -70,24 +85,20 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const changes = FIGURE_KEYS.map((k) => ({ k, from: before[k], to: after[k] })).filter(
         ({ from, to }) => from !== to,
       )
-      const slip = { ...before, note: after.note }
       if (changes.length) {
-        const employee = (await employeeByNo(change, no))!
-        const { reckon } = await reckoningOf(change, month, [employee], no)
-        const typed = typedAfter(before, changes, (figures) => reckon(employee, figures))
-        Object.assign(slip, reckon(employee, typed))
-        const asTyped = { ...slip, ...Object.fromEntries(changes.map(({ k, to }) => [k, to])) }
-        if (payFigures(asTyped).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
-        await keepTyped(change, slip, typed)
-      } else await keepSlip(change, slip)
-      if (changes.length)
+        if (payFigures(after).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
+        const { figures, typed } = await reckonedWith(change, before, after)
+        // Whoever takes over what is reckoned lets the slip follow the month again.
+        if (haveSameFigures(after, figures)) await keepTyped(change, after, typed)
+        else await keepByHand(change, after)
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
+      } else await keepSlip(change, after)
       await audit(
         change,
         '修改工资条',
         `${before.name} ${month}${changes.length ? `（${changes.length} 项）` : ''}`,
       )
-      return { net: payFigures(slip).net }
+      return { net: payFigures(after).net }
     },
   },
 
@@ -99,12 +110,13 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const { dept, field, amount, note } = change.body
       const slips = await adjustable(change)
       if (!slips.length) refuse('没有可调整的工资条')
-      for (const slip of slips)
-        await keepTyped(
-          change,
-          { ...slip, note: note || slip.note },
-          { ...slip.typed, [field]: round((slip.typed[field] ?? 0) + amount) },
-        )
+      for (const { note: said, ...slip } of slips) {
+        const noted = { ...slip, note: note || said }
+        const typed = round((slip.typed[field] ?? 0) + amount)
+        const reckoned = (field === 'bonus' ? slip.late : slip.unpaid) ?? 0
+        if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
+        else await keepTyped(change, noted, { ...slip.typed, [field]: typed })
+      }
       const signed = field === 'bonus' ? amount : -amount
       await audit(
         change,
@@ -122,20 +134,20 @@ async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment
   return ofDept((await payrollOf(change, month)).slips, dept).filter((slip) => isOpen(slip) && touches(slip))
 }
 
-/** What stands typed after these changes. Whoever types what is reckoned lets it be reckoned again. */
-function typedAfter(
-  { typed: before, unpaid = 0, late = 0 }: FixedSlip,
-  changes: PayChange['changes'],
-  reckon: (typed: Typed) => Figures,
+/** The slip as the month's facts have it now, with these rewards and deductions, and what of that was typed. */
+async function reckonedWith(
+  reading: InCompany,
+  { month, no, unpaid = 0, late = 0 }: FixedSlip,
+  { base, bonus, deduct }: Pick<Figures, 'base' | 'bonus' | 'deduct'>,
 ) {
-  const typed: Typed = { ...before }
-  for (const { k, to } of changes) {
-    const { [k]: _, ...others } = typed
-    const isReckoned = reckon(others)[k] === to
-    if (isReckoned) delete typed[k]
-    else typed[k] = round(to - ({ deduct: unpaid, bonus: late }[k as string] ?? 0))
-  }
-  return typed
+  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+  const employee = people.find((each) => each.no === no)!
+  const { reckon, workOf } = await reckoningOf(reading, month, people, no)
+  const typed: Typed = { bonus: round(bonus - late), deduct: round(deduct - unpaid) }
+  // Without a salary on record, a typed basic pay is the salary.
+  if (!employee.salary && workOf?.(employee).wages === undefined) typed.base = base
+  for (const key of FIGURE_KEYS) if (!typed[key]) delete typed[key]
+  return { figures: reckon(employee, typed), typed }
 }
 
 /** Slips once kept all figures of the last button that was pressed. What people typed stays on those that are open. */

@@ -4,9 +4,10 @@
  */
 import { stateOf } from '../../../api/approval/documents/record'
 import { OVERHEAD, WAGES_OWED, wagesByName } from '../../../api/finance/ledger/subjects'
-import { FIGURE_KEYS, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
+import { FIGURE_KEYS, payFigures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
+import { round } from '../../../api/money'
 import { statesWith } from '../../../api/states'
 import { type InCompany, list } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
@@ -38,6 +39,8 @@ export interface FixedSlip extends Payslip {
   pieces?: Record<string, number>
   /** The calculation that fixes the figures while it waits or has passed. */
   calc?: string
+  /** Somebody has entered the figures as they stand, so nothing but 重算 changes them. */
+  byHand?: true
 }
 type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip
@@ -49,7 +52,8 @@ const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
 export async function fixedSlips(reading: InCompany) {
   const holding = new Set(await holdingCalculations(reading))
-  return (slip: KeptSlip): slip is FixedSlip => !isOpen(slip) || holding.has(slip.calc ?? '')
+  return (slip: KeptSlip): slip is FixedSlip =>
+    !isOpen(slip) || slip.byHand === true || holding.has(slip.calc ?? '')
 }
 
 interface Months {
@@ -107,9 +111,19 @@ export const sumPaid: Upgrade = async (change) => {
   for (const slip of await keptSlips(change, { from: '' })) if (isPaid(slip)) await keepSlip(change, slip)
 }
 
+/** Keeps the figures of an open slip as somebody entered them. Nothing takes more than what is left. */
+export function keepByHand(change: InCompany, slip: FixedSlip) {
+  const left = payFigures({ ...slip, deduct: 0 }).net
+  const figures = { ...slip, deduct: Math.min(slip.deduct, left), calc: undefined }
+  const typed: Typed = Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
+  typed.bonus = round(slip.bonus - (slip.late ?? 0))
+  typed.deduct = round(slip.deduct - (slip.unpaid ?? 0))
+  return keepSlip(change, { ...figures, typed, byHand: true })
+}
+
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const { calc: _, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
+  const { calc: _, byHand: _byHand, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
 }

@@ -203,9 +203,27 @@ test('a stored slip keeps what was typed, and what was submitted', async () => {
     perf: 870,
     deduct: 470,
   })
-  const back = { was: { base: 9000, bonus: 300, deduct: 470 }, now: { base: 8700, bonus: 0, deduct: 400 } }
-  await boss.must('POST /hr/pay/edit', { month, no: 'E002', ...back })
-  expect((await slipOf('E002')).typed).toEqual({})
+  // 400 are for the day that was missed.
+  const now = await boss.must(`GET /hr/pay/reckoned?month=${month}&no=E002&deduct=400`)
+  const { note: _, ...was } = await slipOf('E002')
+  await boss.must('POST /hr/pay/edit', { month, no: 'E002', was, now })
+  expect(await slipOf('E002')).toMatchObject({ base: 8700, deduct: 400, typed: {} })
+})
+
+test('a slip is paid as its form showed it, until it is reckoned anew', async () => {
+  const edit = (was: Partial<Payslip>, now: Partial<Payslip>) =>
+    boss.must('POST /hr/pay/edit', { month, no: 'E002', was, now })
+  const before = await slipOf('E002')
+  const { base, ot, perf, ins, fund, tax, deduct } = before
+  expect(await edit({ ot }, { ot: ot + 100 })).toEqual({ net: payFigures(before).net + 100 })
+  await boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'bonus', amount: 50, note: '' })
+  expect(await slipOf('E002')).toMatchObject({ base, ot: ot + 100, perf, bonus: 50, ins, fund, tax, deduct })
+  await boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'bonus', amount: -50, note: '' })
+
+  const anew = await boss.must(`GET /hr/pay/reckoned?month=${month}&no=E002&deduct=${deduct}`)
+  await edit({ ot: ot + 100 }, anew)
+  expect(await slipOf('E002')).toMatchObject({ ...anew, typed: {} })
+  expect(payFigures(anew)).toEqual(payFigures(before))
 })
 
 test('a piece worker gets what the reports promised, and is named where there are none', async () => {

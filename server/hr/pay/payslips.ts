@@ -5,7 +5,7 @@ import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { isHigher } from '../../../api/rights'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
@@ -59,8 +59,8 @@ export async function payScopeOf(reading: Acting) {
  * any is reckoned, `workOf` tells the facts behind it.
  */
 export async function payrollOf(reading: Acting, month: string, only?: string) {
-  const employees = await employeesOf(reading.sql, reading.session.company)
-  const kept = await keptSlips(reading, { from: checkedMonth(month), before: monthBefore(month, -1) })
+  const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(checkedMonth(month)))
+  const kept = await keptSlips(reading, { from: month, before: monthBefore(month, -1) })
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
   const isFixed = await fixedSlips(reading)
   const hasSlip = await payrollIn(reading, month, employees)

@@ -24,7 +24,8 @@ import { notify } from '../../messaging/notices'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { dayOfShift } from '../shift-pieces'
-import { bookWork } from '../work'
+import type { Pay } from '../wages'
+import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
 export const reportTables = [
@@ -43,9 +44,14 @@ export const reportTables = [
   `alter table prod_reports add column finished double precision not null default 0`,
   // How far the log of all work went when the report was filed. Older ones are confirmed without a question.
   `alter table prod_reports add column newest bigint not null default 9007199254740991`,
+  // What it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
+  `alter table prod_reports add column pay text not null default ''`,
 ]
 
-export type ReportColumns = Report & Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number>
+export type ReportColumns = Report &
+  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number> & {
+    pay: string
+  }
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
@@ -61,11 +67,15 @@ export const reports: Endpoints<ReportsApi> = {
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
       const day = await dayOfShift(change, workerId(session.user))
+      const { good_qty, bad_qty } = body
+      const report = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
+      const pay = await payToday(change, workIn({ ...report, good_qty, bad_qty }, order))
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
-          good_qty, bad_qty, remark, wd, hm, status, demo, newest)
+          good_qty, bad_qty, remark, wd, hm, status, demo, newest, pay)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
-          ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${day},
-          ${timeText().slice(11, 16)}, '待确认', 0, ${await newestReport(change)})`
+          ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${body.remark.trim()}, ${day},
+          ${timeText().slice(11, 16)}, '待确认', 0, ${await newestReport(change)},
+          ${JSON.stringify(pay)})`
       return null
     },
   },
@@ -156,6 +166,20 @@ async function newestReport({ sql, session }: Acting) {
 
 /** The pieces count, and are paid, as those of the worker and of the day of the report. */
 async function bookReport(change: Acting, report: ReportColumns) {
+  const { wo_no, op_id, user_id: filedBy, wd: day, pay } = report
+  const order = await WORKORDERS.get(change, wo_no)
+  if (!order || (op_id && !order.ops.some(({ id }) => id === op_id))) refuse('这道工序已不在工单中，只能驳回')
+  const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
+  await bookWork(change, { ...workIn(report, order), day, filedBy, report: report.id, pay: promised })
+}
+
+type Reported = Pick<
+  ReportColumns,
+  'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty'
+>
+
+/** The work that a report tells of. */
+function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
   const {
     wo_no: wo,
     op_id: op,
@@ -164,23 +188,8 @@ async function bookReport(change: Acting, report: ReportColumns) {
     user_name: name,
     good_qty: qty,
     bad_qty: bad,
-    wd: day,
   } = report
-  const order = await WORKORDERS.get(change, wo)
-  if (!order || (op && !order.ops.some(({ id }) => id === op))) refuse('这道工序已不在工单中，只能驳回')
-  const by = { id: workerId(user), name }
-  await bookWork(change, {
-    wo,
-    at: at || undefined,
-    op: op || undefined,
-    by,
-    qty,
-    bad,
-    unit: order.unit,
-    day,
-    filedBy: user,
-    report: report.id,
-  })
+  return { wo, at: at || undefined, op: op || undefined, by: { id: workerId(user), name }, qty, bad, unit }
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */
@@ -212,6 +221,7 @@ export function reportOf({
   op_id: _op,
   finished: _finished,
   demo: _demo,
+  pay: _pay,
   ...report
 }: ReportColumns): Report {
   return report

@@ -45,21 +45,21 @@ export async function stepWithInputs(reading: InCompany, form: { code: string; i
 
 export const workerId = (user: number) => `u${user}`
 
-/** The members, then the employees without an account who haven't left: all, or those of one department. */
-export async function workersOf(reading: InCompany, deptId?: number): Promise<WorkerChoice[]> {
+/** The members, then the employees without an account who haven't left. */
+export async function workersOf(reading: InCompany): Promise<WorkerChoice[]> {
   const [employees, members] = await Promise.all([
     employeesOf(reading.sql, reading.session.company),
     activeMembers(reading),
   ])
   const records = new Map(employees.map((each) => [each.userId, each]))
   const people = [
-    ...members.map(({ id, name, dept, deptId }) => {
+    ...members.map(({ id, name, dept }) => {
       const { no, ph } = records.get(id) ?? {}
-      return { id: workerId(id), no, name, dept, deptId, ph }
+      return { id: workerId(id), no, name, dept, ph }
     }),
     ...employees
       .filter((each) => !each.userId && isWorking(each))
-      .map(({ no, name, dept, deptId = 0, ph }) => ({ id: `e${no}`, no, name, dept, deptId, ph })),
+      .map(({ no, name, dept, ph }) => ({ id: `e${no}`, no, name, dept, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
   const told = toldApart(
     people,
@@ -67,9 +67,7 @@ export async function workersOf(reading: InCompany, deptId?: number): Promise<Wo
     ({ dept }) => dept,
     ({ ph, no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
   )
-  return people
-    .filter((person) => deptId === undefined || person.deptId === deptId)
-    .map((person) => ({ id: person.id, name: person.name, told: told.get(person)! }))
+  return people.map((person) => ({ id: person.id, name: person.name, told: told.get(person)! }))
 }
 
 export async function workerOf(reading: InCompany, id: string, missing = '请选择报工人'): Promise<Worker> {

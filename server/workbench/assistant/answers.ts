@@ -17,6 +17,7 @@ import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
 import { employeesOf, ownRecord } from '../../org/employees'
+import { recordOn } from '../../org/former'
 import { workerId, workersOf } from '../../production/floor/steps'
 import { type Made, madeSince } from '../../production/output'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
@@ -106,15 +107,20 @@ async function waitingLeaves(reading: Acting) {
   return (await LEAVES.open(reading)).filter(({ emp }) => people.has(emp)).length
 }
 
-/** Tells by a worker's id whether they are in the scope. */
-type Counts = (worker: string) => boolean
+/** Tells by a worker's id whether what they did on a day, or today, is in the scope. */
+type Counts = (worker: string, day?: string) => boolean
 
 async function whoCounts(reading: Acting, scope: DayFigures['scope']): Promise<Counts> {
   const { user, deptId } = reading.session
   if (scope === 'company') return () => true
   if (scope === 'mine') return (worker) => worker === workerId(user)
-  const ids = new Set((await workersOf(reading, deptId)).map(({ id }) => id))
-  return (worker) => ids.has(worker)
+  const people = await employeesOf(reading.sql, reading.session.company)
+  const records = new Map(people.map((each) => [`e${each.no}`, each]))
+  for (const each of people) if (each.userId) records.set(workerId(each.userId), each)
+  return (worker, day = dayText()) => {
+    const record = records.get(worker)
+    return record !== undefined && recordOn(record, day).deptId === deptId
+  }
 }
 
 const total = (made: Made[], field: 'reports' | 'good' | 'bad' | 'finished') =>
@@ -132,12 +138,12 @@ async function production(
   const pieces = scope === 'company' ? 'finished' : 'good'
   const [today, yesterday] = [dayText(), dayText(-1)]
   const first = `${today.slice(0, 7)}-01`
-  const made = (await madeSince(reading, today === first ? yesterday : first)).filter(({ worker }) =>
-    counts(worker),
+  const made = (await madeSince(reading, today === first ? yesterday : first)).filter(({ worker, day }) =>
+    counts(worker, day),
   )
   const unconfirmed = await reading.sql<{ user_id: number }>`
     select user_id from prod_reports where company = ${reading.session.company} and wd = ${today} and status = '待确认'`
-  const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter(counts)
+  const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter((worker) => counts(worker))
   const on = (wanted: string) => made.filter(({ day }) => day === wanted)
   const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
   return {
