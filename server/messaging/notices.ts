@@ -124,10 +124,16 @@ export async function notify(
   await deliver(change, [to].flat(), notice)
 }
 
-/** Whoever has dealt with a record has read what they were told of it. */
-export async function readNoticesOf({ sql, session }: Acting, kind: NoticeKind, record: string | number) {
-  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
-    and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
+/** Whoever has dealt with a record has read what they were told of it: the caller, unless others are named. */
+export async function readNoticesOf(
+  { sql, session }: Acting,
+  kind: NoticeKind,
+  record: string | number,
+  users = [session.user],
+) {
+  for (const user of users)
+    await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${user}
+      and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
 /** A record has been decided on, so everybody who was asked to is done with it. Call this before telling the outcome. */

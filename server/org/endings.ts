@@ -17,6 +17,8 @@ export interface Endings {
   device: string
   /** Of production, by its id. */
   line: string
+  /** An item of the expenses, by its id. */
+  expenseItem: number
   /** A step that a routing loses. */
   step: { rt: string; id: number }
 }

@@ -8,7 +8,7 @@ import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
 import { audit } from '../base/audit'
-import { notify } from '../messaging/notices'
+import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
 import { batchesFollow, bookStock, stockAt } from './stock'
 import { keepersOf, warehouseOf } from './warehouses'
@@ -81,6 +81,7 @@ export const transfers: Endpoints<TransfersApi> = {
         recvBy: change.session.name,
       })
       await batchesFollow(change, sku, toWh)
+      await settleNoticesOf(change, '调拨', transfer.no)
       return null
     },
   },

@@ -220,7 +220,9 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const { hours: _, ...stored } = before
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
-  await readNoticesOf(change, '审批', before.no)
+  // Where one of several has decided, the others are done with it too.
+  const done = idsOf(awaited(before)).filter((id) => !idsOf(awaited(after)).includes(id))
+  await readNoticesOf(change, '审批', before.no, [...new Set([change.session.user, ...done])])
   const doc = await keep(change, after, before.st)
   if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)

@@ -291,6 +291,25 @@ test('a worker can’t change a colleague’s meeting, and attendees hear of wha
   expect(await manager.told('盘点会')).toEqual([])
 })
 
+test('a meeting is open to its host, its attendees, who is invited, and administrators', async () => {
+  const { id } = (await manager('POST /meet/session/save', meeting({ title: '裁员讨论', attendees: [1] })))
+    .data!
+  const sees = async (who: typeof staff) => [
+    (await who('GET /meet/sessions')).data!.list.some((each) => each.id === id),
+    (await who(`GET /meet/session?id=${id}`)).ok,
+    (await who(`GET /meet/session/checkins?session_id=${id}`)).ok,
+    (await who(`GET /meet/session/replies?session_id=${id}`)).ok,
+  ]
+  expect(await Promise.all([admin, manager, staff].map(sees))).toEqual([
+    [true, true, true, true],
+    [true, true, true, true],
+    [false, false, false, false],
+  ])
+  await admin('POST /meet/session/invite', { session_id: id, user_ids: [3] })
+  expect(await sees(staff)).toEqual([true, true, true, true])
+  await manager('POST /meet/session/del', { id })
+})
+
 test('an invitee joins when the host agrees, and an editor that was open before doesn’t drop them', async () => {
   const session_id = await host()
   const replies = async (who: typeof staff) =>

@@ -17,6 +17,7 @@ import {
   type SessionsApi,
   StatusChange,
 } from '../../../api/meetings/sessions'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -74,23 +75,28 @@ export const sessions: Endpoints<SessionsApi> = {
     right: 'member',
     async run(reading) {
       const { sql, session } = reading
-      const { company } = session
+      const { company, user } = session
       const now = minuteText()
-      const rows = await sql<SessionRow & { attendee_ids: string | null }>`
-        select s.*, (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
-          where a.company = s.company and a.session_id = s.id) as attendee_ids
+      const rows = await sql<SessionRow & { attendee_ids: string | null; count: number }>`
+        with seen as (
+          select * from meet_sessions s where company = ${company} and (
+            host_id = ${user} or ${mayUse(session, RUNS_COMPANY)} = 1
+            or exists (select 1 from meet_attendees a
+              where a.company = s.company and a.session_id = s.id and a.user_id = ${user})
+            or exists (select 1 from meet_invites i
+              where i.company = s.company and i.session_id = s.id and i.to_id = ${user})))
+        select s.*, (select count(*) from seen) as count,
+          (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
+            where a.company = s.company and a.session_id = s.id) as attendee_ids
         from (
-          select * from meet_sessions where company = ${company} and over_at >= ${now} and status = ${SESSION.open}
+          select * from seen where over_at >= ${now} and status = ${SESSION.open}
           union all select * from (
-            select * from meet_sessions where company = ${company} and (over_at < ${now} or status <> ${SESSION.open})
+            select * from seen where over_at < ${now} or status <> ${SESSION.open}
             order by start_at desc limit ${HISTORY}) past
         ) s order by start_at, id`
-      const [all] = await sql<{
-        count: number
-      }>`select count(*) as count from meet_sessions where company = ${company}`
       const people = await peopleOf(reading)
       const list = rows.map((row) => whole(row, people, row.attendee_ids?.split(',').map(Number) ?? []))
-      return { list, older: all!.count - list.length, uid: session.user }
+      return { list, older: (rows[0]?.count ?? 0) - list.length, uid: session.user }
     },
   },
 
@@ -121,7 +127,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const { row: saved, added, kept } = await saveSession(change, fields, before)
       const isMoved = before && before.start_at !== saved.start_at && before.booking_id === saved.booking_id
       if (isMoved) await moveRoom(change, saved.booking_id, before.start_at, saved.start_at)
-      const row = isMoved ? await mustFindSession(change, saved.id) : saved
+      const row = isMoved ? await findSession(change, saved.id) : saved
       await tellAttendees(change, row, '📅 邀请你参加会议', added)
       if (before && whenAndWhere(before) !== whenAndWhere(row))
         await tellAttendees(change, row, '📅 会议有变更', [row.host_id, ...kept])
@@ -139,7 +145,7 @@ export const sessions: Endpoints<SessionsApi> = {
       if (status === cancelled && row.status === open) await callOff(change, row)
       await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
       if (status === open && row.status === cancelled)
-        await tellAttendees(change, await mustFindSession(change, id), '📅 会议已恢复')
+        await tellAttendees(change, await findSession(change, id), '📅 会议已恢复')
       return null
     },
   },
@@ -272,10 +278,23 @@ function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]
   }
 }
 
-export async function mustFindSession({ sql, session }: Acting, id: number) {
+async function findSession({ sql, session }: Acting, id: number) {
   const [row] =
     await sql<SessionRow>`select * from meet_sessions where company = ${session.company} and id = ${id}`
   return row ?? refuse('会议不存在或已删除')
+}
+
+/** A meeting that the caller holds, attends or is invited to; administrators see all. To others, it isn't there. */
+export async function mustFindSession(reading: Acting, id: number) {
+  const { sql, session } = reading
+  const row = await findSession(reading, id)
+  if (row.host_id === session.user || mayUse(session, RUNS_COMPANY)) return row
+  const [own] = await sql`
+    select 1 as one from meet_attendees
+      where company = ${session.company} and session_id = ${id} and user_id = ${session.user}
+    union all select 1 from meet_invites
+      where company = ${session.company} and session_id = ${id} and to_id = ${session.user}`
+  return own ? row : refuse('会议不存在或已删除')
 }
 
 export async function mustHost(reading: Acting, id: number) {
