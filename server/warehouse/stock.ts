@@ -431,6 +431,12 @@ export async function freeRowsOf(reading: InCompany, sku: string) {
   return free
 }
 
+/** The warehouse `first`, unless it lacks some of the quantity and another one holds it all. */
+export function storeFor(rows: readonly StockRow[], qty: number, first: string) {
+  const whole = rows.filter((row) => row.wh !== LINE_STORE && row.qty >= qty)
+  return whole.some(({ wh }) => wh === first) ? first : (whole[0]?.wh ?? first)
+}
+
 /** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */
 export function takenFrom(rows: readonly StockRow[], qty: number, first: string) {
   const lines: StockLine[] = []
