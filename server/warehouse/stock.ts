@@ -138,8 +138,9 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   no?: string
   /** The sales order that bears the cost. */
   order?: string
-  /** The supplier that delivered the goods. */
+  /** The supplier that delivered the goods, and its name. */
   vid?: string
+  vendor?: string
   /** The voucher's day; today without it. */
   date?: string
   /** The voucher's text, where the document's number and `rel` don't say enough. */
@@ -167,7 +168,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid } = movement
+  const { rel, order, date, by, vid, vendor } = movement
   const booked: Booked[] = []
   for (const line of lines) booked.push(await bookLine(change, line, movement))
   let { no = '' } = movement
@@ -182,7 +183,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   const summary = movement.summary ?? `${no} ${rel}`.trim()
-  const voucher = await post?.(change, { gained, summary, order, date })
+  const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
   return { lines: booked, vno: voucher?.vno }
 }

@@ -144,6 +144,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           no,
           rel: `${po} 验收入库`,
           vid: order.supId,
+          vendor: order.sup,
           date: head.date,
           summary: `采购入库 ${no} ${order.sup}`,
         })

@@ -1,6 +1,7 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { PAYABLE } from '../../../api/finance/ledger/subjects'
+import { round, sum, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { ORDERING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -21,6 +22,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { balancesByParty } from '../../finance/ledger/parties'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import {
@@ -31,7 +33,9 @@ import {
   type StockLine,
   stockAt,
 } from '../../warehouse/stock'
+import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
+import { SUPPLIERS } from '../suppliers'
 import { purchased, PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
@@ -93,6 +97,18 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   'GET /pur/receipt/accepted': {
     right: 'prices',
     run: acceptedWorth,
+  },
+
+  'GET /pur/receipt/owed': {
+    right: 'prices',
+    async run(reading) {
+      const vendors = new Set((await VENDORS.all(reading)).map(({ id }) => id))
+      const hub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
+      const own = [...(await balancesByParty(reading, PAYABLE)).values()].filter(
+        ({ ids }) => ids.some((id) => vendors.has(id)) && !ids.some((id) => hub.has(id)),
+      )
+      return toYuan(sum(own, ({ end }) => Math.max(0, -end)))
+    },
   },
 
   'POST /pur/receipt/create': {
@@ -202,6 +218,7 @@ function takeIn(
     as: 'purchase',
     rel,
     vid,
+    vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   })
 }

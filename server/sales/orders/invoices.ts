@@ -13,14 +13,17 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
+import { CHAIN_ORDERS, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 /** The finance office issues what sales has asked for. */
 const ISSUING = 'fin.edit'
 
-type Own = 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+type Own =
+  | 'GET /sales/invoice-totals'
+  | 'GET /sales/uninvoiced'
+  | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
-const invoiced = INVOICES.telling(({ order, st, total }) => ({ order, st, total }))
+const invoiced = INVOICES.telling(({ order, st, total, tax, at }) => ({ order, st, total, tax, at }))
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
 
 /** What has been invoiced of each order, with tax, or is asked for. */
@@ -35,12 +38,31 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     async run(reading) {
       const all = await invoiced(reading)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
+      const { month } = reading.query
+      const ofMonth = issued.filter(({ at }) => month && at.startsWith(month))
       return {
         all: all.length,
         issued: issued.length,
         waiting: all.filter(({ st }) => INVOICE_STATES[st].waiting).length,
         amount: sum(issued, ({ total }) => total),
+        dated: month
+          ? { amount: sum(ofMonth, ({ total }) => total), tax: round(sum(ofMonth, ({ tax }) => tax)) }
+          : undefined,
       }
+    },
+  },
+
+  'GET /sales/uninvoiced': {
+    right: SEES_INVOICES,
+    async run(reading) {
+      const asked = await invoicedByOrder(reading)
+      const orders = (await CHAIN_ORDERS.all(reading)).flatMap(
+        ({ order_no: order, customer_name: cus, billed = 0 }) => {
+          const amount = round(billed - (asked.get(order) ?? 0))
+          return exceeds(amount, 0) ? [{ order, cus, amount }] : []
+        },
+      )
+      return orders.toReversed()
     },
   },
 
@@ -130,7 +152,9 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
   const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
   if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
   await settleNoticesOf(change, '财务', id)
-  return INVOICES.put(change, { ...invoice, st: to })
+  // An invoice bears the day on which it was issued.
+  const at = INVOICE_STATES[to].issued ? dayText() : invoice.at
+  return INVOICES.put(change, { ...invoice, st: to, at })
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>
