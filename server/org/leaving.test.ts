@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
+import { NODES } from '../sales/customers/records'
 import { addDevice } from '../park/office/devices'
 import { openCompany } from '../testing/company'
 import { newStore } from '../testing/materials'
@@ -131,6 +132,8 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   const [dept] = await post('/dept/save', { name: '生产部' })
   await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [owner.no, leaver.no] } })
   await inside((change) => addCustomer(change, { name: '远帆贸易', owner: leaver.name, ownerId: 2 }))
+  const node = { id: 1, contract: 1, kind: 'pay', name: '首付款', dueDate: dayText(9), amount: 1 } as const
+  await inside((change) => NODES.put(change, { ...node, owner: leaver.name, ownerId: 2, status: '待完成' }))
   const visitor = { name: '王强', phone: '', org: '', reason: '', plate_no: '', idcard: '', host_id: 2 }
   await post('/park/access/visitor/save', visitor)
   await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))
@@ -140,6 +143,7 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
   const all = [
     '客户 远帆贸易',
+    '合同履约节点 首付款',
     '产线 甲线',
     '巡检点 配电房,锅炉房',
     '部门主管 生产部',
