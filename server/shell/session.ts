@@ -128,7 +128,7 @@ export const session: Endpoints<SessionApi> = {
           on conflict (company, user_id) do nothing`
           await linkRecords(sql, invite.company)
           const { company, name, dept, pos, inviter } = invite
-          const place = [dept, pos].filter(Boolean).join(' ')
+          const place = [dept, pos].filter(Boolean).join(' ') || '本企业'
           await notify(
             { sql, session: { company } },
             inviter ?? [],

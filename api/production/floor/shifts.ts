@@ -35,7 +35,7 @@ export interface Duty {
 }
 
 /** What a worker who has checked out still holds for a step. It is theirs again at the next check-in there. */
-export type HeldMaterial = Required<Pick<Duty, 'key' | 'issued'>>
+type HeldMaterial = Required<Pick<Duty, 'key' | 'issued'>>
 
 export interface Shift {
   id: number
