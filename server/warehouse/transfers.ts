@@ -7,11 +7,12 @@ import { NewTransfer, TransferFields, type TransfersApi } from '../../api/wareho
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
 import { batchesFollow, bookStock, stockAt } from './stock'
-import { keepersOf, warehouseOf } from './warehouses'
+import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -47,7 +48,11 @@ export const transfers: Endpoints<TransfersApi> = {
         note: asked.note.trim() || '跨仓调拨',
         eta: dayText(1),
       })
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], { as: 'transit', rel: transfer.no })
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], {
+        as: 'transit',
+        rel: `调拨发出 ${transfer.no}`,
+        serves: { kind: 'transfer' },
+      })
       await batchesFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
@@ -73,7 +78,11 @@ export const transfers: Endpoints<TransfersApi> = {
       const { sku, name, unit, qty, toWh, toLoc } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0 }
       const loc = toLoc === UNPLACED ? undefined : toLoc
-      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], {
+        as: 'transit',
+        rel: `调拨入库 ${transfer.no}`,
+        serves: { kind: 'transfer', no: transfer.no },
+      })
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',
@@ -84,5 +93,21 @@ export const transfers: Endpoints<TransfersApi> = {
       await settleNoticesOf(change, '调拨', transfer.no)
       return null
     },
+  },
+}
+
+export const movingGoods: Waiting<'transit'> = {
+  type: 'transit',
+  icon: '🚛',
+  name: '调拨待收货',
+  title: '正在转运、还没有确认入库的成品',
+  sub: '有调拨等待收货',
+  right: KEEPING,
+  async find(sql, session, most) {
+    const moving = await STOCK_TRANSFERS.open({ sql, session })
+    const stores = moving.length ? await WAREHOUSES.all({ sql, session }) : []
+    return firstOf(moving, most, ({ no, name, qty, unit, toWh }) => {
+      return { no, name, qty, unit, to: stores.find(({ id }) => id === toWh)?.name ?? toWh }
+    })
   },
 }

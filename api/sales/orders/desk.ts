@@ -69,6 +69,8 @@ export interface Invoice extends OfCustomer {
   total: number
   title: string
   st: InvoiceState
+  /** Who asked for it. */
+  byId?: number
 }
 
 /** Some fields of a customer, whoever may open its record. */
@@ -195,7 +197,17 @@ export interface DeskApi {
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {
     body: Static<typeof NewShipment>
-    data: Question | { no: string; name: string; unit: string; wh: string; left: number }
+    data:
+      | Question
+      | {
+          no: string
+          name: string
+          unit: string
+          wh: string
+          left: number
+          /** Who bills it, where the caller may not. */
+          billers?: string[]
+        }
   }
   'POST /sales/payment/save': {
     body: Static<typeof NewPayment>

@@ -1,5 +1,8 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
 import { SEES_BUDGETS, BUDGETING } from '../../../api/finance/expenses/duties'
+import { PAYING } from '../../../api/purchasing/duties'
+import { notify } from '../../messaging/notices'
+import { whoSeesTo } from '../../org/people'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
@@ -120,6 +123,9 @@ export const claims: Endpoints<ClaimsApi> = {
         row.no,
       )
       if (!passes) return {}
+      const told = `${row.no} · ${row.by_name} ${yuan(toYuan(row.cents))}`
+      const payers = (await whoSeesTo(change, PAYING)).filter((id) => id !== session.user && id !== row.by_id)
+      await notify(change, payers, '💵 报销已通过，请付款', told, '费控', row.no)
       await charge(change, row)
       return { vno: await bookClaim(change, row, day) }
     },

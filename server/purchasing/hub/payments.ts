@@ -3,8 +3,8 @@ import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { exceeds } from '../../../api/purchasing/amounts'
-import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   cashOf,
   doublePaymentFault,
@@ -40,6 +40,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { postPriceGap } from '../../finance/ledger/purchase-invoices'
+import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
@@ -155,6 +156,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           names: { payment: paid.no, order: paid.po },
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
+      await notifyThoseWho(
+        change,
+        BUYERS,
+        '💳 供应商已付款',
+        `${paid.po} ${paid.sup} ${yuan(cash)}`,
+        '采购单',
+        paid.po,
+      )
       return paid
     },
   },
@@ -275,6 +284,22 @@ export const waitingPayments: Waiting<'payment'> = {
       const { no, sup, planDate: due } = payment
       return { no, sup, amt: cashOf(payment), due }
     })
+  },
+}
+
+export const unaskedPayments: Waiting<'payable'> = {
+  type: 'payable',
+  icon: '🧾',
+  name: '待申请付款',
+  title: '货已验收，收到供应商发票后申请付款',
+  sub: '有已验收的采购单还没有申请付款',
+  right: BILLED,
+  async find(sql, { company }, most) {
+    const orders = await sql<{ no: string; sup: string; payable: number; paid: number }>`
+      select no, sup, payable, paid from hub_orders
+      where company = ${company} and payable > paid and notes > 0 order by place`
+    const unasked = orders.filter(({ payable, paid }) => exceeds(payable, paid))
+    return firstOf(unasked, most, ({ no, sup, payable, paid }) => ({ no, sup, amt: rest(payable, paid) }))
   },
 }
 

@@ -12,7 +12,7 @@ import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { CHAIN_ORDERS, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 /** The finance office issues what sales has asked for. */
@@ -103,6 +103,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         title: title.trim() || customer.name,
         at: dayText(),
         st: '待开票',
+        byId: change.session.user,
       })
       const { id, cus, total } = invoice
       await audit(change, '开票申请', `${id} ${cus} ${roundedYuan(total)}`)
@@ -115,8 +116,10 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
+      const { id, cus, total, tax, byId } = await moveOn(change, change.body.id, '待开票', '已开票')
       await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
+      if (byId && byId !== change.session.user)
+        await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
       return null
     },
