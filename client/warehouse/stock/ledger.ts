@@ -46,7 +46,11 @@ export function vStock() {
       page(
         { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
         summary ? figures(summary) : nothing,
-        html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), load())}>
+        html`<form
+          role="search"
+          class="wms-search"
+          @submit=${(event: Event) => (event.preventDefault(), load())}
+        >
           ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
           <button class="btn main">搜索</button>
           ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
