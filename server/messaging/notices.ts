@@ -140,9 +140,14 @@ export async function notify(
   await deliver(change, [to].flat(), notice)
 }
 
-/** Whoever has dealt with a record has read what they were told of it. */
-export async function readNoticesOf({ sql, session }: Acting, kind: NoticeKind, record: string | number) {
-  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
+/** Whoever has dealt with a record has read what they were told of it, and so has somebody whose turn is over. */
+export async function readNoticesOf(
+  { sql, session }: Acting,
+  kind: NoticeKind,
+  record: string | number,
+  user = session.user,
+) {
+  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${user}
     and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
@@ -166,16 +171,17 @@ export async function notifyAdmins(
   await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, kind, record)
 }
 
-/** Tells whoever sees to something, such as a customer's order. */
+/** Tells whoever sees to something, such as a customer's order, unless it is the caller. */
 export async function notifyThoseWho(
-  change: InCompany,
-  right: Right,
+  change: InCompany & { session: { user?: number } },
+  right: Right | readonly Right[],
   title: string,
   body: string,
   kind: NoticeKind,
   record?: string | number,
 ) {
-  await notify(change, await whoSeesTo(change, right), title, body, kind, record)
+  const others = (await whoSeesTo(change, right)).filter((id) => id !== change.session.user)
+  await notify(change, others, title, body, kind, record)
 }
 
 /** `sender` is the user whose device sent the notice, or null for the system. */
