@@ -98,6 +98,9 @@ async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code:
       <p class="note">对方用「扫一扫」扫描下方二维码</p>
       ${qrPicture(code)}
       <b>${code}</b>
+      <p class="note">
+        手机自带的扫一扫只会显示邀请码：请打开 ${location.origin}/factory/，点「有邀请码？点此加入」
+      </p>
       <p class="note">部门：${deptName} · 有效期 ${expireDays} 天</p>
       ${button('复制邀请码', () => copyText(code, `邀请码已复制：${code}`, '邀请码：'))}
     </div>`,
