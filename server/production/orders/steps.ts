@@ -121,6 +121,7 @@ export const steps: Endpoints<StepsApi> = {
         order,
         ...paper,
       })
+      await PICKS.put(change, { ...pick, costs: [lines[0]!.cost || pick.costs?.[0] || null] })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)
       return { left: lines[0]!.row!.qty }
     },

@@ -76,13 +76,17 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         qty: need_qty,
       }))
       const { order_no: order } = await orderOf(change, work.order_id)
-      await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order, rel: `工单领料 ${work.wo_no}` })
+      const matCosts = await takeGoods(change, wanted, RAW_STORE, {
+        as: 'issue',
+        order,
+        rel: `工单领料 ${work.wo_no}`,
+      })
       const mats = work.mats.map((need, at) => ({
         ...need,
         mat_name: wanted[at]!.name,
         issued_qty: need.need_qty,
       }))
-      await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
+      await CHAIN_WORK.put(change, { ...work, mats, matCosts, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
       return { issued: mats.length }
     },

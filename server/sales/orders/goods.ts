@@ -23,7 +23,10 @@ interface Wanted {
   unit?: string
 }
 
-/** Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short. */
+/**
+ * Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short.
+ * Answers what each has cost.
+ */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
@@ -45,5 +48,12 @@ export async function takeGoods(
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
   const lines = [...totals.values()].map(({ sku, qty }) => takenFrom(stock.get(sku)!, qty, first))
-  await bookStock(change, lines.flat(), movement)
+  const booked = await bookStock(change, lines.flat(), movement)
+  return wanted.map(({ sku, qty }) => {
+    const [own, same] = [
+      booked.lines.filter(({ row }) => row?.sku === sku),
+      wanted.filter((each) => each.sku === sku),
+    ]
+    return round((sum(own, ({ cost = 0 }) => cost) * qty) / sum(same, (each) => each.qty), 6)
+  })
 }

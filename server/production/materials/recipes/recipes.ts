@@ -84,13 +84,15 @@ export const recipes: Endpoints<RecipesApi> = {
         )
         items.push({ sku, name, qty: need, unit, from })
       }
-      await bookStock(change, lines, {
+      const booked = await bookStock(change, lines, {
         as: 'issue',
         order,
         loc: `${from} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
       })
-      const pick = await bookPick(change, no, { items })
+      // Each material left its store by one line, and came to the line by the next.
+      const picked = items.map((item, at) => ({ ...item, cost: booked.lines[2 * at]!.cost }))
+      const { costs: _, ...pick } = await bookPick(change, no, { items: picked })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },
