@@ -123,6 +123,8 @@ test('upgrades change only what they are there for', async () => {
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
   const renamed = ['lv', 'n', 'note', 'ph', 'short', 'tax'].map((name) => `customers.${name}`)
-  expect([...fields].sort()).toEqual(renamed)
+  // Production's unit and code moved from a sales order to its products.
+  const moved = ['chainOrders.dispatched', 'chainOrders.items']
+  expect([...fields].sort()).toEqual([...moved, ...renamed])
   await app.close()
 })

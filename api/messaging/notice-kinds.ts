@@ -34,6 +34,7 @@ export const NOTICE_KINDS = [
   '现场',
   '领料',
   // Goods and money.
+  '订单',
   '仓储',
   '盘点',
   '调拨',

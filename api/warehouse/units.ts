@@ -1,17 +1,31 @@
 /** Quantities in one unit, told in another. Both sides run this rule. */
 import { exact, round } from '../money'
 
-/** How many kilograms each unit of weight is. */
-const KILOGRAMS: Record<string, number> = {
-  kg: 1,
-  公斤: 1,
-  千克: 1,
-  g: 0.001,
-  克: 0.001,
-  斤: 0.5,
-  t: 1000,
-  吨: 1000,
+/**
+ * A quantity in the unit in which it is wanted. Only `inUnit` tells one in another record's unit, so a figure that was
+ * never converted doesn't fit where one of these is asked for.
+ */
+export type Told = number & { readonly [told]: true }
+declare const told: unique symbol
+
+/** For a figure that was typed in the very unit in which it is wanted. */
+export const asTyped = (qty: number) => qty as Told
+
+/** Other names of a unit, and its multiples: how many of the unit each is. */
+const MEASURES: Record<string, Record<string, number>> = {
+  kg: { kg: 1, 公斤: 1, 千克: 1, g: 0.001, 克: 0.001, 斤: 0.5, t: 1000, 吨: 1000 },
+  米: { 米: 1, m: 1, 厘米: 0.01, cm: 0.01, 毫米: 0.001, mm: 0.001, km: 1000, 公里: 1000 },
+  升: { 升: 1, l: 1, 毫升: 0.001, ml: 0.001 },
+  平方米: { 平方米: 1, 平米: 1, m2: 1 },
+  件: { 件: 1, pcs: 1, pc: 1 },
 }
+const SIZES = new Map(
+  Object.entries(MEASURES).flatMap(([unit, names]) =>
+    Object.entries(names).map(([name, size]) => [name, { unit, size }] as const),
+  ),
+)
+/** A unit may have one of these before it: "万张" is 10,000 张. */
+const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
 
 /** "100 件" of books are 100 本. Of two such words one is general; between 张 and 本 nobody can tell. */
 const PIECE = ['件', '个', '只']
@@ -24,12 +38,18 @@ const isSameThing = (one: string, other: string) =>
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one
 
+/** One of what the unit counts: 本 of 万本. What is weighed stays as it is. */
+export function singleUnit(unit: string) {
+  const text = unit.trim()
+  return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
+}
+
 /**
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
  * which its stock is kept.
  */
-export function inUnit(qty: number, from: string, to: string, kg = 0): number | undefined {
-  if (from === to) return round(qty, 6)
+export function inUnit(qty: number, from: string, to: string, kg = 0): Told | undefined {
+  if (from === to) return asTyped(round(qty, 6))
   const [given, wanted] = [sizeOf(from), sizeOf(to)]
   const factor = isSameThing(given.unit, wanted.unit)
     ? given.size / wanted.size
@@ -38,14 +58,14 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): number | 
       : wanted.unit === 'kg' && kg > 0
         ? (given.size * kg) / wanted.size
         : undefined
-  return factor && round(qty * factor, 6)
+  return factor ? asTyped(round(qty * factor, 6)) : undefined
 }
 
 /** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */
 export const piecesIn = (unit = '') => sizeOf(unit).size
 
 /** What else is only sold whole. */
-const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组', 'pcs', 'PCS']
+const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组']
 
 /** Whether the unit counts whole things. Anything else is weighed or measured. */
 export function isCounted(unit: string) {
@@ -66,10 +86,11 @@ export function buyable(qty: number, unit: string) {
   return isCounted(unit) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
 }
 
-/** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. */
-function sizeOf(text: string) {
-  const unit = text.trim()
-  const weight = KILOGRAMS[unit.toLowerCase()]
-  if (weight) return { unit: 'kg', size: weight }
-  return unit.startsWith('万') ? { unit: unit.slice(1).trim() || '件', size: 10_000 } : { unit, size: 1 }
+/** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. Capitals and blanks don't matter. */
+function sizeOf(text: string): { unit: string; size: number } {
+  const unit = text.normalize('NFKC').replace(/\s/g, '').toLowerCase()
+  const times = TIMES[unit[0] ?? '']
+  if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
+  const one = sizeOf(unit.slice(1) || '件')
+  return { unit: one.unit, size: one.size * times }
 }

@@ -71,7 +71,7 @@ async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Name
 }
 
 /** The operation on which the pieces count: at a step, the worker's own first. */
-function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
+export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
   if (op) return ops.find(({ id }) => id === op)
   if (typeof at !== 'object') return undefined
   const here = operationsAt(ops, at.routing, at.step)

@@ -322,7 +322,9 @@ test('a dispatch by a routing brings its steps, and whoever is named takes over 
   const { inside, post, get, rt, route, ways, wages } = await openPlant()
   const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件' }
   await inside((change) => ORDERS.put(change, gauge))
-  expect(await get('/prod/wo/draft?order=A-9')).toEqual({})
+  expect((await get('/prod/wo/draft?order=A-9')).products).toEqual([
+    { prod: '钢制货架', qty: 100, unit: '件' },
+  ])
   // The order is made by the chosen routing, not by the one of its name.
   await route('钢制货架')
   const plan = { order: 'A-9', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
@@ -339,18 +341,24 @@ test('a dispatch by a routing brings its steps, and whoever is named takes over 
 })
 
 test('a dispatch takes over what the chain has planned, until somebody begins it there', async () => {
-  const { post, get } = await openPlant()
+  const { post, get, ways, wages, rt } = await openPlant()
   async function order() {
     const line = { product_code: '', product_name: '货架', unit: '件', qty: 100, price: 3 }
     const fields = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
     const { id, order_no } = await post('/so/save', fields)
     await post('/so/to-wo', { order_id: id })
     const { wos } = await get(`/so/detail?id=${id}`)
-    return { id, order_no, wo_id: wos[0].id }
+    return { id, order_no, wo_id: wos[0].id, wo_no: wos[0].wo_no }
   }
   const [idle, begun] = [await order(), await order()]
   const plan = { qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
-  const { no } = await post('/prod/wo/save', { ...plan, order: idle.order_no })
+  // What was reported there comes along with its pay.
+  await ways.工序报工(40, idle.wo_no, 1)
+  const { no, ops } = await post('/prod/wo/save', { ...plan, rt, order: idle.order_no })
+  expect([ops[0].done, await wages()]).toEqual([40, 20])
+  expect((await get(`/prod/wo?no=${no}`)).wages).toEqual({ [ops[0].id]: 20 })
+  await ways.工序报工(60, no, 1)
+  expect((await get(`/prod/wo?no=${no}`)).ops[0]).toMatchObject({ done: 100, st: '已完成' })
   expect((await get(`/so/detail?id=${idle.id}`)).wos).toMatchObject([{ wo_no: no }])
   await expect(post('/wo/finish', { wo_id: idle.wo_id, good_qty: 1, bad_qty: 0 })).rejects.toThrow('已关闭')
 

@@ -159,10 +159,10 @@ async function countOn(change: Booker, target: Target, report: Reported, record:
 }
 
 /** Never counts above the order's plan. */
-async function countOnOrder(
+export async function countOnOrder(
   change: Booker,
   order: Order,
-  { at, op, name }: Target,
+  { at, op, name }: Pick<Target, 'at' | 'op' | 'name'>,
   { day, unit, qty, bad, wage, hours }: Reported,
 ) {
   const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces

@@ -18,6 +18,8 @@ export interface WorkOrder {
   /** The id of the sales order that it serves. */
   order: string
   cus?: string
+  /** Which of the sales order's lines it makes. Older ones may make several, and name none. */
+  item?: number
   /** It names the finished goods; in the demonstration, its first word does. */
   prod: string
   /** The code of its routing. */
@@ -118,6 +120,8 @@ export const Dispatch = Adding(
   { newest: Newest },
   Type.Object({
     order: Filled('订单'),
+    /** The place of its product among those of the order. An order for one needs none. */
+    item: Type.Optional(Type.Integer({ minimum: 0, title: '产品' })),
     /** The routing by which it is made. The work order begins with an operation for each of its steps. */
     rt: Type.Optional(Text('工艺路线')),
     qty,
@@ -192,9 +196,19 @@ export type OperationHours = Static<typeof OperationHours>
 /** The work order as it stands after the action, with what colleagues have done meanwhile. */
 type Changed = Stored<'workOrders'>
 
+/** A product of a sales order, as it can be dispatched. */
+export interface Dispatchable {
+  prod: string
+  /** What is still to be dispatched; 0 once all of it is, and nothing where the order names no number. */
+  qty?: number
+  unit: string
+  /** The only routing by which it is made. */
+  rt?: string
+}
+
 export interface StepsApi {
-  /** `?order=`: the routing by which its product is made, where one is. Refuses for an order that can't be dispatched. */
-  'GET /prod/wo/draft': { data: { rt?: string } }
+  /** `?order=`: what of each product no work order makes yet. Refuses for an order that can't be dispatched. */
+  'GET /prod/wo/draft': { data: { products: Dispatchable[] } }
   /** `told` is how many people of the team have heard of it. */
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } }

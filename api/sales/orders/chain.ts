@@ -17,6 +17,8 @@ export interface ChainOrder {
   /** The customer's id, or empty. */
   party: string
   customer_name: string
+  /** Who entered it. */
+  byId?: number
   /** The days of the order and of its delivery; the second may be empty. */
   od: string
   dd: string
@@ -25,11 +27,6 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
-  /**
-   * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
-   * production counts in, and `sku` the code under which it has stocked the goods.
-   */
-  dispatched?: { unit: string; sku?: string }
 }
 
 export interface OrderLine {
@@ -43,6 +40,12 @@ export interface OrderLine {
   produced_qty: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
+  /**
+   * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
+   * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
+   * stocked the goods.
+   */
+  dispatched?: { unit: string; each: number; sku?: string }
 }
 
 export interface WorkOrderSummary {
@@ -86,7 +89,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'dispatched'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'byId'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {
@@ -179,8 +182,8 @@ export interface ChainWorkApi {
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
   'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
-  /** Without good pieces there is no batch. */
-  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string } }
+  /** Without good pieces there is no batch. `unissued` tells that no material was taken for the work order. */
+  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string; unissued?: boolean } }
 }
 
 export interface ChainApi extends ChainOrdersApi, ChainWorkApi {

@@ -19,8 +19,8 @@ export interface SalesOrder {
   qty: string
   /** The same in numbers, one for each unit; missing in orders that the chain doesn't know. */
   ordered?: { qty: number; unit: string }[]
-  /** What each of its products sells for; missing in orders that the chain doesn't know. */
-  sold?: { prod: string; amount: number }[]
+  /** What each of its products sells for, and how much of it for that; missing in orders that the chain doesn't know. */
+  sold?: { prod: string; amount: number; qty: number; unit: string }[]
   size: string
   paper: string
   /** The process steps, joined by " / ". */

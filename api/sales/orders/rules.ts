@@ -2,7 +2,7 @@
 import { round, roundedYuan } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
-import { inUnit } from '../../warehouse/units'
+import type { Told } from '../../warehouse/units'
 import type { ChainOrder, OrderLine } from './chain'
 import type { MaterialRow } from './mrp'
 import type { SalesOrder } from './orders'
@@ -92,17 +92,17 @@ export function taxOf(amt: number, taxRate: number) {
 /** The part before tax of an amount with tax. */
 export const netOf = (total: number, taxRate: number) => round(total / (1 + taxRate / 100))
 
-/** What so many products need of one material of their bill, with its loss. */
-export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
-  round(products * qty * (1 + loss_pct / 100), 4)
+/** What so many products need of one material of their bill, with its loss. The bill says how it counts the products. */
+export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: Told) =>
+  round(products * qty * (1 + loss_pct / 100), 6)
 
 /** How much of an order's line is still to be made. */
 export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produced_qty'>) =>
-  Math.max(0, round(qty - produced_qty, 4))
+  Math.max(0, round(qty - produced_qty, 6))
 
 /** What is there for an order's line and hasn't left yet. */
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
-  Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 4))
+  Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 6))
 
 /** What the delivered part of an order's line is worth. */
 export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
@@ -111,12 +111,12 @@ export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine)
 /** The material has to be bought. */
 export const isShort = ({ suggest_qty }: Pick<MaterialRow, 'suggest_qty'>) => suggest_qty > 0
 
-/**
- * How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. Where no factor is
- * known, the order's unit is only a word.
- */
-export const perPiece = ({ dispatched }: Pick<ChainOrder, 'dispatched'>, { unit }: Pick<OrderLine, 'unit'>) =>
-  (dispatched && inUnit(1, dispatched.unit, unit)) || 1
+/** How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. */
+export const perPiece = ({ dispatched }: Pick<OrderLine, 'dispatched'>) => dispatched?.each ?? 1
+
+/** Whether production makes the order, and not the chain. */
+export const isDispatched = ({ items }: Pick<ChainOrder, 'items'>) =>
+  items.some(({ dispatched }) => dispatched)
 
 /**
  * A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. A quantity

@@ -76,6 +76,10 @@ const KINDS = {
   现场: { needs: 'mes.view', open: (id = '') => bringIntoSight(show('vFieldOps'), id) },
   领料: { needs: 'wms.view', open: within('vPickAdmin') },
 
+  订单: {
+    needs: { module: ['erp', 'chain'] },
+    open: (no) => (no ? show('openOrder', no) : show('vChain', 'so')),
+  },
   仓储: { needs: 'wms.view', open: within('vWInOut') },
   盘点: { needs: 'wms.view', open: within('vWhCheck') },
   调拨: { needs: 'wms.view', open: within('vWMove') },

@@ -25,8 +25,11 @@ export function orderPreset(orders: readonly StepOrder[]) {
   return only?.no ?? NONE
 }
 
-/** What is sent of the choice. */
-export const orderChosen = (chosen?: string) => (chosen === NONE ? '' : chosen)
+/** What is sent of the choice. Where none could be offered, as without a network, the back end finds the order or asks. */
+export function orderChosen(orders: readonly StepOrder[], chosen?: string) {
+  if (!orders.length) return undefined
+  return chosen === NONE ? '' : chosen
+}
 
 /** The work orders that fit a step. Its page opens without them too, where there is no network. */
 export async function loadOrdersAt(code: string) {
@@ -43,7 +46,7 @@ export function dispatchOrders(changed: () => void) {
   const isOpen = () => orders.filter(({ isByRouting }) => isByRouting).length > 1
   return {
     field: orderField(() => orders, undefined, isOpen),
-    sent: (chosen?: string) => (isOpen() ? orderChosen(chosen) : undefined),
+    sent: (chosen?: string) => (isOpen() ? orderChosen(orders, chosen) : undefined),
     async look(code: string) {
       if (code === at) return
       at = code

@@ -64,7 +64,7 @@ export async function vReport(filledIn?: number) {
   const other = form({
     job: field.select('工序', choices, {
       value: another ? undefined : only?.[0],
-      none: () => (jobs.size ? '请选择' : '暂无工序'),
+      none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
     }),
     remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })

@@ -123,6 +123,9 @@ function strip(line: Line) {
     </p>`
 }
 
+const FIRST_STEP =
+  '管理层在 ERP 的订单详情点「派工安排生产」后，工单出现在这里。业务全链路「转生产」的工单在那里领料、完工。'
+
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, running: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(isRunning)
@@ -145,7 +148,10 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
           ['进度', (each) => `${percentDone(current(each) ?? each)}%`, 'n'],
           ['状态', statusTag],
         ],
-        { none: '暂无在产工单', open: ({ no }) => show('vWoOps', no) },
+        {
+          none: ['暂无在产工单', html`<p class="note">${FIRST_STEP}</p>`],
+          open: ({ no }) => show('vWoOps', no),
+        },
       ),
       link('全部 ›', () => show('vWorkOrders')),
     ),

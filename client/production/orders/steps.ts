@@ -2,12 +2,17 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
-import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
-import type { Dispatch, NewPick, NewReceipt, Output } from '../../../api/production/orders/work-orders'
+import { percentDone, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
+import type {
+  Dispatch,
+  Dispatchable,
+  NewPick,
+  NewReceipt,
+  Output,
+} from '../../../api/production/orders/work-orders'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
@@ -19,7 +24,7 @@ import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -47,22 +52,9 @@ const dispatchHead = ({ id, prod }: SalesOrder) => ({
   sub: `${id} · ${prod}`,
 })
 
-/** One work order can't count pieces and kilograms. */
-const madeApart = (order: SalesOrder) =>
-  page(
-    dispatchHead(order),
-    callout(
-      `订单按不同单位计量（${order.qty}），不能合并派工。\n请在「业务全链路」点「转生产」，每种产品一张工单。`,
-    ),
-    ifMay(
-      'chain.view',
-      button('去业务全链路', () => show('vChain', 'so'), 'main'),
-    ),
-  )
-
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
-  const [order, { rt }, newest] = await ready(
+  const [order, { products }, newest] = await ready(
     [LINES, ROUTINGS, DEVICES],
     rowOf('orders', orderId),
     apiGet(`/prod/wo/draft?${new URLSearchParams({ order: orderId })}`),
@@ -70,38 +62,64 @@ export async function vDispatch(orderId: string) {
     loadDepts(),
   )
   if (!order) return say('订单不存在')
-  const { ordered = [] } = order
-  if (ordered.some(({ unit }) => !inUnit(1, ordered[0]!.unit, unit))) return c(madeApart(order))
   const routings = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
-  const { qty = 10_000, unit } = quantityOf(order.qty, order.unmade || undefined)
-  const named = `${order.id} · ${order.prod}`
-  const plan = form({
-    rt: field.select('工艺路线', routings, {
-      value: rt,
-      none: '不按工艺',
-      note: '工单按所选工艺带出工序，报工按其工价计薪',
-    }),
-    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
-    unit: field.text('单位', { value: unit, max: 20 }),
-    machine: firstOf(worded('机台'), machineChoices()),
-    team: firstOf('班组', teamChoices()),
-    plan: field.date('计划开工', { value: ymd() }),
-    due: field.text('交期', { value: shortDay(order.del), max: 40 }),
-  })
-  return c(
-    page(
-      dispatchHead(order),
-      card('', facts(['订单 / 产品', named])),
-      card(
-        '',
-        plan.view('确认派工 · 生成工单', (values) =>
-          saveDispatch({ order: orderId, ...values, seen: seenOf(newest, 'newest') }),
+  /** Each product has a work order of its own, so another one presets the form anew. */
+  const planFor = ({ rt, qty = 10_000, unit }: Dispatchable) =>
+    form({
+      rt: field.select('工艺路线', routings, {
+        value: rt,
+        none: '不按工艺',
+        note: '工单按所选工艺带出工序，报工按其工价计薪',
+      }),
+      qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty || undefined }),
+      unit: field.text('单位', { value: unit, max: 20 }),
+      machine: firstOf(worded('机台'), machineChoices()),
+      team: firstOf('班组', teamChoices()),
+      plan: field.date('计划开工', { value: ymd() }),
+      due: field.text('交期', { value: shortDay(order.del), max: 40 }),
+    })
+  const left = products.findIndex(({ qty }) => qty)
+  let item = Math.max(0, left)
+  let plan = planFor(products[item]!)
+  const choice = form(
+    {
+      item: field.select(
+        '产品（每种一张工单）',
+        products.map(
+          ({ prod, qty, unit }, at) =>
+            [at, `${prod}（${qty ? `待派 ${fmt(qty)} ${unit}` : '已全部派工'}）`] as const,
+        ),
+        { value: item, required: true },
+      ),
+    },
+    () => {
+      item = Number(choice.draft.item)
+      plan = planFor(products[item]!)
+      draw()
+    },
+  )
+  const draw = (): void =>
+    c(
+      page(
+        dispatchHead(order),
+        card(
+          '',
+          products.length > 1
+            ? html`<div class="form">${choice.fields()}</div>`
+            : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
+          products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
+        ),
+        card(
+          '',
+          plan.view('确认派工 · 生成工单', (values) =>
+            saveDispatch({ order: orderId, item, ...values, seen: seenOf(newest, 'newest') }),
+          ),
         ),
       ),
-    ),
-  )
+    )
+  draw()
 }
 
 function saveDispatch(dispatch: Dispatch) {

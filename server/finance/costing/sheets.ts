@@ -7,6 +7,7 @@ import { round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
 import { materialFor } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
+import { asTyped } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { usualUnit } from '../../shell/industries'
@@ -108,7 +109,7 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
   const materials = await materialsByCode(reading)
   const needs = bill.map((line) => {
     const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
-    return { ...priced(name, materialFor(line, qty), price), unit }
+    return { ...priced(name, materialFor(line, asTyped(qty)), price), unit }
   })
   // The trial is a work order that has made all its pieces, at the line's speeds.
   const unit = await usualUnit(reading)

@@ -35,15 +35,15 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 const worked = WORKORDERS.telling((workOrder) => {
-  const { no, prod, order, unit } = workOrder
+  const { no, prod, order, item, unit } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
-  return { no, prod, order, qty, unit, operations }
+  return { no, prod, order, item, qty, unit, operations }
 })
-const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
+const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
   const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
-  return { id, amount, ordered: { qty: qty - missing, unit } }
+  return { id, amount, ordered: { qty: qty - missing, unit }, lines }
 })
 const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
 const overrun = WORKORDERS.telling((workOrder) => {
@@ -115,19 +115,22 @@ const margins = reckonedFrom(
   ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook', 'workCosts'],
   async (reading) => {
     const all = await worked(reading)
-    const sharing = groupBy(all, ({ order }) => order)
+    const sharing = groupBy(all, lineServed)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const { costs, unpriced } = await pickedCosts(reading)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
-      const { no, prod, order, operations } = workOrder
+      const { no, prod, order, item, operations } = workOrder
       const paid = orders.get(order)
+      const line = item === undefined ? undefined : paid?.lines?.[item]
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       return {
         no,
         prod,
         order: paid ? order : '',
-        revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
+        revenue: paid
+          ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, line ? { ...line, ordered: line } : paid)
+          : 0,
         material,
         operations,
         full: costed && !isOutdated(costed, material + operations) ? costed.total_cost : undefined,
@@ -163,7 +166,9 @@ async function pickedCosts(reading: InCompany) {
 }
 
 type Made = Pick<WorkOrder, 'qty' | 'unit'>
-type Sold = Awaited<ReturnType<typeof sold>>[number]
+type Sold = Pick<Awaited<ReturnType<typeof sold>>[number], 'amount' | 'ordered'>
+/** Work orders for one product of an order share what that earns. */
+const lineServed = ({ order, item }: Pick<WorkOrder, 'order' | 'item'>) => `${order} ${item ?? ''}`
 
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {

@@ -2,7 +2,7 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import { exact, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
-import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
+import { firstWord, takesGoods } from '../../../api/production/orders/rules'
 import {
   ByWorkOrder,
   Dispatch,
@@ -13,24 +13,25 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
-import { routingsOf } from '../../../api/production/structure/routing-rules'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { dispatchable, orderDispatched, orderReceived } from '../../sales/orders/dispatch'
+import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
+import { takeOver } from '../taken-over'
 import { bookWork } from '../work'
 import { bookPick } from './progress'
 import { tellReceived } from './received'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
 import { membersOfTeam } from './team'
+import { undispatched } from './undispatched'
 
 export const goodsCodeTables = [
   `create table goods_codes (
@@ -44,9 +45,7 @@ export const steps: Endpoints<StepsApi> = {
     right: DISPATCHING,
     async run(reading) {
       const order = (await ORDERS.get(reading, reading.query.order ?? '')) ?? refuse('订单不存在')
-      await dispatchable(reading, order)
-      const [only, another] = routingsOf(await ROUTINGS.all(reading), order.prod)
-      return { rt: another ? undefined : only?.code }
+      return { products: await undispatched(reading, order) }
     },
   },
 
@@ -56,8 +55,10 @@ export const steps: Endpoints<StepsApi> = {
     stands: (change) =>
       WORKORDERS.sameSince(
         change,
-        ({ no, order, qty, unit }) =>
-          order === change.body.order && `刚有人为该订单派过工：${no}（${figureText(qty)}${unit}）`,
+        ({ no, order, item, qty, unit }) =>
+          order === change.body.order &&
+          (item ?? 0) === (change.body.item ?? 0) &&
+          `刚有人为该订单派过工：${no}（${figureText(qty)}${unit}）`,
       ),
     async run(change) {
       const { qty, machine, team } = change.body
@@ -68,11 +69,12 @@ export const steps: Endpoints<StepsApi> = {
       const unit = change.body.unit.trim() || '件'
       const { rt } = change.body
       const routing = rt ? ((await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')) : undefined
+      const { product, chained } = await orderDispatched(change, order, { item: change.body.item, unit })
       const workOrder = await WORKORDERS.put(change, {
         no: await WORKORDERS.newKey(change, (count) => `WO-${2202 + count}`),
         order: order.id,
         cus: order.cus,
-        prod: order.prod,
+        ...product,
         rt: routing?.code,
         qty,
         done: 0,
@@ -86,15 +88,14 @@ export const steps: Endpoints<StepsApi> = {
         inDone: false,
         ops: routing ? await operationsOf(change, routing, qty) : [],
         at: timeText(),
-        price: unitPrice(order, unit),
       })
       const { no, prod, due } = workOrder
-      await orderDispatched(change, order, unit)
+      for (const work of chained) await takeOver(change, work, no)
       await audit(change, '派工', `${no} ${order.id}`)
       const people = await membersOfTeam(change, team)
       const told = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', told, '生产', no)
-      return { ...forCaller(change, workOrder), told: people.length }
+      return { ...forCaller(change, await workOrderOf(change, no)), told: people.length }
     },
   },
 
@@ -182,7 +183,7 @@ export const steps: Endpoints<StepsApi> = {
         receipt: { ...receipt, qty: received },
       })
       await tellReceived(change, workOrder, receipt)
-      await orderReceived(change, workOrder.order, { ...receipt, wo: no })
+      await orderReceived(change, workOrder, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       await notify(
         change,

@@ -37,7 +37,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
       const order = await asInStock(change, stored)
       const { order_no, party } = order
-      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 4) || undefined
+      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (again && !isReady(order) && !close) {
         await storeOrder(change, order)
         return { amount: 0, again }
@@ -51,7 +51,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
 
       const sent = order.items.map((line) => ({
         ...line,
-        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 4),
+        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 6),
       }))
       const isWhole = !sent.some(unmadeOf)
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
@@ -88,13 +88,14 @@ async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOr
   // What the lines so far leave of each code.
   const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
-    const { sku, unit } = goodsOf(order, item)
+    const wanted = undeliveredOf(line)
+    const { sku, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
-    const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
-    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows[0] ?? {})
+    const held = left.get(sku) ?? heldIn(rows)
+    const needed = await inStockUnit(reading, { qty, unit }, rows[0] ?? {})
     left.set(sku, Math.max(0, round(held - needed, 6)))
     const there = line.delivered_qty + wanted * (held / needed)
-    items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
+    items.push(held < needed ? { ...line, produced_qty: round(there, 6) } : line)
   }
   const isOpen = order.status === SO.made && items.some(unmadeOf)
   return { ...order, items, status: isOpen ? SO.making : order.status }
@@ -105,7 +106,7 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
   const { order_no, party, items } = order
   const goods = items.flatMap((line, item) => {
     const qty = undeliveredOf(line)
-    return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
+    return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
   })
   await takeGoods(change, goods, GOODS_STORE, { as: 'sale', rel: `销售发货 ${order_no} · ${cus}` })
   const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)

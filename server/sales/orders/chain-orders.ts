@@ -13,7 +13,7 @@ import {
   type OrderSummary,
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
-import { unmadeOf } from '../../../api/sales/orders/rules'
+import { isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
@@ -22,10 +22,11 @@ import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
-import { codesNamed, stockRowOf } from '../../warehouse/stock'
+import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
-import { billsOf } from './product-bills'
+import { billOf, billsOf } from './product-bills'
+import { ORDERS } from './orders'
 import { overCredit } from './bills'
 import {
   addToTotals,
@@ -40,6 +41,9 @@ import { orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
 import { isReady } from './chain-delivery'
 import { workSummary } from './chain-work'
+
+/** Through so many orders one looks for how a product was ordered. */
+const LATELY = 200
 
 export const chainOrders: Endpoints<
   Pick<ChainOrdersApi, 'GET /so/list' | 'GET /so/detail' | 'POST /so/save'>
@@ -64,7 +68,7 @@ export const chainOrders: Endpoints<
     right: CHAIN,
     async run(reading) {
       const order = await orderOf(reading, Number(reading.query.id))
-      const wos = order.dispatched
+      const wos = isDispatched(order)
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
@@ -86,22 +90,24 @@ export const chainOrders: Endpoints<
       }),
     async run(change) {
       const { body } = change
-      const bills = await billsOf(change)
       const customer = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
       const agreed = customer ? await PRODUCTS.all(change, { of: customer.id }) : []
       const items: OrderLine[] = []
       for (const { price, ...line } of body.items) {
-        const qty = round(line.qty, 4)
+        const qty = round(line.qty, 6)
         const amount = round(qty * price) || refuse('请填写数量和单价')
-        const product_code = line.product_code.trim()
-        const stocked = await stockRowOf(change, product_code)
-        const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
-        const product_name = named ?? ''
+        const { stocked, ...product } = await productMeant(change, line)
+        const { product_code, product_name } = product
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
-        const known = stocked?.unit || agreedUnit || (await unitNamed(change, product_name))
-        const unit = line.unit.trim() || known || refuse('请填写单位（如 件、张、箱）')
+        const before = await lastOrderedAs(change, product)
+        const usual = stocked?.unit || agreedUnit || (await unitNamed(change, product_name)) || before?.unit
+        const unit = line.unit.trim() || usual || refuse('请填写单位（如 件、张、箱）')
+        // Otherwise it could be made, but neither stored nor delivered.
+        const kept =
+          stocked ?? (product_code && before && { ...before, name: product_name, sku: product_code })
+        if (kept) await inStockUnit(change, { qty, unit }, kept)
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -120,6 +126,7 @@ export const chainOrders: Endpoints<
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
         customer_name: customer?.name ?? body.customer_name.trim(),
+        byId: change.session.user,
         od: checkedDay(body.order_date, '下单日') || dayText(),
         dd: checkedDay(body.deliver_date, '交货日'),
         amount,
@@ -135,6 +142,37 @@ export const chainOrders: Endpoints<
   },
 }
 
+/** A typed product as it is known: by its code, or without one by its name, where only one bill or one kind of goods has that. */
+async function productMeant(change: InCompany, typed: Pick<OrderLine, 'product_code' | 'product_name'>) {
+  const [code, name] = [typed.product_code.trim(), typed.product_name.trim()]
+  const [bill] = billOf(await billsOf(change), { product_code: code, product_name: name }) ?? []
+  const stocked = code || bill ? undefined : await onlyGoodsNamed(change, name)
+  const product_code = code || bill?.product_code || stocked?.sku || ''
+  const known = stocked ?? (await stockRowOf(change, product_code))
+  return { product_code, product_name: name || known?.name || bill?.product_name || '', stocked: known }
+}
+
+/** Goods that are kept under an order's number were made for that order alone. */
+async function onlyGoodsNamed(reading: InCompany, name: string) {
+  const found = name ? await codesNamed(reading, name) : []
+  const orders = await Promise.all(found.map(({ sku }) => ORDERS.get(reading, sku.replace(/-\d+$/, ''))))
+  const [only, another] = found.filter((_, at) => !orders[at])
+  return another ? undefined : only
+}
+
+/** How the product was ordered last. */
+async function lastOrderedAs(
+  reading: InCompany,
+  { product_code, product_name }: Pick<OrderLine, 'product_code' | 'product_name'>,
+) {
+  const orders = await CHAIN_ORDERS.all(reading, { newest: LATELY })
+  return orders
+    .flatMap(({ items }) => items)
+    .findLast((line) =>
+      product_code ? line.product_code === product_code : line.product_name === product_name,
+    )
+}
+
 /** The unit in which the stock keeps whatever is called so; nothing where several of that name differ. */
 async function unitNamed(reading: InCompany, name: string) {
   const [unit, ...others] = new Set((await codesNamed(reading, name)).map((row) => row.unit))
@@ -145,7 +183,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
   const { open, unmade } = SO_STATES[order.status]
   return {
     ...orderSummary(order),
-    makeable: Boolean(unmade && !order.dispatched && unplanned(order, work).some(Boolean)),
+    makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
     missing: sum(order.items, unmadeOf),
   }

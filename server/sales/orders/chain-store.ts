@@ -8,7 +8,8 @@ import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { timeText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { notify } from '../../messaging/notices'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS } from './records'
 
@@ -43,7 +44,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     prod: items.map(productOf).join('、') || '—',
     qty: amounts.map(({ qty, unit }) => `${qty} ${unit}`).join('、'),
     ordered: amounts,
-    sold: items.map((line) => ({ prod: productOf(line) || '—', amount: line.amount })),
+    sold: soldOf(order),
     size: '',
     paper: '',
     proc: '',
@@ -52,10 +53,18 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     del: order.dd,
     st,
     pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
-    unmade: round(ordered - made, 4),
+    unmade: round(ordered - made, 6),
     tl,
   })
 }
+
+/** What each line is worth, and how much of it for that: of an order that was closed early, what has left by then. */
+export const soldOf = ({ status, items }: ChainOrder) =>
+  items.map((line) => {
+    const { amount, qty, delivered_qty, unit } = line
+    const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
+    return { prod: productOf(line) || '—', amount, qty: paid, unit }
+  })
 
 /** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
@@ -63,12 +72,34 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
   return { ...order, items, status: isMade ? SO.made : order.status }
 }
 
+/** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */
+export async function storeMade(change: Acting, order: ChainOrder, items: OrderLine[]) {
+  const after = withProduced(order, items)
+  await storeOrder(change, after)
+  const { order_no, byId, customer_name } = order
+  if (after.status === order.status || !byId || byId === change.session.user) return
+  const goods = items.map((line) => `${productOf(line)} ${line.qty} ${line.unit}`).join('、')
+  await notify(
+    change,
+    byId,
+    '📦 订单的货已入库',
+    `${order_no} ${customer_name} · ${goods}，可以发货`,
+    '订单',
+    order_no,
+  )
+}
+
 export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
 
-/** How the stock knows a line's product. One without a code is kept under its order's number. */
-export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: number) {
+/**
+ * How the stock knows so much of a line's product. One without a code is kept under its order's number. What is ordered by
+ * weight and made by the piece is counted as production does.
+ */
+export function goodsOf({ order_no, items }: ChainOrder, item: number, ordered = 0) {
   const line = items[item]!
-  const sku = dispatched?.sku ?? (line.product_code || `${order_no}-${item + 1}`)
-  const unit = dispatched && !inUnit(1, dispatched.unit, line.unit) ? dispatched.unit : line.unit
-  return { sku, name: productOf(line) || sku, unit }
+  const { product_code, dispatched } = line
+  const sku = dispatched?.sku ?? (product_code || `${order_no}-${item + 1}`)
+  const isAsMade = dispatched && !inUnit(1, dispatched.unit, line.unit)
+  const { unit, each } = isAsMade ? dispatched : { unit: line.unit, each: 1 }
+  return { sku, name: productOf(line) || sku, unit, qty: round(ordered / each, 6) }
 }

@@ -16,14 +16,16 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
-import { leftOf } from './chain-making'
-import { goodsOf, orderOf, storeOrder, withProduced } from './chain-store'
+import { leftOf, matsOf } from './chain-making'
+import { goodsOf, orderOf, storeMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
+import { needsOf } from './product-bills'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
@@ -67,21 +69,22 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, change.body.wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
-      if (!work.mats.length)
+      const order = await orderOf(change, work.order_id)
+      // Its product's bill may have been entered since the work order was made.
+      const needed = work.mats.length
+        ? work.mats
+        : matsOf((await needsOf(change))(order.items[work.item]!, work.qty))
+      if (!needed.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const stock = await stockByCode(change)
-      const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
+      const wanted = needed.map(({ sku, mat_name, need_qty }) => ({
         sku,
         name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
         qty: need_qty,
       }))
-      const { order_no: order } = await orderOf(change, work.order_id)
-      const matCosts = await takeGoods(change, wanted, RAW_STORE, {
-        as: 'issue',
-        order,
-        rel: `工单领料 ${work.wo_no}`,
-      })
-      const mats = work.mats.map((need, at) => ({
+      const rel = `工单领料 ${work.wo_no}`
+      const matCosts = await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order: order.order_no, rel })
+      const mats = needed.map((need, at) => ({
         ...need,
         mat_name: wanted[at]!.name,
         issued_qty: need.need_qty,
@@ -104,10 +107,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
       if (work.mats.length && !work.issued) refuse('该工单尚未领料，请先领料')
-      const qty = round(change.body.good_qty, 4)
+      const qty = round(change.body.good_qty, 6)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
-      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item), qty) : undefined
+      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty)) : undefined
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
@@ -116,21 +119,22 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         await PROCESS_LOGS.all(change, { of: work.wo_no }),
         (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
       )
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 4)))
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
-      const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
+      const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
       const line = order.items[work.item]!
-      const produced_qty = round(line.produced_qty + qty, 4)
-      await storeOrder(change, withProduced(order, order.items.with(work.item, { ...line, produced_qty })))
+      const produced_qty = round(line.produced_qty + qty, 6)
+      await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
         change,
         '工单完工',
         [work.wo_no, qty, bad_qty && `不良 ${bad_qty}`, batch_no].filter(Boolean).join(' '),
       )
-      return { batch_no }
+      const isSupplied = work.issued || (await PICKS.all(change, { of: work.wo_no })).length > 0
+      return { batch_no, unissued: !isSupplied || undefined }
     },
   },
 }
@@ -139,8 +143,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 async function storeGoods(
   change: Acting,
   { wo_no }: ChainWorkOrder,
-  { sku, name, unit }: ReturnType<typeof goodsOf>,
-  qty: number,
+  { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
 ) {
   const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }

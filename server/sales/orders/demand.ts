@@ -4,17 +4,18 @@ import { round, sum } from '../../../api/money'
 import { spoiltOf } from '../../../api/production/orders/rules'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../api/sales/orders/mrp'
-import { materialFor, unmadeOf } from '../../../api/sales/orders/rules'
+import { isDispatched, materialFor, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
+import { asTyped } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows, toldInStock } from '../../warehouse/stock'
 import { leftOf } from './chain-making'
-import { beforeThese, filled, lineMadeOf } from './dispatch'
-import { billsOf } from './product-bills'
+import { filled, partsOf } from './dispatch'
+import { billsOf, type Need, needsOf } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
-type Bills = Awaited<ReturnType<typeof billsOf>>
+type NeedsFor = Awaited<ReturnType<typeof needsOf>>
 
 /** Quantities of materials, by their code. */
 type Quantities = Map<string, number>
@@ -30,11 +31,13 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
   const bills = await billsOf(reading)
   const materials: Quantities = new Map()
   for (const [code, own] of groupBy(lines, ({ product_code }) => product_code)) {
-    const products = sum(own, ({ qty }) => qty)
-    addNeeds(materials, bills, code, products)
+    // A plan speaks of the product as its bill does.
+    const products = asTyped(sum(own, ({ qty }) => qty))
+    for (const each of bills.get(code) ?? []) add(materials, each.sku, materialFor(each, products))
   }
   const items = lines.map((line) => ({ ...line, product_name: nameOf(line, bills) }))
-  return { items, miss: withoutBill(items, bills), materials }
+  const missing = items.filter(({ product_code }) => !bills.has(product_code))
+  return { items, miss: namesOf(missing), materials }
 }
 
 /**
@@ -47,12 +50,13 @@ export async function openDemand(
 ): Promise<Demand & { so_count: number }> {
   const open = await CHAIN_ORDERS.open(reading)
   const orders = open.filter(({ status, order_no }) => SO_STATES[status].unmade && order_no !== closing)
-  const bills = await billsOf(reading)
+  const [bills, needsFor] = [await billsOf(reading), await needsOf(reading)]
   const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
-  const inProduction = await productionOf(reading, orders, bills)
+  const inProduction = await productionOf(reading, orders, needsFor)
 
   const materials: Quantities = new Map()
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
+  const unbilled: OrderLine[] = []
   let so_count = 0
   for (const order of orders) {
     const { unmade, atHand } = inProduction.get(order.id) ?? inChain(order, chainWork.get(order.id))
@@ -60,14 +64,15 @@ export async function openDemand(
       unmade[item] ? { ...line, dd: order.dd, qty: unmade[item] } : [],
     )
     const needs: Quantities = new Map()
-    for (const { product_code, qty } of own) addNeeds(needs, bills, product_code, qty)
+    const unknown = own.filter((line) => !addAll(needs, needsFor(line, line.qty)))
     const missing = [...needs].flatMap(([sku, qty]) => {
-      const rest = round(qty - Math.max(0, atHand.get(sku) ?? 0), 4)
+      const rest = round(qty - Math.max(0, atHand.get(sku) ?? 0), 6)
       return rest > 0 ? [[sku, rest] as const] : []
     })
-    if (!missing.length && own.every(({ product_code }) => bills.has(product_code))) continue
+    if (!missing.length && !unknown.length) continue
     for (const [sku, qty] of missing) add(materials, sku, qty)
     lines.push(...own)
+    unbilled.push(...unknown)
     so_count++
   }
 
@@ -77,7 +82,7 @@ export async function openDemand(
     const { product_code } = own[0]!
     return { product_code, product_name: nameOf(own[0]!, bills), qty: sum(own, ({ qty }) => qty), due_date }
   })
-  return { items, miss: withoutBill(items, bills), materials, so_count }
+  return { items, miss: namesOf(unbilled), materials, so_count }
 }
 
 /** How far an order is: what each of its lines still lacks, and the materials that lie ready for that. */
@@ -94,18 +99,18 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
 }
 
 const unreceived = WORKORDERS.telling((workOrder) => {
-  const { no, order, done, inDone, receipt } = workOrder
+  const { no, order, item, done, inDone, receipt } = workOrder
   const received = Math.min(done, receipt?.qty ?? 0)
-  return inDone ? undefined : { no, order, done, received, spoilt: spoiltOf(workOrder) }
+  return inDone ? undefined : { no, order, item, done, received, spoilt: spoiltOf(workOrder) }
 })
 
 /**
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
  */
-async function productionOf(reading: InCompany, orders: readonly ChainOrder[], bills: Bills) {
+async function productionOf(reading: InCompany, orders: readonly ChainOrder[], needsFor: NeedsFor) {
   const found = new Map<number, Progress>()
-  const dispatched = orders.filter((order) => order.dispatched)
+  const dispatched = orders.filter(isDispatched)
   if (!dispatched.length) return found
   const running = await unreceived(reading)
   const work = groupBy(running, ({ order }) => order)
@@ -116,19 +121,15 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
     const atHand: Quantities = new Map()
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
-    // A part of what these have made may have been received. It has used up materials of these picks, like the rest.
-    const lines = new Map(own.map(({ no }) => [no, lineMadeOf(order, bills, picks.get(no) ?? [])]))
-    const begun = own.reduce((was, { no, received }) => beforeThese(was, received, lines.get(no)), order)
-    const after = (piecesOf: (each: (typeof own)[number]) => number) =>
-      own.reduce((now, each) => ({ ...now, items: filled(now, piecesOf(each), lines.get(each.no)) }), begun)
-        .items
-    // Spoilt pieces have used up materials too.
-    const used: Quantities = new Map()
-    for (const [item, { product_code, produced_qty }] of after(({ done, spoilt }) => done + spoilt).entries())
-      addNeeds(used, bills, product_code, produced_qty - begun.items[item]!.produced_qty)
-    for (const [sku, qty] of used) add(atHand, sku, -qty)
-    // What has been reported, but not received yet, needn't be made again.
-    found.set(order.id, { unmade: after(({ done }) => done).map(unmadeOf), atHand })
+    let { items } = order
+    for (const { item, done, received, spoilt } of own) {
+      // What has been reported, but not received yet, needn't be made again.
+      items = filled(items, done - received, item)
+      // Spoilt pieces have used up materials too.
+      for (const [at, qty] of partsOf(order, done + spoilt, item).entries())
+        for (const need of needsFor(order.items[at]!, qty) ?? []) add(atHand, need.sku, -need.qty)
+    }
+    found.set(order.id, { unmade: items.map(unmadeOf), atHand })
   }
   return found
 }
@@ -137,17 +138,17 @@ function add(quantities: Quantities, sku: string, qty: number) {
   quantities.set(sku, (quantities.get(sku) ?? 0) + qty)
 }
 
-function addNeeds(needs: Quantities, bills: Bills, code: string, products: number) {
-  for (const each of bills.get(code) ?? []) add(needs, each.sku, materialFor(each, products))
+/** Adds what a line needs. Answers whether anybody knows it. */
+function addAll(needs: Quantities, known: readonly Need[] | undefined) {
+  for (const { sku, qty } of known ?? []) add(needs, sku, qty)
+  return known !== undefined
 }
 
 const nameOf = (
   { product_code, product_name }: Pick<NamedLine, 'product_code'> & Partial<NamedLine>,
-  bills: Bills,
+  bills: Awaited<ReturnType<typeof billsOf>>,
 ) => product_name || bills.get(product_code)?.[0]?.product_name || product_code
 
-const withoutBill = (items: readonly NamedLine[], bills: Bills) => [
-  ...new Set(
-    items.flatMap(({ product_code, product_name }) => (bills.has(product_code) ? [] : product_name || '—')),
-  ),
+const namesOf = (lines: readonly Pick<NamedLine, 'product_name'>[]) => [
+  ...new Set(lines.map(({ product_name }) => product_name || '—')),
 ]

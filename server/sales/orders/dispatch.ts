@@ -2,19 +2,19 @@
  * What production's own work orders and the sales desk's shipments do to a sales order. An order is made either by
  * production or by the chain's work orders, never by both. Either way it is billed in the chain.
  */
-import { round } from '../../../api/money'
-import type { MaterialPick } from '../../../api/production/orders/work-orders'
-import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
+import { round, sum } from '../../../api/money'
+import { unitPrice } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
-import { clearerUnit, inUnit } from '../../../api/warehouse/units'
+import { clearerUnit, inUnit, type Told } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
-import { PICKS } from '../../production/orders/records'
-import { goodsOf, storeOrder, withProduced } from './chain-store'
+import type { Acting, InCompany } from '../../base/lists'
+import { weightOf } from '../../warehouse/weights'
+import { goodsOf, productOf, storeMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
-import { billsOf } from './product-bills'
 import { CHAIN_WORK, chainOrderOf } from './records'
 
 /** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
@@ -23,118 +23,134 @@ export async function dispatchable(reading: InCompany, row: SalesOrder) {
   if (!order) return { idle: [] }
   const { name, open } = SO_STATES[order.status]
   if (!open) refuse(`该订单${name}，不能再派工`)
-  const work = order.dispatched ? [] : await CHAIN_WORK.all(reading, { of: order.id })
+  const work = isDispatched(order) ? [] : await CHAIN_WORK.all(reading, { of: order.id })
   if (work.some(({ issued, status }) => issued || status !== WO.waiting))
     refuse('该订单已在「业务全链路」转生产并开工，不能再派工')
   return { order, idle: work }
 }
 
 /**
- * Production has dispatched a work order that counts in `unit`. It takes over what the chain hasn't begun. A refusal here
- * undoes the dispatch.
+ * Production dispatches a work order that counts in `unit`, for one of the order's products. It takes over what the chain
+ * hasn't begun. Answers what the work order is to know of the product, and whose place it takes.
  */
-export async function orderDispatched(change: InCompany, row: SalesOrder, unit: string) {
+export async function orderDispatched(
+  change: InCompany,
+  row: SalesOrder,
+  { item: chosen, unit }: { item?: number; unit: string },
+): Promise<{ product: Pick<WorkOrder, 'item' | 'prod' | 'price'>; chained: ChainWorkOrder[] }> {
   const { order, idle } = await dispatchable(change, row)
-  if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中' }))
+  if (!order) {
+    await ORDERS.put(change, { ...row, st: '生产中' })
+    return { product: { prod: row.prod, price: unitPrice(row, unit) }, chained: [] }
+  }
+  const item = chosen ?? (order.items.length > 1 ? refuse('请选择要生产的产品，每种产品一张工单') : 0)
+  const line = order.items[item] ?? refuse('订单里没有这种产品')
   for (const work of idle) await CHAIN_WORK.put(change, { ...work, status: WO.closed })
-  const { status, dispatched = { unit } } = order
-  if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
-  const units = new Set(order.items.map((line) => line.unit))
-  if (order.items.some(({ unit: other }) => !inUnit(1, order.items[0]!.unit, other)))
-    refuse(
-      `订单按「${[...units].join('」「')}」分别计量，不能合并派工\n请在「业务全链路」点「转生产」，每种产品一张工单`,
-    )
-  const apart = order.items.find((line) => !inUnit(1, unit, line.unit))
-  if (apart) refuse(`订单按「${apart.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
+  const { dispatched = { unit, each: await eachOf(change, line, unit) } } = line
+  if (inUnit(1, unit, dispatched.unit) !== 1) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
   // An order is taken without a unit, and production knows that chairs are counted in 把.
-  const items = order.items.map((line) => ({ ...line, unit: clearerUnit(line.unit, unit) }))
-  await storeOrder(change, { ...order, items, dispatched, status: status || SO.making })
+  const after = { ...line, unit: clearerUnit(line.unit, unit), dispatched }
+  const items = order.items.with(item, after)
+  await storeOrder(change, { ...order, items, status: order.status || SO.making })
+  const price = round((line.amount / line.qty) * dispatched.each, 4)
+  const own = await CHAIN_WORK.all(change, { of: order.id })
+  return {
+    product: { item, prod: productOf(line) || '—', price },
+    chained: own.filter((work) => work.item === item),
+  }
+}
+
+/** How many of the line's unit one of production's is. */
+async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
+  const each = inUnit(1, unit, line.unit, await weightOf(reading, line.product_code))
+  return each || refuse(`订单按「${line.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
 }
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
 export async function orderReceived(
-  change: InCompany,
-  id: string,
-  { wo, sku, qty }: { wo: string; sku: string; qty: number },
+  change: Acting,
+  { order: id, item }: Pick<WorkOrder, 'order' | 'item'>,
+  { sku, qty }: { sku: string; qty: number },
 ) {
   const row = await ORDERS.get(change, id)
   if (!row) return
   const order = await chainOrderOf(change, row)
-  if (!order?.dispatched) {
+  if (!order || !isDispatched(order)) {
     const pg = Math.min(row.pg + 25, 100)
     await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成' })
     return
   }
-  const dispatched = { ...order.dispatched, sku }
-  const line = lineMadeOf(order, await billsOf(change), await PICKS.all(change, { of: wo }))
-  await storeOrder(change, withProduced({ ...order, dispatched }, filled(order, qty, line)))
-}
-
-/** The order's only line that is made of what was picked. A work order for several lines makes them in turn. */
-export function lineMadeOf(
-  { items }: ChainOrder,
-  bills: Awaited<ReturnType<typeof billsOf>>,
-  picks: readonly Pick<MaterialPick, 'items'>[],
-) {
-  const picked = new Set(picks.flatMap((pick) => pick.items.map(({ sku }) => sku)))
-  const isMade = ({ product_code }: OrderLine) =>
-    bills.get(product_code)?.every(({ sku }) => picked.has(sku)) ?? false
-  const [only, another] = items.flatMap((line, at) => (isMade(line) ? at : []))
-  return another === undefined ? only : undefined
+  const items = filled(order.items, qty, item).map((line, at) => {
+    const { dispatched } = line
+    return dispatched && (item ?? at) === at ? { ...line, dispatched: { ...dispatched, sku } } : line
+  })
+  await storeMade(change, order, items)
 }
 
 /**
- * The order's lines with so many more pieces of production. They fill the line for which they were made, then the others
- * in turn; the last takes what is over.
+ * The order's lines with so many more pieces of production, which were made for the line `item`. Work orders from before
+ * each product had its own fill the lines in turn; the last takes what is over.
  */
-export function filled(order: ChainOrder, pieces: number, made = 0) {
-  const items = [...order.items]
-  const turns = [...new Set([made, ...items.keys()])]
+export function filled(lines: readonly OrderLine[], pieces: number, item?: number) {
+  const items = [...lines]
+  const turns = item === undefined ? [...items.keys()] : [item]
   let left = pieces
   for (const at of turns) {
     const line = items[at]!
-    const factor = perPiece(order, line)
+    const factor = perPiece(line)
     const part = at === turns.at(-1) ? left : Math.min(left, unmadeOf(line) / factor)
     left -= part
-    items[at] = { ...line, produced_qty: round(line.produced_qty + part * factor, 4) }
+    items[at] = { ...line, produced_qty: round(line.produced_qty + part * factor, 6) }
   }
   return items
 }
 
-/** The order as it was before so many pieces came: those of the line for which they were made, else the last ones. */
-export function beforeThese(order: ChainOrder, pieces: number, made = order.items.length - 1): ChainOrder {
-  const items = [...order.items]
-  let left = pieces
-  for (const at of new Set([made, ...[...items.keys()].toReversed()])) {
-    const line = items[at]!
-    const factor = perPiece(order, line)
-    const part = Math.min(left, line.produced_qty / factor)
-    left -= part
-    items[at] = { ...line, produced_qty: round(line.produced_qty - part * factor, 4) }
-  }
-  return { ...order, items }
+/** How much of each line so many pieces are. Those of an older work order are shared as the lines were ordered. */
+export function partsOf({ items }: ChainOrder, pieces: number, item?: number) {
+  const ordered = sum(items, (line) => line.qty / perPiece(line))
+  return items.map((line, at) => {
+    if (item === undefined) return (pieces * line.qty) / ordered
+    return item === at ? pieces * perPiece(line) : 0
+  })
+}
+
+interface Shipped {
+  sku: string
+  qty: number
+  unit: string
 }
 
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
  * any more.
  */
-export async function orderShipped(
-  change: InCompany,
-  row: SalesOrder,
-  { sku, qty, unit }: { sku: string; qty: number; unit: string },
-) {
+export async function orderShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
   const order = await chainOrderOf(change, row)
   if (!order) return
   const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
   if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
-  const named = order.items.findIndex((_, item) => goodsOf(order, item).sku === sku)
-  // An order for one product is served by whatever is shipped for it, also under another code.
-  const item = order.items.length > 1 ? named : 0
+  const item = lineServed(order, shipped.sku)
   const line = order.items[item]
   if (!line) return
-  const delivered_qty = round(line.delivered_qty + (inUnit(qty, unit, line.unit) ?? qty), 4)
+  const { qty, unit, sku } = shipped
+  const { dispatched } = line
+  const told =
+    inUnit(qty, unit, line.unit, await weightOf(change, sku)) ??
+    (dispatched && inUnit(qty * dispatched.each, unit, dispatched.unit)) ??
+    refuse(
+      `订单 ${row.id} 按「${line.unit}」计量，无法按「${unit}」登记发货\n在原料档案里填写每${unit}的重量后，就能按重量换算`,
+    )
+  await storeOrder(change, withDelivered(order, item, told))
+}
+
+/** The order's line that these goods serve. An order for one product is served by whatever is shipped for it. */
+export const lineServed = (order: ChainOrder, sku: string) =>
+  order.items.length > 1 ? order.items.findIndex((_, item) => goodsOf(order, item).sku === sku) : 0
+
+export function withDelivered(order: ChainOrder, item: number, qty: Told) {
+  const line = order.items[item]!
+  const delivered_qty = round(line.delivered_qty + qty, 6)
   const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
-  await storeOrder(change, withProduced(order, order.items.with(item, after)))
+  return withProduced(order, order.items.with(item, after))
 }

@@ -24,6 +24,7 @@ import {
   linkOrders,
   nameBilledSales,
   nameBookedReceipts,
+  productsOfWork,
   settleAdvances,
   tellUnmade,
 } from './upgrades'
@@ -52,6 +53,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     nameBilledSales,
     nameBookedReceipts,
     customersOfBills: linkBills,
+    productsOfWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {

@@ -170,11 +170,11 @@ async function reckon(
   const rows = [...needs].map(([sku, gross]): MaterialRow => {
     const material = materials.get(sku)
     const known = material ?? stock.get(sku)?.[0]
-    const gross_qty = round(gross, 4)
+    const gross_qty = round(gross, 6)
     const stock_qty = sum(stock.get(sku) ?? [], ({ qty }) => qty)
     const { qty: in_transit = 0, untold } = coming?.get(sku) ?? {}
     const safe_qty = safe ? (known?.min ?? 0) : 0
-    const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 4))
+    const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 6))
     const unit = known?.unit ?? ''
     const suggest_qty = buyable(net_qty, unit)
     return {

@@ -68,7 +68,8 @@ const orderOf = (customer_id: number, product_code = '', qty = 800, price = 6.25
   customer_name: '',
   order_date: '',
   deliver_date: '',
-  items: [{ product_code, product_name: '画册', unit: '本', qty, price }],
+  // Without a code, the name would find the bill of another test.
+  items: [{ product_code, product_name: product_code ? '画册' : '散活', unit: '本', qty, price }],
 })
 
 async function inProduction(rid: number, code = '') {
@@ -222,8 +223,8 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect((await later.account()).due).toBe(1000)
 })
 
-const dispatch = (order: string, qty: number, unit = '本') =>
-  attempt('POST /prod/wo/save', { order, qty, unit, machine: '', team: '', plan: '', due: '' })
+const dispatch = (order: string, qty: number, unit = '本', item?: number) =>
+  attempt('POST /prod/wo/save', { order, item, qty, unit, machine: '', team: '', plan: '', due: '' })
 
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
@@ -435,9 +436,10 @@ test.each([0, 1])(
       const { rows = [] } = (data ?? {}) as Partial<DataOf<'POST /mrp/from-so'>>
       return products.map(({ sku }) => rows.find((row) => row.sku === sku)?.suggest_qty ?? 0)
     }
+    expect((await dispatch(order_no, 100)).msg).toContain('每种产品一张工单')
     const work = await Promise.all(
-      products.map(async ({ sku }) => {
-        const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+      products.map(async ({ sku }, item) => {
+        const { no } = (await dispatch(order_no, 100, '本', item)).data as unknown as { no: string }
         await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 100, by: '' })
         return no
       }),

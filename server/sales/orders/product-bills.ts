@@ -1,7 +1,12 @@
 /** The products' bills of materials, which the chain and the material planning expand. Costing edits them. */
 import { groupBy } from '../../../api/groups'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import type { BillLine } from '../../../api/sales/orders/mrp'
+import { materialFor } from '../../../api/sales/orders/rules'
+import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
+import { stockRows } from '../../warehouse/stock'
+import { WEIGHTS } from '../../warehouse/weights'
 
 export const PRODUCT_BILLS = list('productBills', {
   key: 'id',
@@ -22,4 +27,41 @@ export const PRODUCT_BILLS = list('productBills', {
 /** The lines of every product's bill, by the product's code. */
 export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[]>> {
   return groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code)
+}
+
+type Product = Pick<OrderLine, 'product_code' | 'product_name'>
+
+/** The bill of an order's product: by its code, or else the only one of its name. */
+export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, product_name }: Product) {
+  if (product_code) return bills.get(product_code)
+  const [only, another] = [...bills.values()].filter((bill) =>
+    bill.some((line) => isNamed(line, product_name)),
+  )
+  return another ? undefined : only
+}
+
+const isNamed = ({ product_name }: BillLine, name: string) =>
+  Boolean(name) && product_name.trim() === name.trim()
+
+export interface Need {
+  sku: string
+  mat_name: string
+  qty: number
+}
+
+/**
+ * Finds what so much of an order's line takes of each material. It answers nothing without a bill, or where the order's
+ * unit can't be told in that of the product, for whose one the bill speaks.
+ */
+export async function needsOf(reading: InCompany) {
+  const bills = await billsOf(reading)
+  const stock = new Map((await stockRows(reading)).toReversed().map(({ sku, unit }) => [sku, unit]))
+  const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  return (line: Product & Pick<OrderLine, 'unit'>, qty: number): Need[] | undefined => {
+    const bill = billOf(bills, line)
+    const code = bill?.[0]?.product_code ?? ''
+    const products = inUnit(qty, line.unit, singleUnit(stock.get(code) || line.unit), weights.get(code))
+    if (!bill || products === undefined) return undefined
+    return bill.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, products) }))
+  }
 }

@@ -3,13 +3,15 @@ import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { unmadeOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
+import { asTyped, inUnit } from '../../../api/warehouse/units'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { postNewAdvance } from '../../finance/ledger/automatic'
+import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receiptKey, saleKey, takeOverBills, useAdvances } from './bills'
-import { storeOrder } from './chain-store'
-import { orderShipped } from './dispatch'
+import { soldOf, storeOrder } from './chain-store'
+import { lineServed, withDelivered } from './dispatch'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
@@ -26,12 +28,43 @@ export const linkOrders: Upgrade = async (change) => {
 
 /** What the sales desk had shipped didn't count in its order. */
 export const countShipments: Upgrade = async (change) => {
-  for (const { order_no, status } of await CHAIN_ORDERS.all(change)) {
-    const row = SO_STATES[status].open && (await ORDERS.get(change, order_no))
-    if (!row) continue
-    for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no }))
-      await orderShipped(change, row, { sku, qty, unit })
+  for (const { id, order_no, status } of await CHAIN_ORDERS.all(change)) {
+    if (!SO_STATES[status].open) continue
+    for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no })) {
+      const order = (await CHAIN_ORDERS.get(change, id))!
+      const item = lineServed(order, sku)
+      const line = order.items[item]
+      // Nobody was asked for a unit that fits, so some figures can only be taken as they stand.
+      const told = line && (inUnit(qty, unit, line.unit) ?? asTyped(qty))
+      if (told) await storeOrder(change, withDelivered(order, item, told))
+    }
   }
+}
+
+/**
+ * A work order served all products of its sales order, and production's unit was that of the whole order. Now each product
+ * has its own.
+ */
+export const productsOfWork: Upgrade = async (change) => {
+  const single = new Set<string>()
+  await renewRows(change, CHAIN_ORDERS, (row) => {
+    const { dispatched, ...order } = row as typeof row & { dispatched?: { unit: string; sku?: string } }
+    if (order.items.length === 1) single.add(order.order_no)
+    if (!dispatched) return undefined
+    const items = order.items.map((line) => {
+      const each = inUnit(1, dispatched.unit, line.unit) ?? 1
+      return { ...line, dispatched: { ...dispatched, each } }
+    })
+    return { ...order, items }
+  })
+  await renewRows(change, WORKORDERS, (work) =>
+    work.item === undefined && single.has(work.order) ? { ...work, item: 0 } : undefined,
+  )
+  const orders = new Map((await CHAIN_ORDERS.all(change)).map((order) => [order.order_no, order]))
+  await renewRows(change, ORDERS, (row) => {
+    const order = orders.get(row.id)
+    return order && row.sold ? { ...row, sold: soldOf(order) } : undefined
+  })
 }
 
 /**

@@ -177,7 +177,7 @@ test('recipes are matched by keyword, and need and cost their losses too', () =>
     { need: 42, short: 0 },
   ])
   // A single piece takes its share too, however small.
-  expect(pickNeeds(recipes[1]!, 1, () => ({ stock: 42, picked: 0 }))[0]!.need).toBe(0.0012)
+  expect(pickNeeds(recipes[1]!, 1, () => ({ stock: 42, picked: 0 }))[0]!.need).toBe(0.001236)
   expect(recipeCost(recipes[1]!, price)).toBe(1236)
   expect(costStructure(recipes, price)).toMatchObject({
     total: 2236,

@@ -28,7 +28,7 @@ export function pickNeeds(
 ) {
   return recipe.items.map((item) => {
     const { picked, stock } = known(item.sku)
-    const need = Math.max(round(itemNeed(recipe, item, qty) - picked, 4), 0)
+    const need = Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0)
     return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
   })
 }

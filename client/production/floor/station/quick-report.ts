@@ -17,13 +17,13 @@ import { callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
 import { apiPost, isLost } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
 import { quantity, stockCell, wrapping } from '../pieces'
-import { orderChosen, orderField } from '../order-field'
+import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
@@ -80,13 +80,20 @@ export function quickReport(
       if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined
-      const order = { wo: orderChosen(wo), seen: seenOf(newest, 'newest') }
+      const order = { wo: orderChosen(orders, wo), seen: seenOf(newest, 'newest') }
       const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
       return saved(apiPost('/floor/quick-report', report), {
         async next(reported) {
           delete typed.code
           await show('vRoutingDetail', routing.code)
           void say(receipt(step, reported))
+        },
+        // The network may have been away when the page was opened.
+        async refused() {
+          if (orders.length) return
+          orders = (await here(loadOrdersAt(code))).data
+          work.set({ wo: orderPreset(orders) })
+          changed()
         },
       })
     })

@@ -55,12 +55,15 @@ export async function vProcReport(code: string) {
     async ({ step }) => {
       if (!step || step === at) return
       at = step
-      const found = await here(ordersOf(step))
-      if (step !== at) return
-      orders = found.data
-      report.set({ wo: orderPreset(orders) })
+      await lookAt(step)
     },
   )
+  async function lookAt(step: number) {
+    const found = await here(ordersOf(step))
+    if (step !== at) return
+    orders = found.data
+    report.set({ wo: orderPreset(orders) })
+  }
   const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!
   async function saveReport({
@@ -76,7 +79,7 @@ export async function vProcReport(code: string) {
         rt: code,
         step,
         qty,
-        wo: orderChosen(wo),
+        wo: orderChosen(orders, wo),
         by,
         seen: seenOf(newest, 'newest'),
       }),
@@ -85,6 +88,8 @@ export async function vProcReport(code: string) {
           void say(receipt(stepOf(step), log, consumed))
           return show('vRouting')
         },
+        // Only now, there may be several to choose from.
+        refused: async () => orders.length || (await lookAt(step)),
       },
     )
   }

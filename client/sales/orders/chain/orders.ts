@@ -21,6 +21,11 @@ import { loadDirectory } from '../../customers/records'
 import { loaded, over, type Reload } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
+const TO_PRODUCTION =
+  '按订单明细生成生产工单？会自动展开 BOM 用料。\n\n' +
+  '生成后在这里领料、完工。车间要按工序派工、扫码报工的，请由管理层在 ERP 的订单详情里点「派工安排生产」。'
+const NO_CUSTOMER =
+  '还没有客户档案：这张订单和它的应收款不会记在任何客户名下。\n建议先到「客户管理」建客户。仍要保存？'
 
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
   function draw(order: ListedOrder) {
@@ -76,16 +81,17 @@ async function newOrder(reload: Reload) {
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
     qty: field.number('数量', { required: INCOMPLETE, above: 0 }),
-    unit: field.text('单位', {
+    unit: field.text('单位（新产品必填）', {
       hint: inTrade('如 本、张、盒', '如 件、套、箱'),
-      note: '产品有库存或客户约定时可不填',
+      note: '做过、有库存或客户约定过的产品可不填',
       max: 20,
     }),
     price: field.number('单价', { required: INCOMPLETE, above: 0 }),
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })
   sheet('新建销售订单', (box) =>
-    entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
+    entry.view('保存', async ({ customer_id, order_date, deliver_date, ...line }) => {
+      if (!customer_id && !(await ask(NO_CUSTOMER))) return undefined
       const items = [line]
       const order = { customer_id, customer_name: '', order_date, deliver_date, items }
       return savedAfterAsking(
@@ -127,7 +133,7 @@ async function showOrder(id: number) {
 }
 
 async function makeWorkOrders(order_id: number, next: Reload) {
-  if (await ask('按订单明细生成生产工单？会自动展开 BOM 用料。'))
+  if (await ask(TO_PRODUCTION))
     await saved(apiPost('/so/to-wo', { order_id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
       failed: '失败',

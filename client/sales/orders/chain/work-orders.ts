@@ -87,8 +87,9 @@ function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: 
         if (!good_qty && !bad_qty) return toast('数量无效', false)
         const made = { wo_id: work.id, good_qty, bad_qty, seen: seenOf(work, 'done_qty') }
         return saved(apiPost('/wo/finish', made), {
-          done: ({ batch_no }) =>
-            batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`,
+          done: ({ batch_no, unissued }) =>
+            (batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`) +
+            (unissued ? '。未领料，成本不含材料' : ''),
           failed: '失败',
           next: () => (box.close(), next()),
         })

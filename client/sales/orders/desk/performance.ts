@@ -20,7 +20,8 @@ import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
 const MOST_BARS = 30
 
 /** An order's products, each with its own amount. The demonstration's bear their size behind a blank. */
-const soldOf = ({ prod, amount, sold = [{ prod: firstWord(prod), amount: amount ?? 0 }] }: SalesOrder) => sold
+const soldOf = ({ prod, amount = 0, sold }: SalesOrder): { prod: string; amount: number }[] =>
+  sold ?? [{ prod: firstWord(prod), amount }]
 
 export async function vSalesPerf() {
   state.v = 'cus'

@@ -9,9 +9,9 @@ import { recipeNamed, withLoss } from '../../../../api/production/materials/reci
 import type { Recipe, RecipeItem } from '../../../../api/production/materials/recipes/recipes'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { BillLine } from '../../../../api/sales/orders/mrp'
-import { materialFor, perPiece } from '../../../../api/sales/orders/rules'
+import { perPiece } from '../../../../api/sales/orders/rules'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
-import { billsOf } from '../../../sales/orders/product-bills'
+import { billsOf, needsOf } from '../../../sales/orders/product-bills'
 import { ORDERS } from '../../../sales/orders/orders'
 import { chainOrderOf } from '../../../sales/orders/records'
 import { materialsByCode } from '../../../warehouse/materials'
@@ -43,28 +43,25 @@ export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]>
   return [...(isDemoCompany(reading) ? demoRegister() : []), ...bills]
 }
 
-/** All that the products of the work order's sales order take. Its base is the whole order, as production counts it. */
+/** All that the work order's product takes. Its base is the whole sales order, as production counts it. */
 export async function recipeFor(
   reading: InCompany,
-  { order: no, prod, unit }: Pick<WorkOrder, 'order' | 'prod' | 'unit'>,
+  { order: no, item, prod, unit }: Pick<WorkOrder, 'order' | 'item' | 'prod' | 'unit'>,
 ): Promise<Recipe | undefined> {
   const sold = await ORDERS.get(reading, no)
   const order = sold && (await chainOrderOf(reading, sold))
   if (!order) return recipeNamed(isDemoCompany(reading) ? demoRecipes() : [], prod)
-  const bills = await billsOf(reading)
-  const known = order.items.filter(({ product_code }) => bills.has(product_code))
-  if (!known.length) return undefined
-  const needs = known.flatMap((line) =>
-    bills.get(line.product_code)!.map((bill) => ({ bill, need: materialFor(bill, line.qty) })),
-  )
+  const lines = item === undefined ? order.items : [order.items[item]!]
+  const needsFor = await needsOf(reading)
+  const needs = lines.flatMap((line) => needsFor(line, line.qty) ?? [])
+  if (!needs.length) return undefined
   const goods = await goodsOf(reading)
-  const items = [...groupBy(needs, ({ bill }) => bill.sku).values()].map((same): RecipeItem => ({
-    ...itemOf(same[0]!.bill, goods),
-    qty: sum(same, ({ need }) => need),
-    loss: 0,
-  }))
-  const codes = new Set(known.map(({ product_code }) => product_code))
-  const base = sum(order.items, (line) => line.qty / perPiece(order, line))
+  const items = [...groupBy(needs, ({ sku }) => sku).values()].map((same): RecipeItem => {
+    const { sku, mat_name } = same[0]!
+    return { sku, ...goods(sku, mat_name), qty: sum(same, ({ qty }) => qty), loss: 0 }
+  })
+  const codes = new Set(lines.flatMap(({ product_code }) => product_code || []))
+  const base = sum(lines, (line) => line.qty / perPiece(line))
   return { code: [...codes].join('、'), prod, unit, base, items }
 }
 

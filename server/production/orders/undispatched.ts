@@ -1,0 +1,42 @@
+/** What of a sales order no work order makes yet. */
+import { round } from '../../../api/money'
+import { quantityOf, spoiltOf } from '../../../api/production/orders/rules'
+import type { Dispatchable } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { routingsOf } from '../../../api/production/structure/routing-rules'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import type { InCompany } from '../../base/lists'
+import { productOf } from '../../sales/orders/chain-store'
+import { dispatchable, filled } from '../../sales/orders/dispatch'
+import { ROUTINGS } from '../structure/records'
+import { WORKORDERS } from './records'
+
+/** How many pieces a work order will still bring into the store. */
+const toCome = WORKORDERS.telling((workOrder) => {
+  const { order, item, qty, done, st, inDone, receipt } = workOrder
+  const made = WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done
+  return inDone ? undefined : { order, item, pieces: Math.max(0, made - (receipt?.qty ?? 0)) }
+})
+
+/** The products of a sales order with what is left of each. Refuses for an order that can't be dispatched. */
+export async function undispatched(reading: InCompany, row: SalesOrder): Promise<Dispatchable[]> {
+  const { order } = await dispatchable(reading, row)
+  const routings = await ROUTINGS.all(reading)
+  const madeBy = (prod: string) => {
+    const [only, another] = routingsOf(routings, prod)
+    return another ? undefined : only?.code
+  }
+  if (!order)
+    return [{ prod: row.prod, ...quantityOf(row.qty, row.unmade || undefined), rt: madeBy(row.prod) }]
+  const own = (await toCome(reading)).filter((work) => work.order === row.id)
+  const planned = own.reduce((lines, { pieces, item }) => filled(lines, pieces, item), order.items)
+  return planned.map((line) => {
+    const [left, prod] = [unmadeOf(line), productOf(line) || '—']
+    const { dispatched, qty, unit } = line
+    const told = dispatched
+      ? { qty: round(left / perPiece(line), 6), unit: dispatched.unit }
+      : quantityOf(`${qty} ${unit}`, left)
+    return { prod, ...told, rt: madeBy(prod) }
+  })
+}

@@ -1,0 +1,40 @@
+/** Work that was reported on a work order of the sales chain, before production dispatched the same product itself. */
+import type { ChainWorkOrder } from '../../api/sales/orders/chain'
+import type { Booker } from '../warehouse/stock'
+import { CHAIN_WORK } from '../sales/orders/records'
+import type { AtStep } from './orders/at-step'
+import { addedTo } from './orders/progress'
+import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
+import { PROCESS_LOGS } from './structure/process-logs'
+import { ROUTINGS } from './structure/records'
+import { countOnOrder } from './work'
+import { operationOf } from './work-target'
+
+/** Its pieces, wages and material go on to the work order that has taken its place. */
+export async function takeOver(change: Booker, chained: ChainWorkOrder, to: string) {
+  const from = chained.wo_no
+  const ops = new Map<string, number>()
+  for (const log of await PROCESS_LOGS.all(change, { of: from })) {
+    const order = await workOrderOf(change, to)
+    const routing = await ROUTINGS.get(change, log.rt)
+    const step = routing?.steps.find(({ id }) => id === log.stepId)
+    const at: AtStep | undefined = routing && step && { routing, step }
+    const by = log.worker ? { id: log.worker, name: log.by } : undefined
+    const op = operationOf(order, { at, by })
+    ops.set(log.step, op?.id ?? 0)
+    const { date: day, unit, qty, bad, step: name } = log
+    await countOnOrder(change, order, { at, op, name }, { day, unit, qty, bad, wage: 0, hours: 0 })
+    await PROCESS_LOGS.put(change, log.order ? { ...log, order: to } : { ...log, wo: to })
+  }
+  for (const pick of await PICKS.all(change, { of: from })) await PICKS.put(change, { ...pick, wo: to })
+
+  let { wages, hours, ...order } = await workOrderOf(change, to)
+  for (const [step, wage] of Object.entries(chained.wages ?? {}))
+    wages = addedTo(wages, ops.get(step) ?? 0, wage)
+  for (const [step, worked] of Object.entries(chained.hours ?? {}))
+    hours = addedTo(hours, ops.get(step) ?? 0, worked)
+  await WORKORDERS.put(change, { ...order, wages, hours })
+  // Costing would count them on both.
+  const { wages: _wages, hours: _hours, ...left } = chained
+  await CHAIN_WORK.put(change, left)
+}

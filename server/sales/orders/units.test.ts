@@ -1,0 +1,125 @@
+/** An order in one unit, for goods that are kept in another, from its entry to its bill. */
+import { expect, test } from 'vitest'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { material } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
+import { MATERIALS } from '../../warehouse/materials'
+import { stockAt } from '../../warehouse/stock'
+import { WEIGHTS } from '../../warehouse/weights'
+
+const app = await shareTestApp()
+let companies = 7300
+
+/** The product is kept in that unit, and one of it takes 2 sheets of 100,000,000 at ¥0.01. */
+async function openFactory(kept: string, kg = 0) {
+  const company = await openCompany(app, ++companies)
+  await company.inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M', name: '纸', unit: '张', price: 0.01 }))
+    await stockShelf(change, [{ sku: 'M', wh: 'WH-01', qty: 1e8, fresh: { name: '纸', unit: '张' } }])
+    if (kept) await stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 0, fresh: { name: '货', unit: kept } }])
+    if (kg) await WEIGHTS.put(change, { sku: 'G', name: '货', kg, desc: '' })
+  })
+  const bill = { product_code: 'G', product_name: '货', mat_name: '', sku: 'M', qty: 2, loss_pct: 0 }
+  await company.post('/cost/bom/save', bill)
+  const { post, get, inside } = company
+  const contact = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...contact, n: '远山' })
+  async function sell(qty: number, unit: string) {
+    const items = [{ product_code: '', product_name: '货', unit, qty, price: 1000 / qty }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id, order_no } = await post('/so/save', { ...head, items })
+    const detail = async () => {
+      const { order, items } = await get(`/so/detail?id=${id}`)
+      return { status: order.status, sent: items[0].delivered_qty }
+    }
+    return { id, order_no, detail }
+  }
+  const used = async () => 1e8 - (await inside((change) => stockAt(change, 'M', 'WH-01')))!.qty
+  return { ...company, party, sell, used }
+}
+
+/** An order, what its goods are kept in and weigh, and how many of these it is. */
+const ORDERS = [
+  [1, '万本', '本', 0, 10_000],
+  [1, '万本', '', 0, 10_000],
+  [2, '吨', 'kg', 0, 2000],
+  [500, 'kg', '吨', 0, 0.5],
+  [500, 'KG', '张', 0.5, 1000],
+  [3, '令', '令', 0, 3],
+  [40, 'pcs', '个', 0, 40],
+  [4, '坨', '坨', 0, 4],
+] as const
+
+test.each(ORDERS)(
+  'the chain makes and bills %d %s of what is kept in %s',
+  async (qty, unit, kept, kg, pieces) => {
+    const { post, get, sell, used } = await openFactory(kept, kg)
+    const { id, detail } = await sell(qty, unit)
+    expect((await post('/mrp/from-so')).rows).toMatchObject([{ sku: 'M', gross_qty: 2 * pieces }])
+    await post('/so/to-wo', { order_id: id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${id}`)).wos
+    await post('/wo/issue', { wo_id })
+    expect(await used()).toBe(2 * pieces)
+    // A half is delivered before the rest is made.
+    for (const amount of [500, 500]) {
+      await post('/wo/finish', { wo_id, good_qty: qty / 2, bad_qty: 0 })
+      expect(await post('/so/deliver', { order_id: id })).toEqual({ amount })
+    }
+    expect(await detail()).toEqual({ status: 3, sent: qty })
+  },
+)
+
+test.each(ORDERS)(
+  'production makes %d %s of what is kept in %s, and the desk sends them',
+  async (...order) => {
+    const [qty, unit, kept, kg, pieces] = order
+    const { post, get, party, sell, used } = await openFactory(kept, kg)
+    const { id, order_no, detail } = await sell(qty, unit)
+    const plan = {
+      order: order_no,
+      qty: pieces,
+      unit: kept || '本',
+      machine: '',
+      team: '',
+      plan: '',
+      due: '',
+    }
+    const { no, price } = await post('/prod/wo/save', plan)
+    expect(price * pieces).toBeCloseTo(1000)
+    expect((await get(`/bom/match?no=${no}`)).needs).toMatchObject([{ need: 2 * pieces }])
+    await post('/bom/pick', { no })
+    expect(await used()).toBe(2 * pieces)
+    await post('/prod/wo/report', { no, qty: pieces })
+    const { sku } = await post('/prod/wo/receive', { no, qty: pieces, wh: 'WH-02', loc: '', quality: '合格' })
+    expect(await detail()).toEqual({ status: 2, sent: 0 })
+
+    const goods = { sku, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: pieces / 4, qty: '一部分' }
+    await post('/sales/shipment/save', { ...goods, party, order: order_no, amount: 250 })
+    expect(await detail()).toEqual({ status: 2, sent: qty / 4 })
+    expect(await post('/so/deliver', { order_id: id })).toEqual({ amount: 1000 })
+    expect(await detail()).toEqual({ status: 3, sent: qty })
+  },
+)
+
+test.each([
+  ['箱', '瓶'],
+  ['令', '张'],
+  ['坨', '件'],
+  ['kg', '张'],
+])(
+  'an order in %s for what is kept in %s is refused where it is entered, with the unit that fits',
+  async (unit, kept) => {
+    const { sell } = await openFactory(kept)
+    await expect(sell(10, unit)).rejects.toThrow(`按「${kept}」计量`)
+  },
+)
+
+test('a product that was ordered in boxes isn’t ordered in bottles before it is stocked, and its unit is asked for once', async () => {
+  const { sell, get } = await openFactory('')
+  await expect(sell(10, '')).rejects.toThrow('请填写单位')
+  await sell(10, '箱')
+  await expect(sell(10, '瓶')).rejects.toThrow('按「箱」计量')
+  const { id } = await sell(20, '')
+  expect((await get(`/so/detail?id=${id}`)).items).toMatchObject([{ unit: '箱', product_code: 'G' }])
+})
