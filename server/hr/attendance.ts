@@ -3,6 +3,7 @@ import { isWorking } from '../../api/org/employee-rules'
 import { isEdit } from '../../api/edits'
 import {
   type AttendanceApi,
+  type AttGroup,
   GroupFields,
   GroupSwitch,
   type Hours,
@@ -121,7 +122,9 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
       const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
       const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      return ATTENDANCE_GROUPS.put(change, { ...body, name, ...hours, users })
+      const group = await ATTENDANCE_GROUPS.put(change, { ...body, name, ...hours, users })
+      if (group.on) await leaveOthers(change, group)
+      return group
     },
   },
 
@@ -131,9 +134,19 @@ export const attendance: Endpoints<AttendanceApi> = {
     async run(change) {
       const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
       await ATTENDANCE_GROUPS.put(change, { ...group, on: change.body.on })
+      if (change.body.on) await leaveOthers(change, group)
       return null
     },
   },
+}
+
+/** Everybody punches by one group: whoever is in this one leaves the others that are on. */
+async function leaveOthers(change: InCompany, { id, users }: AttGroup) {
+  for (const other of await ATTENDANCE_GROUPS.all(change)) {
+    const left = other.users.filter((no) => !users.includes(no))
+    if (other.id !== id && other.on && left.length < other.users.length)
+      await ATTENDANCE_GROUPS.put(change, { ...other, users: left })
+  }
 }
 
 /** The form offers nobody who has left, so they are no part of what stood there. */

@@ -118,6 +118,9 @@ export const LEAVE: Kind<Leave> = {
   },
 }
 
+const PAID_OVERTIME =
+  '这次加班不会再计入这个月的工资：可由本人在「加班」中兑换调休，或在下月工资条的「加班费」中补发，二者选一'
+
 export const OVERTIME_WORK: Kind<Overtime> = {
   rows: OVERTIME,
   read(doc) {
@@ -130,6 +133,7 @@ export const OVERTIME_WORK: Kind<Overtime> = {
   async settle(change, row) {
     if (stateOf(row.st).waits) await checkOvertime(change, row)
     await OVERTIME.put(change, row)
+    if (stateOf(row.st).passed && row.hours > 0) await tellIfPaid(change, row, [row.date], PAID_OVERTIME)
   },
 }
 
