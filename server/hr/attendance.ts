@@ -19,7 +19,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, daysOf } from './days'
-import { ATTENDANCE_GROUPS } from './groups'
+import { ATTENDANCE_GROUPS, keepGroup } from './groups'
 import { dutyOf } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'
 import { EDIT, myself } from './staff'
@@ -122,7 +122,7 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
       const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
       const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      const group = await ATTENDANCE_GROUPS.put(change, { ...body, name, ...hours, users })
+      const group = await keepGroup(change, { ...body, name, ...hours, users })
       if (group.on) await leaveOthers(change, group)
       return group
     },
@@ -133,7 +133,7 @@ export const attendance: Endpoints<AttendanceApi> = {
     body: GroupSwitch,
     async run(change) {
       const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
-      await ATTENDANCE_GROUPS.put(change, { ...group, on: change.body.on })
+      await keepGroup(change, { ...group, on: change.body.on })
       if (change.body.on) await leaveOthers(change, group)
       return null
     },
@@ -145,7 +145,7 @@ async function leaveOthers(change: InCompany, { id, users }: AttGroup) {
   for (const other of await ATTENDANCE_GROUPS.all(change)) {
     const left = other.users.filter((no) => !users.includes(no))
     if (other.id !== id && other.on && left.length < other.users.length)
-      await ATTENDANCE_GROUPS.put(change, { ...other, users: left })
+      await keepGroup(change, { ...other, users: left })
   }
 }
 
