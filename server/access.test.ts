@@ -251,7 +251,7 @@ describe('what two people enter at once counts once, and an older form adds only
       const nothing = { ...(make(schema) as object), ...none(schema) }
       /** As from a form that was opened before anything had happened, but for what it has been told since. */
       const send = (who: number, told: object, requestKey?: string) =>
-        people[who]!(path, { ...fields, seen: { ...nothing, ...told } }, requestKey)
+        people[who]!(path, { ...fields, seen: { ...nothing, ...told }, twins: {} }, requestKey)
 
       const keys = [newKey(), newKey()]
       const both = (told: object[]) => Promise.all(told.map((seen, who) => send(who, seen, keys[who])))
@@ -262,7 +262,8 @@ describe('what two people enter at once counts once, and an older form adds only
         replies = await both(seen)
       }
       expect(replies.filter(({ ok }) => ok)).toHaveLength(OWN_WORK.includes(key) ? 2 : 1)
-      expect(replies.filter(({ ok, stands }) => !ok && !stands)).toEqual([])
+      // The other reads what has moved since, or is asked whether it is the same.
+      expect(replies.filter(({ ok, stands, twin }) => !ok && !stands && !twin)).toEqual([])
 
       // The first one's answer was lost, so their device sends the same again.
       const first = replies.findIndex(({ ok }) => ok)

@@ -89,3 +89,55 @@ test('pieces that are made for a chain’s order count once in the plant’s eff
   await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
   expect(await output()).toBe(100)
 })
+
+/** The ways in which a worker's pieces are paid. Each pair of them is tried by two people, or on two screens. */
+const PAID = ['工序报工', '扫码报工', '生产报工', '产线派工', '工单工序'] as const
+
+test.each(PAID)(
+  'what was entered by %s is asked about on every other screen, and another order’s pieces never are',
+  async (first) => {
+    let tellsTwins = false
+    const call: typeof app.call = (key, asked) =>
+      app.call(
+        key,
+        tellsTwins && key.startsWith('POST')
+          ? { ...asked, body: { twins: {}, ...(asked!.body as object) } }
+          : asked,
+      )
+    const plant = await openPlant({ ...app, call }, ++companies, '货架', [{}])
+    const { post, dispatch, order, ways, wages } = plant
+    async function orderFor(qty: number) {
+      const no = await dispatch('货架', qty)
+      await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty })
+      return no
+    }
+    for (const second of PAID.filter((way) => way !== first)) {
+      const [no, next] = [await orderFor(100), await orderFor(100)]
+      const before = await wages()
+      await ways[first](40, no, 1)
+      tellsTwins = true
+      await ways[second](40, next, 1)
+      await expect(ways[second](40, no, 1), second).rejects.toThrow(/李小满 (已|报).*40件.*是同一批吗/)
+      tellsTwins = false
+      const counted = [(await order(no)).done, (await order(next)).done, (await wages()) - before]
+      expect([second, ...counted]).toEqual([second, 40, 40, 40])
+    }
+  },
+)
+
+test('a manager who confirms what a colleague has entered is told, and can turn it down with one tap', async () => {
+  const { post, get, dispatch, ways, operation, wages } = await newPlant([{}])
+  const no = await dispatch('货架', 100, '裁切')
+  const { log } = await ways.工序报工(40, no, 1)
+  const { id: op_id } = await operation(no, 0)
+  const report = { wo_no: no, op_id, op_seq: 1, op_name: '裁切', good_qty: 40, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [{ id }] = (await get('/prodreport/list?pending=1')).list
+  const confirm = { id, action: 'pass' }
+  await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(
+    /陈国梁 已为 李小满 报过 裁切 40件（PR-.*，WO-.*）。是同一批吗？$/,
+  )
+  const same = { ...confirm, twins: { [`work ${log.no}`]: 'same' } }
+  expect(await post('/prodreport/confirm', same)).toEqual({ status: '已驳回' })
+  expect(await wages()).toBe(20)
+})

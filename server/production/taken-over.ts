@@ -2,15 +2,19 @@
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import type { Booker } from '../warehouse/stock'
 import { CHAIN_WORK } from '../sales/orders/records'
+import { STEP_DISPATCHES } from './floor/records'
 import type { AtStep } from './orders/at-step'
 import { addedTo } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { PROCESS_LOGS } from './structure/process-logs'
-import { ROUTINGS } from './structure/records'
+import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
 import { countOnOrder } from './work'
 import { operationOf } from './work-target'
 
-/** Its pieces, wages and material go on to the work order that has taken its place. */
+/** How many of the newest line dispatches are looked through for those that name it. */
+const LATELY = 200
+
+/** Its pieces, wages, material and dispatches go on to the work order that has taken its place. */
 export async function takeOver(change: Booker, chained: ChainWorkOrder, to: string) {
   const from = chained.wo_no
   const ops = new Map<string, number>()
@@ -27,6 +31,10 @@ export async function takeOver(change: Booker, chained: ChainWorkOrder, to: stri
     await PROCESS_LOGS.put(change, log.order ? { ...log, order: to } : { ...log, wo: to })
   }
   for (const pick of await PICKS.all(change, { of: from })) await PICKS.put(change, { ...pick, wo: to })
+  for (const each of await STEP_DISPATCHES.open(change))
+    if (each.wo === from) await STEP_DISPATCHES.put(change, { ...each, wo: to })
+  for (const each of await LINE_DISPATCHES.all(change, { newest: LATELY }))
+    if (each.wo === from) await LINE_DISPATCHES.put(change, { ...each, wo: to })
 
   let { wages, hours, ...order } = await workOrderOf(change, to)
   for (const [step, wage] of Object.entries(chained.wages ?? {}))

@@ -423,7 +423,7 @@ test('a line isn’t deleted while one of its dispatches is open', async () => {
   await post('/line/del', { id: lineId })
 })
 
-test('two open forms of the same pieces: the second is refused once, and then paid without counting', async () => {
+test('two open forms of the same pieces: the second is asked about, and else paid without counting', async () => {
   const { post, get, dispatch, order, operation, rt, wages, today } = await openPlant()
   const no = await dispatch('货架', 100, '裁切', '装配')
   const opened = await get('/lists/newest?list=procLogs')
@@ -433,8 +433,8 @@ test('two open forms of the same pieces: the second is refused once, and then pa
 
   const report = { rt, step: 2, qty: 100, wo: no, by: WORKER }
   await post('/proc/report', { ...report, seen: opened }, 'manager')
-  await expect(post('/proc/report', { ...report, seen: opened })).rejects.toThrow(
-    /这道工序刚有人报过工：PR-.*（李小满 100件）/,
+  await expect(post('/proc/report', { ...report, seen: opened, twins: {} })).rejects.toThrow(
+    /陈国梁 已为 李小满 报过 装配 100件（PR-.*是同一批吗/,
   )
   // Another worker's report is refused too, since the plan is paid.
   await expect(post('/proc/report', { ...report, by: { id: 'u2', name: '' }, seen: opened })).rejects.toThrow(
@@ -442,9 +442,7 @@ test('two open forms of the same pieces: the second is refused once, and then pa
   )
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   const confirm = { id: waiting.id, action: 'pass' }
-  await expect(post('/prodreport/confirm', { ...confirm, seen: { newest: waiting.newest } })).rejects.toThrow(
-    '李小满 之后又报过这道工序',
-  )
+  await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(/李小满 .*是同一批吗/)
   await post('/prodreport/confirm', { ...confirm, seen: await get('/lists/newest?list=procLogs') })
   expect([(await order(no)).done, await today(), await wages()]).toEqual([100, 100, 400])
 })

@@ -9,8 +9,10 @@ import { lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
 import { goodOutput, operationsAt, stepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
+import { timeText } from '../../api/times'
 import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
 import { pickedFor, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
@@ -20,6 +22,7 @@ import { payOn } from './orders/chained'
 import { addedTo, countReport } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, WHOLE_ORDER } from './output'
+import { sameWork } from './same-work'
 import { dayOfReport, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -52,11 +55,13 @@ export interface BookedWork {
   consumed: Consumed[]
   /** The number of the first dispatch on which it has counted. */
   dispatch?: string
+  /** These pieces were reported before, as `log` tells, and nothing was booked again. */
+  isSame?: true
 }
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker, work: Work): Promise<BookedWork> {
+export async function bookWork(change: Booker & { entry?: Entry }, work: Work): Promise<BookedWork> {
   const { by, dispatch, record, filedBy = change.session.user } = work
   const target = await targetOf(change, work)
   const { order, op, at, name, key, wo = '' } = target
@@ -65,6 +70,12 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const filed = { filedBy, filed: work.day, pieces: (qty + bad) * each }
   const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reported
+  // What a step's dispatch logs in the end is what nobody has reported on it.
+  if (by && dispatch?.of !== 'step') {
+    const entered = { by, day, qty, unit, filedBy, waits: work.report !== undefined }
+    const same = await sameWork(change, target, entered)
+    if (same) return { log: same, wo, consumed: [], isSame: true }
+  }
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs = work.inputs ?? (await pickedNeeds(change, target, { qty, hours: work.hours }))
@@ -112,6 +123,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     worker: by?.id || undefined,
     filedBy,
     report: work.report,
+    at: timeText(),
+    road: change.entry?.road,
   })
   const counted = by && (await countOnDispatches(change, { ...log, wo }, dispatch?.of))
   return { log, wo, consumed, dispatch: counted }

@@ -84,7 +84,8 @@ export async function openPlant(
     工序报工: (qty: number, wo?: string, id = 2) =>
       post('/proc/report', { rt, step: id, qty, wo, by: WORKER }, 'manager'),
     async 扫码报工(qty: number, wo?: string, id = 2) {
-      await onDuty(id)
+      // After a refusal, the worker is still on duty.
+      await onDuty(id).catch(() => undefined)
       await post('/floor/quick-report', { ...station(id), qty, hours: 0, inputs: [], wo }, 'staff')
       await post('/floor/check-out', station(id))
     },
@@ -92,7 +93,7 @@ export async function openPlant(
       const { id: op_id, name } = await operation(no, id - 1)
       const report = { wo_no: no, op_id, op_seq: id, op_name: name, good_qty: qty, bad_qty: 0, remark: '' }
       await post('/prodreport/save', report, 'staff')
-      const [waiting] = (await get('/prodreport/list?pending=1')).list
+      const waiting = (await get('/prodreport/list?pending=1')).list.at(-1)
       await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
     },
     async 下工上报(qty: number, _?: string, id = 2) {
@@ -104,16 +105,22 @@ export async function openPlant(
       )
     },
     整单报工: (qty: number, no: string) => post('/prod/wo/report', { no, qty }),
-    async 产线派工(qty: number, _?: string, id = 2) {
+    async 产线派工(qty: number, wo?: string, id = 2) {
       const leader = { id: 'u2', name: '陈国梁' }
       const line = { name: `线${qty}`, wsId: '', type: '', leader, members: [WORKER] }
       const { id: lineId } = await post('/line/save', line)
       const terms = { shift: '白班', by: '', note: '', members: [WORKER], steps: [id] }
-      const { no } = await post('/line/dispatch', { lineId, rt, qty, ...terms })
+      const { no } = await post('/line/dispatch', { lineId, rt, qty, wo, ...terms })
       await post('/line/dispatch/report', { no, seq: id, qty, by: WORKER })
     },
-    async 派工完工(qty: number, _?: string, id = 2) {
-      const work = { rt, step: id, qty, hours: 0, plan: '', members: [WORKER.id] }
+    /** Its owner is the worker. */
+    async 工单工序(qty: number, no: string, id = 2) {
+      const named = { no, id: (await operation(no, id - 1)).id }
+      await post('/prod/op/start', named).catch(() => undefined)
+      await post('/prod/op/report', { ...named, qty })
+    },
+    async 派工完工(qty: number, wo?: string, id = 2) {
+      const work = { rt, step: id, qty, hours: 0, plan: '', wo, members: [WORKER.id] }
       const { no } = await post('/floor/dispatch/save', work)
       await post('/floor/dispatch/done', { no })
     },

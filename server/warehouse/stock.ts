@@ -302,8 +302,8 @@ async function valueOf(
     if (!qty) continue
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
     gained += worth
-    for (const each of booked)
-      if (each.row?.sku === sku) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
+    for (const [at, each] of booked.entries())
+      if (each.row?.sku === sku && !lines[at]!.wo) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
   }
   return gained
 }
@@ -435,6 +435,12 @@ export async function freeRowsOf(reading: InCompany, sku: string) {
     free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
   }
   return free
+}
+
+/** The warehouse `first`, unless it lacks some of the quantity and another one holds it all. */
+export function storeFor(rows: readonly StockRow[], qty: number, first: string) {
+  const whole = rows.filter((row) => row.wh !== LINE_STORE && row.qty >= qty)
+  return whole.some(({ wh }) => wh === first) ? first : (whole[0]?.wh ?? first)
 }
 
 /** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */

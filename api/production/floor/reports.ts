@@ -48,5 +48,6 @@ export interface ReportsApi {
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
   'GET /prodreport/list': { data: { list: Report[] } }
-  'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: null }
+  /** What was reported elsewhere already is turned down, where the manager says so. */
+  'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: Pick<Report, 'status'> }
 }

@@ -45,6 +45,9 @@ export interface ProcessLog {
   filedBy: number
   /** The id of the report, where a manager has confirmed it. */
   report?: number
+  /** When it was entered, and by which request. Older reports don't tell. */
+  at?: string
+  road?: string
 }
 
 export interface ProcessSummary {

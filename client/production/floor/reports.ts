@@ -199,7 +199,7 @@ function waitingRow(
   async function decideReport(action: Decision['action']) {
     await here(
       saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(told.get(id)!, 'newest') }), {
-        done: action === 'pass' ? '已确认' : '已驳回',
+        done: ({ status }) => status,
       }),
     )
     // After a refusal too: another manager may have decided first.

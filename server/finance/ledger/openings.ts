@@ -84,9 +84,14 @@ export async function openingsOf({ sql, session }: InCompany) {
 function readOpenings(text: string) {
   const found = new Map<string, Opening>()
   const missed: string[] = []
+  let isSwapped = false
   for (const line of linesOf(text)) {
-    const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
+    const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
+    // Some programs list the credits first.
+    if (/贷/.test(first) && /借/.test(second)) isSwapped = true
+    const typed = coded.normalize('NFKC')
     if (/^(科目|合计|总计)/.test(typed || name)) continue
+    const [debitText, creditText] = isSwapped ? [second, first] : [first, second]
     const debit = figureOf(accountedNumber(debitText))
     const credit = figureOf(accountedNumber(creditText))
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.

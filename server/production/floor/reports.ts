@@ -146,14 +146,15 @@ export const reports: Endpoints<ReportsApi> = {
         select * from prod_reports where company = ${session.company} and id = ${body.id}`
       if (!report) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
-      const status = body.action === 'pass' ? '已确认' : '已驳回'
-      if (body.action === 'pass') await bookReport(change, report)
+      const booked = body.action === 'pass' ? await bookReport(change, report) : undefined
+      const isPaid = booked && !booked.isSame
+      const status = isPaid ? '已确认' : ('已驳回' as const)
       await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
-      await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (body.action === 'reject')
-        await notify(change, report.user_id, '❌ 报工被驳回', what, '报工', body.id)
-      return null
+      await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
+      const why = booked?.isSame ? `${what}：已报过（${booked.log.no}）` : what
+      if (!isPaid) await notify(change, report.user_id, '❌ 报工被驳回', why, '报工', body.id)
+      return { status }
     },
   },
 }
@@ -170,7 +171,7 @@ async function bookReport(change: Acting, report: ReportColumns) {
   const order = await WORKORDERS.get(change, wo_no)
   if (!order || (op_id && !order.ops.some(({ id }) => id === op_id))) refuse('这道工序已不在工单中，只能驳回')
   const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
-  await bookWork(change, { ...workIn(report, order), day, filedBy, report: report.id, pay: promised })
+  return bookWork(change, { ...workIn(report, order), day, filedBy, report: report.id, pay: promised })
 }
 
 type Reported = Pick<

@@ -89,6 +89,11 @@ async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOr
   const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
     const wanted = undeliveredOf(line)
+    // An older order may count in a unit that its goods don't have. It can be closed all the same.
+    if (!wanted) {
+      items.push(line)
+      continue
+    }
     const { sku, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
     const held = left.get(sku) ?? heldIn(rows)
