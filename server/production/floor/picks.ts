@@ -107,6 +107,8 @@ export const picks: Endpoints<PicksApi> = {
       const duty = await ON_DUTY.get(change, dutyKey(code, worker))
       if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await settleNoticesOf(change, '领料', no)
+      const user = Number(worker.replace(/^u/, '')) || 0
+      await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno }
     },
