@@ -96,6 +96,7 @@ export const recipes: Endpoints<RecipesApi> = {
         order,
         loc: `${[...left].join('、')} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
+        serves: { kind: 'work', no, rest: true },
       })
       const picked = items.map((item) => {
         const own = booked.lines.filter(({ row }) => row?.sku === item.sku)
@@ -108,7 +109,12 @@ export const recipes: Endpoints<RecipesApi> = {
   },
 }
 
-async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<WorkOrder, 'no' | 'qty'>) {
+/** What a work order still needs of each material, after all that was picked for it. */
+export async function needsOf(
+  reading: InCompany,
+  recipe: Recipe,
+  { no, qty }: Pick<WorkOrder, 'no' | 'qty'>,
+) {
   const rows = groupBy(
     (await stockRows(reading)).filter(({ wh }) => wh !== LINE_STORE),
     ({ sku }) => sku,
