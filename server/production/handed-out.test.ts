@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
+import { stockAt } from '../warehouse/stock'
 
 const app = await shareTestApp()
 let companies = 7300
@@ -140,4 +141,22 @@ test('a manager who confirms what a colleague has entered is told, and can turn 
   const same = { ...confirm, twins: { [`work ${log.no}`]: 'same' } }
   expect(await post('/prodreport/confirm', same)).toEqual({ status: '已驳回' })
   expect(await wages()).toBe(20)
+})
+
+test('a pick covers its quantity: what goes beyond it leaves the store', async () => {
+  const { inside, post, get, dispatch, pick, station, onDuty } = await newPlant([{}])
+  const no = await dispatch('货架', 200, '裁切')
+  await pick(no, 120)
+  await onDuty(1)
+  const picked = async () => (await get(`/floor/step-orders?code=${station(1).code}`))[0].picked
+  for (const [covered, qty] of [
+    [120, 0],
+    [20, 80],
+  ]) {
+    expect(await picked()).toEqual({ 'M-1 kg': covered })
+    const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
+    await post('/floor/quick-report', { ...station(1), qty: 100, hours: 0, inputs, wo: no }, 'staff')
+  }
+  expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 800 })
+  expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(200 * 8)
 })

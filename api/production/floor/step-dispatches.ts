@@ -4,6 +4,7 @@ import { Adding, type ByNumber, Figure, Newest, Text } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
+import type { Issued } from './issued'
 import type { Worker } from './steps'
 
 declare module '../../lists' {
@@ -71,8 +72,8 @@ export interface Task {
 
 /** A work order on which a step's pieces can count. */
 export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
-  /** The codes and the names of the materials that were picked for it. */
-  picked: string[]
+  /** What of the step's materials was picked for it and isn't used yet. */
+  picked: Issued
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */
   isByRouting: boolean
 }

@@ -131,11 +131,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const orders: StepOrder[] = []
       for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
         const { no, prod } = order
-        const picked = [...(await pickedFor(reading, no))]
+        const picked = await pickedFor(reading, no, found!.step.ins)
         orders.push({ no, prod, picked, isByRouting: isKnown })
       }
       for (const { wo_no: no, product_name: prod } of found ? await chainedAt(reading, found.routing) : [])
-        orders.push({ no, prod, picked: [...(await pickedFor(reading, no))], isByRouting: true })
+        orders.push({ no, prod, picked: await pickedFor(reading, no, found!.step.ins), isByRouting: true })
       return orders
     },
   },
