@@ -28,6 +28,7 @@ test.each([
   ['+86 138 0000 0000', '+86 138 0000 0000'],
   ['-', '-'],
   ['—', '—'],
+  ['110101199003071234', '\t110101199003071234'],
 ])('a spreadsheet program takes %s for no formula', (cell, text) => {
   expect(
     csvText([[cell]], { quotes: 'needed' })

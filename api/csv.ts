@@ -13,11 +13,14 @@ export function csvText(
   { quotes = 'all', lineEnd = '\r\n' }: CsvForm = {},
 ): string {
   const field = (cell: Cell) => {
-    const text = harmless(String(cell ?? ''))
+    const text = asText(harmless(String(cell ?? '')))
     return quotes === 'all' || /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
   }
   return rows.map((cells) => cells.map(field).join(',')).join(lineEnd)
 }
+
+/** A spreadsheet program makes a rounded number of an identity card's, unless a tab stands before it. */
+const asText = (text: string) => (/^\d{17}[\dXx]$/.test(text) ? `\t${text}` : text)
 
 /** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers, "-" and "@提醒" are none. */
 function harmless(text: string) {

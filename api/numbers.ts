@@ -19,6 +19,12 @@ export function plainNumber(text: string) {
 /** The number in a typed text, or NaN. An empty text is 0. */
 export const typedNumber = (text: string) => Number(plainNumber(text))
 
+/** A share as a spreadsheet shows it: "3%" is 0.03. Any other number stands for itself. */
+export function shareIn(text: string) {
+  const typed = narrow(text)
+  return typed.endsWith('%') ? exact(typedNumber(typed.slice(0, -1)) / 100) : typedNumber(typed)
+}
+
 /** An amount as a spreadsheet's accounting format shows it: "¥ 1,200.00", "(200.00)", and "-" for nothing. */
 export function accountedNumber(text: string) {
   const typed = narrow(text)

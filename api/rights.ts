@@ -83,6 +83,10 @@ export function mayUse(holder: Holder, right: Right): boolean {
   )
 }
 
+/** For what takes more than one right, such as seeing what one may change: whether somebody has them all. */
+export const mayAll = (holder: Holder, rights: Right | readonly Right[]) =>
+  [rights].flat().every((right) => mayUse(holder, right))
+
 function hasRole(holder: Holder, right: Right) {
   return typeof right === 'string' || !right.role || !isHigher(right, holder)
 }

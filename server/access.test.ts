@@ -227,7 +227,7 @@ describe('an edit loses no field, and of two people who edit one record at once,
 
 describe('what two people enter at once counts once, and an older form adds only what is meant', () => {
   const people: ((key: string, body: unknown, requestKey?: string) => Promise<Answer>)[] = []
-  type Answer = Reply<any> & { stands?: object }
+  type Answer = Reply<any> & { stands?: object; twin?: object }
   beforeAll(async () => {
     const backEnds = [app.call, await app.callBeside()]
     for (const [at, role] of (['admin', 'manager'] as const).entries()) {

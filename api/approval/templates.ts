@@ -88,6 +88,10 @@ export function seesAllDocuments(rights: ApprovalRights, someone: Someone) {
   return hasLevel(rights.viewRoles, someone) || mayDesign(rights, someone)
 }
 
+/** What colleagues claim is for who works with expenses or reports, and for who runs the company. */
+export const seesAllClaims = (rights: ApprovalRights, someone: Someone) =>
+  seesAllDocuments(rights, someone) && mayUse(someone, { module: ['fin', 'report', 'company'] })
+
 /** A level counts where its member also runs the company or, below the administrators, works with approvals. */
 function hasLevel(levels: ServerRole[], someone: Someone) {
   return (

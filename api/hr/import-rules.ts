@@ -19,11 +19,19 @@ export function parseImport(
 ) {
   const known = new Map(employees.map((each) => [personKey(each), each]))
   const lines = linesOf(text)
-  if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
+  const headings = /姓名|name/i.test(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
+  const places = placesOf(headings)
+  const width = Math.max(COLUMNS.length, headings.length)
+  let above = ''
   return lines.flatMap((line) => {
-    // A dash stands for nothing.
-    const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : cell))
-    const [listed = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cells
+    // A dash stands for nothing, and a full-width digit for a digit.
+    const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : cell.normalize('NFKC')))
+    const [listed = '', copied = '', ownDept, pos = '', join = '', typed = ''] = places.map((at) => cells[at])
+    const rest = cells.slice(width)
+    // Of merged cells, only the first row has the text.
+    const isMerged = ownDept === '' && above !== ''
+    const dept = ownDept || (isMerged ? above : '')
+    above = dept
     // Lists set short names wide, with a blank between the two characters.
     const name = listed.replace(/(?<=\p{Script=Han})\s+(?=\p{Script=Han})/gu, '')
     // A phone number that was copied from a chat may bring invisible marks.
@@ -48,10 +56,28 @@ export function parseImport(
         dayFault(join) ||
         salaryFault(salary),
       deptWarn: dept !== '' && !found,
+      isMerged,
     }
   })
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
+
+/** What the headings of another program call each column, in the usual order. */
+const COLUMNS = [
+  /姓名|name/i,
+  /手机|电话|phone|mobile|tel/i,
+  /部门|车间|dept|department/i,
+  /岗位|职位|职务|工种|position|post|title/i,
+  /入职|进厂|join|entry|hire/i,
+  /工资|月薪|底薪|薪资|salary|wage/i,
+]
+
+/** Where each column stands. A list without a heading for it has it at its usual place, unless another column is there. */
+const placesOf = (headings: readonly string[]) =>
+  COLUMNS.map((name, usual) => {
+    const at = headings.findIndex((heading) => name.test(heading))
+    return at < 0 && !headings[usual] ? usual : at
+  })
 
 const dayFault = (join: string) => (join && !isDay(wholeDate(join)) ? '入职日期请填 2026-03-05 的样子' : '')
 

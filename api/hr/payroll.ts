@@ -25,6 +25,8 @@ export interface Payslip extends Reckoned {
   note: string
   /** The account to which it was booked as it was paid. */
   subject?: string
+  /** The part of its other deductions that has paid back what the employee owed. */
+  repaid?: number
 }
 
 /** A department's pay as it was submitted for approval. Its document has the same number. */

@@ -215,6 +215,22 @@ test.each([
   expect(salaryFor(6525, { all, here, missed: 0 }).base).toBe(due)
 })
 
+test('an import reads the lists of old factories: merged departments, columns of their own, full-width digits', () => {
+  const text =
+    '序号\t姓名\t部门\t联系电话\t备注\t月薪\n１\t王芳\t生产部\t１３８００００１１１１\t6月到期\t６０００\n2\t李强\t\t13800002222\t\t5500\n3\t赵敏\t财务部\t13800003333\t\t'
+  const rows = parseImport(text, [], [])
+  expect(
+    rows.map(({ name, ph, dept, salary, isMerged, err }) => [name, ph, dept, salary, isMerged, err]),
+  ).toEqual([
+    ['王芳', '13800001111', '生产部', 6000, false, ''],
+    ['李强', '13800002222', '生产部', 5500, true, ''],
+    ['赵敏', '13800003333', '财务部', 0, false, ''],
+  ])
+  expect(parseImport('姓名,手机号,部门,岗位,入职日期,备注\n甲,13800001111,后道,,,12', [], [])).toMatchObject([
+    { salary: 0, err: '' },
+  ])
+})
+
 test('an import tells each row’s first fault', () => {
   const text =
     '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500\n庚　辛\t13900000007\t\t\t2026年3月5日\t¥ 8,500.00 \n壬\t13900000008\t-\t\t-\t-\n合计\t\t\t\t\t17000'

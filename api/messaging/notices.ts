@@ -31,8 +31,11 @@ export const NoticeRead = Type.Object({
 export type NoticeRead = Static<typeof NoticeRead>
 
 export interface NoticesApi {
-  /** `?of=approvals`: only notices of `APPROVAL_KINDS`, also in the count. */
-  'GET /notice/list': { data: { list: ServerNotice[]; unread: number } }
+  /**
+   * The unread ones first, then the newest; `more` tells that there are others. `?of=approvals`: only notices of
+   * `APPROVAL_KINDS`, also in the count.
+   */
+  'GET /notice/list': { data: { list: ServerNotice[]; unread: number; more?: boolean } }
   'POST /notice/read': { body: NoticeRead; data: null }
   'POST /notice/push': { body: NewNotice; data: null }
 }

@@ -18,3 +18,11 @@ export const REQUESTING = { module: ['erp', 'fin'], edit: true, prices: true } a
 
 /** Only the finance office says that money has gone out. */
 export const PAYING = { module: ['fin'], edit: true, prices: true } as const
+
+/** Who buys and keeps the stores. Who only sells may order too, but sees neither purchases nor arrivals. */
+const SEES_PURCHASES = { module: 'wms' } as const
+export const BUYERS = [BUYING, SEES_PURCHASES] as const
+export const RETURNING = [ORDERING, SEES_PURCHASES] as const
+
+/** Who has a supplier's invoice and may ask for the payment. */
+export const BILLED = [REQUESTING, { module: ['wms', 'fin'] }] as const

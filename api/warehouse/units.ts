@@ -61,6 +61,12 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Told | un
   return factor ? asTyped(round(qty * factor, 6)) : undefined
 }
 
+/** Whether a row of the stock covers a need, told in its own unit. `kg` as above. */
+export function holds(row: { qty: number; unit: string }, need: { qty: number; unit: string }, kg = 0) {
+  const told = inUnit(need.qty, need.unit, row.unit, kg)
+  return told !== undefined && row.qty >= told
+}
+
 /** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */
 export const piecesIn = (unit = '') => sizeOf(unit).size
 

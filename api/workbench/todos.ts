@@ -8,8 +8,21 @@ export interface TodoItems {
   patrol: { id: string; point: string; time: string }
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
   stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
-  /** Status 0: not yet started. */
-  wo: { no: string; name: string; qty: number; due?: string; status?: number }
+  /** Status 0: not yet started. `chained`: it was made in the business chain. */
+  wo: { no: string; name: string; qty: number; due?: string; status?: number; chained?: true }
+  /** Sales orders for which no work was planned, and those whose goods can leave, or have left and aren't billed. */
+  order: { no: string; customer: string; due: string }
+  ship: { no: string; customer: string; due: string }
+  /** Work orders that are finished and not in the store. */
+  receive: { no: string; name: string; qty: number; unit: string }
+  /** Goods on their way to another warehouse. */
+  transit: { no: string; name: string; qty: number; unit: string; to: string }
+  /** Purchased goods that were rejected, for which nobody has settled what becomes of them. */
+  return: { no: string; name: string; qty: number; unit: string; vendor: string }
+  /** Purchase orders with accepted goods for which no payment was asked for. */
+  payable: { no: string; sup: string; amt: number }
+  /** What customers owe past the agreed day. */
+  overdue: { no: string; customer: string; amt: number; due: string }
   appr: { type: string; by: string; no: string; dept?: string; date?: string }
   alarm: { name: string }
   /** What the cameras' patrol has found. */
@@ -68,6 +81,9 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'qc',
   'stock',
   'wo',
+  'order',
+  'receive',
+  'ship',
   'appr',
   'visitor',
   'alarm',
@@ -77,10 +93,14 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'report',
   'record',
   'pick',
+  'transit',
+  'return',
   'count',
   'purchase',
+  'payable',
   'payment',
   'invoice',
+  'overdue',
   'review',
   'field',
   'fix',

@@ -16,6 +16,8 @@ export interface Field<Value, Draft = Value> {
   read(held: any): Draft
   problem(held: any, id: string): Problem | undefined
   control(held: any, hold: (next: unknown) => void, id: string): View
+  /** Is never stored on the device. */
+  secret?: boolean
   /** Only for the compiler. */
   type?: () => Value
 }

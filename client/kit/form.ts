@@ -15,6 +15,7 @@ import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
+import { type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
 import type { View } from './page'
 import './styles/form.css'
 
@@ -68,6 +69,28 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
   const redraw = () => {
     for (const draw of parts) draw()
     changed?.(self.draft)
+    noteTyping(halfWritten)
+  }
+  const halfWritten: HalfWritten = {
+    id,
+    start: JSON.stringify(held),
+    typed() {
+      const before = JSON.parse(halfWritten.start)
+      const isTyped = ([name, value]: [string, unknown]) =>
+        !fields[name]!.secret && isPlain(value) && JSON.stringify(value) !== JSON.stringify(before[name])
+      return Object.fromEntries(Object.entries(held).filter(isTyped))
+    },
+    fill(typed) {
+      Object.assign(held, typed)
+      redraw()
+    },
+  }
+  let isDrawn = false
+  /** The form is on the page a moment after its fields were asked for. */
+  const firstDrawn = () => {
+    if (isDrawn) return
+    isDrawn = true
+    setTimeout(() => takeUp(halfWritten))
   }
 
   const self: Form<F> = {
@@ -81,8 +104,13 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
-    fields: (...names) =>
-      part(() => drawFields(fields, held, redraw, id, names.length ? (names as string[]) : undefined), parts),
+    fields(...names) {
+      firstDrawn()
+      return part(
+        () => drawFields(fields, held, redraw, id, names.length ? (names as string[]) : undefined),
+        parts,
+      )
+    },
     async submit(act) {
       if (running) return
       running = true
@@ -95,7 +123,10 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     },
     async complete() {
       const wrong = firstProblem(fields, held, id)
-      if (!wrong) return readAll(fields, held) as Values<F>
+      if (!wrong) {
+        void handOver(halfWritten)
+        return readAll(fields, held) as Values<F>
+      }
       await say(wrong.text)
       const place = document.getElementById(wrong.id)
       const control = 'input, select, textarea, button'

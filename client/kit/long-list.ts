@@ -1,5 +1,5 @@
 /** A long list is cut into stretches. Only those near the screen are drawn; the others just keep their room. */
-import { html, nothing } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { ref } from 'lit-html/directives/ref.js'
@@ -75,6 +75,13 @@ const measured = new Map<number, number>()
 /** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
 const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
 
+/** For the stretches on the page that aren't drawn: each draws itself if its lines are what is sought. */
+const undrawn = new Set<(isSought: (lines: ParentNode) => boolean) => boolean>()
+
+/** Draws the first stretch with such a line, for whoever leads to it or returns there. Answers whether there is one. */
+export const drawSought = (isSought: (lines: ParentNode) => boolean) =>
+  [...undrawn].some((drawIf) => drawIf(isSought))
+
 const stretch = directive(
   class extends AsyncDirective {
     private view: () => View = () => nothing
@@ -83,24 +90,30 @@ const stretch = directive(
     private kind?: Kind
     private count = 0
     private element?: Element
+    private lines: () => View = () => nothing
     private observer = new IntersectionObserver((seen) => this.follow(seen.at(-1)!), AHEAD)
 
     render(kind: Kind, count: number, isFirst: boolean, lines: () => View) {
       this.isNear ??= isFirst
       this.count = count
       this.kind = kind
+      this.lines = lines
       const line = () => this.lineHeight ?? measured.get(kind.line) ?? kind.line
       this.view = () =>
         this.isNear
           ? kind.wrap(ref(this.hold), lines(), '')
           : kind.wrap(ref(this.hold), nothing, `height: ${count * line()}px`)
+      if (!this.isNear) undrawn.add(this.drawIf)
       return this.view()
     }
 
     private hold = (element?: Element) => {
       this.element = element
       this.observer.disconnect()
-      if (!element) return removeEventListener('beforeprint', this.drawNow)
+      if (!element) {
+        undrawn.delete(this.drawIf)
+        return removeEventListener('beforeprint', this.drawNow)
+      }
       this.observer.observe(element)
       addEventListener('beforeprint', this.drawNow)
     }
@@ -112,12 +125,23 @@ const stretch = directive(
       this.isNear = false
       this.lineHeight = height / this.count
       measured.set(this.kind!.line, this.lineHeight)
+      undrawn.add(this.drawIf)
       this.setValue(this.view())
+    }
+
+    private drawIf = (isSought: (lines: ParentNode) => boolean) => {
+      const apart = this.element!.cloneNode() as HTMLElement
+      render(this.lines(), apart)
+      const holds = isSought(apart)
+      render(nothing, apart)
+      if (holds) this.drawNow()
+      return holds
     }
 
     private drawNow = () => {
       if (this.isNear) return
       this.isNear = true
+      undrawn.delete(this.drawIf)
       this.setValue(this.view())
     }
   },

@@ -1,8 +1,10 @@
 /** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
-import { type NamedGoods, servingRow } from '../../api/production/floor/needs'
+import { type NamedGoods, rowsOf, servingRow } from '../../api/production/floor/needs'
 import type { RoutingStep } from '../../api/production/structure/routings'
 import { weightFor } from '../../api/warehouse/weights'
-import { inUnit } from '../../api/warehouse/units'
+import { LINE_STORE } from '../../api/warehouse/rules'
+import type { StockRow } from '../../api/warehouse/stock'
+import { holds, inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/mirrors'
 import { amount } from '../warehouse/stock/pieces'
@@ -29,9 +31,19 @@ type Need = NamedGoods & { qty: number; unit: string }
  * in the other, it comes in its own, and nobody can say.
  */
 export function heldFor(need: Need, wh: string): { qty: number; unit: string; covers?: boolean } {
-  const row = servingRow(WSTOCK, need, wh)
+  const row = servingRow(WSTOCK, need, wh, (each) => covers(each, need))
   const qty = row ? inUnit(row.qty, row.unit, need.unit, weightFor(WEIGHTS, row.sku).kg) : 0
   return qty === undefined ? row! : { qty, unit: need.unit, covers: qty >= need.qty }
+}
+
+const covers = (row: StockRow, need: Need) => holds(row, need, weightFor(WEIGHTS, row.sku).kg)
+
+/** The stores, other than the line-side one, of which each holds all that is needed. */
+export function storesFor(needs: readonly Need[]) {
+  const stores = new Set(WSTOCK.map(({ wh }) => wh).filter((wh) => wh !== LINE_STORE))
+  return [...stores].filter((wh) =>
+    needs.every((need) => rowsOf(WSTOCK, need).some((row) => row.wh === wh && covers(row, need))),
+  )
 }
 
 /**

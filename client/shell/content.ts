@@ -2,16 +2,17 @@
 import { nothing } from 'lit-html'
 import { $ } from '../kit/dom'
 import { render } from '../kit/render'
+import type { Opening } from './openings'
 import { trail } from './trail'
 
-/** The view, and the number of the opening that drew it. */
-let sight: { opening: number; view?: unknown } = { opening: 0 }
+/** The view, and the opening that drew it. */
+let sight: { opening?: Opening; view?: unknown } = {}
 let replaced: (typeof sight & { steps: typeof trail; scrollY: number }) | undefined
 
-export const isInSight = (opening: number) => sight.opening === opening
+export const isInSight = (opening?: Opening) => sight.opening === opening
 
 /** Drawing for the same opening again updates the page in place. */
-export function drawContent(opening: number, view: unknown, screen = '') {
+export function drawContent(opening: Opening | undefined, view: unknown, screen = '') {
   const content = $('#content')!
   // Emptied first, the parts of the page before hear that they have gone; "keyed" wouldn't tell them.
   if (!isInSight(opening)) render(nothing, content)

@@ -12,11 +12,14 @@ for (const type of ['click', 'keydown']) {
 
 export const givesWay = () => reason !== undefined
 
+/** The user has just tapped the page's ‹. */
+export const tappedBack = () => reason === 'back link'
+
 export const stay = () => void (reason = undefined)
 
-export const beginOpening = () => void (reason = 'opening')
+export const leadsOn = () => void (reason = 'opening')
 
-export function endOpening() {
+export function endLeadingOn() {
   if (reason === 'opening') stay()
 }
 

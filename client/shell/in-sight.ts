@@ -1,10 +1,9 @@
 /** Leading to one record of a screen that lists many. */
 import { asDrawn } from './demo-words'
+import { drawSought } from '../kit/long-list'
+import { PATIENCE } from './place'
 import { screenNow } from './routing'
 import './in-sight.css'
-
-/** A list that comes from the back end may take this long. */
-const PATIENCE = 8000
 
 /**
  * Brings the record that bears all these words, or whose row has this key, into sight and marks it, once the screen that
@@ -19,7 +18,10 @@ export async function bringIntoSight(opened: unknown, ...words: string[]) {
 async function seek(wanted: string[]) {
   const stillShown = screenNow()
   for (const until = Date.now() + PATIENCE; wanted.length && stillShown() && Date.now() < until;) {
-    const found = recordWith(wanted)
+    // Its part of a long list may not be drawn.
+    const found =
+      recordWith(wanted) ??
+      (drawSought((part) => !!recordWith(wanted, part)) ? recordWith(wanted) : undefined)
     if (found) {
       found.scrollIntoView({ block: 'center' })
       found.classList.add('sought')
@@ -30,12 +32,12 @@ async function seek(wanted: string[]) {
 }
 
 /** The smallest piece of the page that bears them: a row within a card rather than the card. */
-function recordWith(words: string[]) {
-  const named = document.querySelector<HTMLElement>(`#content [data-record="${CSS.escape(words[0]!)}"]`)
+function recordWith(words: string[], page: ParentNode = document.querySelector('#content')!) {
+  const named = page.querySelector<HTMLElement>(`[data-record="${CSS.escape(words[0]!)}"]`)
   const keyed = named?.closest('tr') ?? named
   // A mere number would also be found among the amounts.
   if (keyed || words.every((word) => /^\d+$/.test(word))) return keyed ?? undefined
-  const records = [...document.querySelectorAll<HTMLElement>('#content :is(.row, tr, .card)')]
+  const records = [...page.querySelectorAll<HTMLElement>(':is(.row, tr, .card)')]
   const drawn = words.map(asDrawn)
   const found = records.filter(({ textContent }) => drawn.every((word) => holds(textContent, word)))
   return found.sort((a, b) => a.textContent!.length - b.textContent!.length)[0]

@@ -3,8 +3,9 @@ import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
 import { bringBack } from './content'
 import { loadLists } from './mirrors'
+import { goesOn, opened } from './openings'
 import { rightsFollowed, settled } from './rest'
-import { c, goBack, isDrawn, redraw, screenNow, showWaiting } from './routing'
+import { c, goBack, isDrawn, redraw, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -21,17 +22,20 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   lists: readonly (readonly object[])[],
   ...requests: Requests
 ): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
-  const stillShown = screenNow()
+  const mine = opened()
   const forSheet = isDrawn()
   const framed = (content: unknown) => page({ back: ['返回', goBack] }, content)
-  const waiting = setTimeout(() => stillShown() && showWaiting(framed(loading())), 200)
+  const waiting = setTimeout(() => mine === opened() && showWaiting(framed(loading())), 200)
   const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
   // Rows that came with or without their prices must meet a page that knows of the new right.
   await rightsFollowed()
   clearTimeout(waiting)
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
-  if (refusal && stillShown()) c(framed(failed(refusal.msg || '加载失败', redraw)))
-  if (refusal || !stillShown()) return new Promise(() => {})
+  if (!(await goesOn(mine))) return new Promise(() => {})
+  if (refusal) {
+    c(framed(failed(refusal.msg || '加载失败', redraw)))
+    return new Promise(() => {})
+  }
   if (forSheet) bringBack()
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
   return replies.map((reply) => reply.data) as never

@@ -82,6 +82,8 @@ async function loadChanges() {
 export const sendUnanswered = async () => (await loadChanges()).begin()
 /** What the user is told on leaving the company or the device. */
 export const unansweredText = () => changes?.left() ?? ''
+/** How many changes wait for an answer on this page alone. */
+export const waitingHereAlone = () => changes?.hereAlone() ?? 0
 /** Whether a request to that path is lost. Its form then needn't check again what it shows. */
 export const isLost = (path: string) => changes?.isLost(path) ?? false
 

@@ -2,9 +2,24 @@ import { html } from 'lit-html'
 import { say, sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { page } from '../kit/page'
+import { row, rows } from '../kit/rows'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { openLink } from './deep-links'
-import { backTo, c, goBack, here, leaving, nav, newest, passOver, render, show, useScreens } from './routing'
+import { followers } from './openings'
+import {
+  backTo,
+  c,
+  chosenHere,
+  goBack,
+  here,
+  leaving,
+  nav,
+  newest,
+  passOver,
+  render,
+  show,
+  useScreens,
+} from './routing'
 import { ready } from './ready'
 import { state } from './state'
 import { saved } from './saving'
@@ -80,6 +95,46 @@ test('a sheet that loads slowly stands over the screen from which it was opened'
   await goBack()
   expect(shown()).toBe('vList')
 })
+
+test.each([
+  ['a sheet', () => void sheet('扫一扫', () => '')],
+  ['a sheet that needs its data first', () => later(0, 20).then(() => void sheet('计算器', () => ''))],
+  ['a refusal', () => {}],
+])(
+  'under %s, the page goes on: its timers, and the replies that come meanwhile',
+  async (over, drawsNothing) => {
+    // A module is loaded once, so each case has screens of its own.
+    const below = `page below ${over}`
+    const stopped: string[] = []
+    let change = () => {}
+    const following = followers()
+    own[over] = async () => ({ [over]: drawsNothing })
+    own[below] = async () => ({
+      async [below]() {
+        leaving(() => stopped.push('page'))
+        following.add(() => c('changed'))
+        c('waiting')
+        await here(new Promise<void>((go) => (change = go)))
+        c('loaded')
+      },
+    })
+    void open(below)
+    await expect.poll(shown).toBe('waiting')
+    const opening = open(over)
+    change()
+    await opening
+    await expect.poll(shown).toBe('loaded')
+    const again = open(over)
+    following.run()
+    await again
+    await expect.poll(shown).toBe('changed')
+    expect(stopped).toEqual([])
+    await open('vOther')
+    expect(stopped).toEqual(['page'])
+    following.run()
+    expect(shown()).toBe('vOther')
+  },
+)
 
 test('a screen returns when a button of its own has loaded slowly what its sheet offers', async () => {
   own.vContracts = async () => ({ vContracts: () => c('contracts') })
@@ -208,6 +263,47 @@ describe('going back', () => {
     document.querySelector<HTMLElement>('.back')!.click()
     await expect.poll(shown).toBe('vOther')
     expect(await wayBack()).toEqual(['vList'])
+  })
+
+  test.each([
+    ['by ‹', () => document.querySelector<HTMLElement>('.back')!.click()],
+    ['by Back', () => void goBack()],
+  ])('%s finds the next record of a long list under the thumb, and the filter', async (_, back) => {
+    let orders = Array.from({ length: 300 }, (_, at) => `SO-${at}`)
+    const line = (no: string) =>
+      row({ title: no, text: html`<div .style=${`height: ${20 + (Number(no.slice(3)) % 7) * 30}px`}></div>` })
+    own.vOrders = async () => ({
+      async vOrders() {
+        const chosen = chosenHere({ only: '' })
+        chosen.only ||= '待发货'
+        await later(0, 20)
+        c([chosen.only, rows(orders, line)])
+      },
+    })
+    own.vOrder = async () => ({ vOrder: () => c(page({ back: backTo('返回订单', 'vOrders' as 'vErp') })) })
+    const topOf = (no: string) =>
+      Math.round(
+        [...document.querySelectorAll('.row')]
+          .find(({ textContent }) => textContent.includes(`${no} `) || textContent.trim() === no)
+          ?.getBoundingClientRect().top ?? NaN,
+      )
+    await open('vOrders')
+    for (let down = 0; Number.isNaN(topOf('SO-200')); down += 400) {
+      scrollTo(0, down)
+      await later(0, 20)
+    }
+    await later(0, 50)
+    const top = topOf('SO-200')
+    await open('vOrder')
+    expect(scrollY).toBe(0)
+    // A colleague has settled one meanwhile.
+    orders = orders.filter((no) => no !== 'SO-3')
+    back()
+    await expect.poll(() => topOf('SO-200')).toBe(top)
+    expect(shown()).toContain('待发货')
+    await open('vOther')
+    await open('vOrders')
+    expect(scrollY).toBe(0)
   })
 
   test('reaches forty screens, then the current tab', async () => {

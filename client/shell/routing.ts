@@ -4,12 +4,23 @@ import { failed, loading, locked, page } from '../kit/page'
 import { toast } from '../kit/toast'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
-import { beginOpening, endOpening, givesWay, stay } from './giving-way'
+import { endLeadingOn, givesWay, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot } from './may'
+import {
+  beginOpening,
+  endOpening,
+  goesOn,
+  leaving,
+  opened,
+  type Opening,
+  screenNow,
+  takePlace,
+} from './openings'
+import { findPlace, notePlace } from './place'
 import { isOfChange, settled } from './rest'
 import { mayOpen, rightFor } from './screen-rights'
 import { ROLES, state, type Tab } from './state'
-import { addStep, type Step, trail } from './trail'
+import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
 
 type Screens = typeof screens
@@ -42,9 +53,7 @@ export function useScreens(given: Table) {
   trail.length = 0
 }
 
-/** Counts the screens opened; the number of the one that is shown tells it from those before it. */
-let opening = 0
-let stops: (() => void)[] = []
+export { leaving, screenNow }
 
 /** Opens a screen by name. The newest call wins over one whose module is still loading. */
 export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
@@ -62,7 +71,6 @@ export function backTo(text: string, name: ScreenName): [text: string, open: () 
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]
 }
 
-let shown: Step = { name: 'vDashboard', values: [] }
 /** The screen that another page embeds as a part of its own. */
 let part: PlainScreen | undefined
 
@@ -74,46 +82,62 @@ export function embed(name: PlainScreen) {
 
 /** Opens the screen that is shown again: what it draws from has changed under it. */
 export function redraw() {
-  return open({ name: shown.name, values: shown.values })
+  const { name, values, kept } = opened().step
+  return open({ name, values, kept })
 }
 
 /** Loads and draws the screen again, and leaves the user where they were on it. */
 export async function redrawInPlace() {
-  const scrolled = scrollY
+  const place = notePlace()
   await redraw()
-  scrollTo(0, scrolled)
+  findPlace(place)
+}
+
+/**
+ * What the user has chosen on this screen, such as a filter. Whoever comes back finds it as they left it; opened anew,
+ * the screen begins with `first`.
+ */
+export function chosenHere<Chosen extends object>(first: Chosen): Chosen {
+  const { step } = opened()
+  return (step.kept = Object.assign(first, step.kept))
 }
 
 async function open(step: Step): Promise<void> {
   const { name, values } = step
+  const { step: shown } = opened()
+  // A page's ‹ names the screen from which most users came: who did so finds it as they left it.
+  const earlier = tappedBack() && trail.findLast((each) => each !== shown && isReturn(step, each))
+  if (earlier) return returnTo(earlier)
   const last = trail.at(-1)
   if (last && last === shown) {
-    last.scrolled = scrollY
+    last.place = notePlace()
     last.passed ||= givesWay()
   }
   // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it, nor for the workbench, which
   // a link comes before.
   const before = last ?? shown
   const plainKey = keyOf(name) ?? name
-  const earlier = [before.key ?? keyOf(before.name), ROLES[state.role].views[0]]
-  if (earlier.includes(state.v) && name !== before.name) state.v = plainKey
-  const mine = begin()
-  shown = step
-  beginOpening()
+  const earlierKeys = [before.key ?? keyOf(before.name), ROLES[state.role].views[0]]
+  if (earlierKeys.includes(state.v) && name !== before.name) state.v = plainKey
+  const mine = beginOpening(step)
+  leadsOn()
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
   $('#content')!.dataset.opened = name
-  const screen = mayOpen(name) ? (loaded.get(name) ?? (await loadInSight(step))) : () => showLock(name)
-  if (!screen || mine !== opening) return
+  const screen = mayOpen(name) ? (loaded.get(name) ?? (await loadInSight(mine))) : () => showLock(name)
+  if (!screen || !(await goesOn(mine))) return endOpening(mine)
   await screen(...values)
-  if (mine !== opening) return
-  setBusy(false)
-  endOpening()
-  bringBack()
-  if (isInSight(mine) || !last || last !== trail.at(-1)) return
-  // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
-  if (state.v === plainKey) state.v = last.key!
-  if ($('dialog[open]')) shown = last
+  const drewNothing = mine.before !== undefined
+  const isNewest = mine === opened()
+  endOpening(mine)
+  if (!isNewest) return
+  endLeadingOn()
+  // The screen from before may still be loading itself.
+  const isLoading = opened().before !== undefined
+  setBusy(isLoading)
+  if (!isLoading) bringBack()
+  // After a refusal or under a sheet, the screen from before is still in sight.
+  if (drewNothing && last && last === trail.at(-1) && state.v === plainKey) state.v = last.key!
 }
 
 /** Stands in place of a screen that its user may not see at all. */
@@ -133,13 +157,12 @@ export function isBlank() {
 }
 
 /** Loads a screen's module; the user sees when that takes long or fails. */
-async function loadInSight({ name }: Step) {
-  const stillShown = screenNow()
-  const waiting = setTimeout(() => stillShown() && showWaiting(loading()), 200)
+async function loadInSight(mine: Opening) {
+  const waiting = setTimeout(() => mine === opened() && showWaiting(loading()), 200)
   try {
-    return await load(name)
+    return await load(mine.step.name)
   } catch {
-    if (stillShown()) c(failed('网络错误，页面没有加载出来', redraw))
+    if (await goesOn(mine)) c(failed('网络错误，页面没有加载出来', redraw))
     return undefined
   } finally {
     clearTimeout(waiting)
@@ -159,27 +182,15 @@ export function loadTabs() {
     if (!loaded.has(name)) load(name).catch(() => {})
 }
 
-/** Leaves the screen that is shown: what it left running stops, and its late replies are dropped. */
-function begin() {
-  const leaving = stops
-  stops = []
-  for (const stop of leaving) stop()
-  return ++opening
-}
-
-/** Runs `stop` when this screen is left: for timers, cameras, microphones, sockets and object addresses. */
-export function leaving(stop: () => void) {
-  stops.push(stop)
-}
-
 /**
  * Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. Who has left
  * is told how a change went.
  */
 export function here<T>(work: Promise<T>): Promise<T> {
-  const stillShown = screenNow()
+  const mine = opened()
   return new Promise(
-    (go) => void settled(work).then((answer) => (stillShown() ? go(answer) : tellOfChange(answer))),
+    (go) =>
+      void settled(work).then(async (answer) => ((await goesOn(mine)) ? go(answer) : tellOfChange(answer))),
   )
 }
 
@@ -187,12 +198,6 @@ function tellOfChange(answer: unknown) {
   if (!isOfChange(answer)) return
   const { ok, msg } = answer
   toast(ok ? '刚才的操作已完成' : msg || '操作失败', ok)
-}
-
-/** Tells later whether the screen that is shown now still is. */
-export function screenNow(): () => boolean {
-  const mine = opening
-  return () => mine === opening
 }
 
 const newestOf = new Map<string, unknown>()
@@ -207,20 +212,27 @@ export function latest<T>(name: string, work: Promise<T>): Promise<T> {
 export const newest = <T>(name: string, work: Promise<T>) => here(latest(name, work))
 
 /** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
-export const isDrawn = () => isInSight(opening)
+export const isDrawn = () => isInSight(opened())
 
 /** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
-export const showWaiting = (view: unknown) => drawInstead(() => c(view))
+export const showWaiting = (view: unknown) => drawInstead(() => draw(view))
 
 /**
  * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
  * and scroll position; a newly opened one begins afresh at the top.
  */
 export function c(view: unknown) {
-  const isNew = !isInSight(opening)
+  takePlace()
+  draw(view)
+}
+
+function draw(view: unknown) {
+  const mine = opened()
+  const { step: shown } = mine
+  const isNew = !isInSight(mine)
   Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
   if (shown !== trail.at(-1)) addStep(shown)
-  drawContent(opening, view, shown.name)
+  drawContent(mine, view, shown.name)
   setBusy(false)
   if (isNew) {
     scrollTo(0, 0)
@@ -259,9 +271,10 @@ export function nav(key: string) {
 /** Switches to a bottom tab. */
 export function doNav(tab: Tab): Promise<void> {
   if (tab === 'wk') {
+    const key = state.role === 'staff' ? 'mytask' : 'dashboard'
     // Every way begins at the workbench, so nothing lies behind it.
-    trail.length = 0
-    return nav(state.role === 'staff' ? 'mytask' : 'dashboard')
+    trail.length = tappedBack() && trail[0]?.key === key ? 1 : 0
+    return nav(key)
   }
   state.tab = tab
   $('#ptitle')!.textContent = ''
@@ -282,7 +295,7 @@ export function doNav(tab: Tab): Promise<void> {
 /** Draws the current view. */
 export async function render(): Promise<void> {
   if (state.v !== trail.at(-1)?.key) await openByKey()
-  else if (!shown.passed) await redraw()
+  else if (!opened().step.passed) await redraw()
 }
 
 /** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */
@@ -297,7 +310,7 @@ async function openByKey() {
 
 /** For a screen whose opening starts something, such as a call or a recording: going back never opens it again. */
 export function passOver() {
-  shown.passed = true
+  opened().step.passed = true
 }
 
 /** How often the user can go back before nothing is left but to leave the application. */
@@ -312,11 +325,16 @@ export async function goBack(): Promise<void> {
   trail.pop()
   const step = trail.at(-1)
   if (!step) return part ? open({ name: part, values: [] }) : doNav(state.tab)
-  const { key, tab, chat = state.chat, scrolled } = step
+  await returnTo(step)
+}
+
+async function returnTo(step: Step) {
+  trail.length = trail.indexOf(step) + 1
+  const { key, tab, chat = state.chat, place } = step
   Object.assign(state, { v: key, tab, chat })
   $('#ptitle')!.textContent = ''
   table.buildBars()
   stay()
   await open(step)
-  if (shown === step && scrolled && !scrollY) scrollTo(0, scrolled)
+  if (opened().step === step && place) findPlace(place)
 }

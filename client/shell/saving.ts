@@ -72,6 +72,7 @@ async function follow<Data>(
   saying: Saying<Data>,
   form: ReturnType<typeof formNow>,
   confirm?: () => Promise<Reply<Data>>,
+  isLate = false,
 ): Promise<boolean> {
   const { done, failed = '操作失败', alert, next, refused } = saying
   const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
@@ -85,8 +86,10 @@ async function follow<Data>(
     const later = laterAnswer<Data>(reply)
     // Whoever isn't at the device when it comes reads it afterwards.
     if (later)
-      void follow(later, { ...saying, done: done ?? '已完成', alert: alert || !!done }, form, confirm)
-    await tell(reply.msg || failed, false)
+      void follow(later, { ...saying, done: done ?? '已完成', alert: alert || !!done }, form, confirm, true)
+    const why = reply.msg || failed
+    // The form stands there as if nothing had been sent: a passing word would be missed, and the next tap count twice.
+    await (isLate && !reply.offline ? say(`❌ 之前的提交没有成功：${why}`) : tell(why, false))
     if (!reply.offline && form.isShown()) await refused?.()
     return false
   }

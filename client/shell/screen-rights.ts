@@ -1,4 +1,5 @@
 import type { Right } from '../../api/rights'
+import { SEES_CHAIN_WORK } from '../../api/sales/orders/duties'
 import { SEES_BATCHES } from '../../api/warehouse/duties'
 import { may } from './may'
 import type { ScreenName } from './routing'
@@ -6,7 +7,7 @@ import type { ScreenName } from './routing'
 /** What a screen asks of whoever opens it, where screens that ask something else lead there or back. */
 const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vBoard: 'mes.view',
-  vChain: 'chain.view',
+  vChain: SEES_CHAIN_WORK,
   vCostSheet: 'fin.view',
   vCRM: 'crm.view',
   vDieCutTrack: 'mes.view',

@@ -116,7 +116,7 @@ test.each(['vSheet', 'vSlowSheet'])(
     await answer(0, { ok: true, data: ['烟感一'] })
     letGo()
     await opening
-    expect(shown()).toMatch('：烟感一')
+    await expect.poll(shown).toMatch('：烟感一')
     await tap('关闭')
     await tap('刷新')
     await answer(1, { ok: true, data: ['烟感二'] })

@@ -1,9 +1,9 @@
 import type { Reply } from '../../api/contract'
+import { goesOn, onThisScreen, opened } from './openings'
 import { rightsFollowed, settled } from './rest'
-import { c, latest, screenNow } from './routing'
+import { c, latest } from './routing'
 import { state } from './state'
 import { link } from '../kit/buttons'
-import { part, type Parts } from '../kit/drawing'
 import { callout, failed, lacksRight, loading, type View } from '../kit/page'
 import { toast } from '../kit/toast'
 
@@ -32,20 +32,14 @@ interface Screen<Data> {
  */
 export function service<Data>({ frame, waiting, load, content }: Screen<Data>): Promise<void> {
   const key = `service ${state.v}`
-  const stillShown = screenNow()
-  // A sheet that is opened by name counts as the next screen, although this one stays on the page below it, or comes
-  // back to it once the sheet has loaded.
-  const places: Parts = new Set()
+  const mine = opened()
   let view: () => View
   /** The newest data that came. They stay where a later request gets none. */
   let drawn: (() => View) | undefined
   const screen: Shown = {
-    redraw() {
-      if (stillShown()) c(part(() => frame(view(), screen), places))
-      else for (const draw of places) draw()
-    },
+    redraw: onThisScreen(() => c(frame(view(), screen))),
     async reload() {
-      if (!stillShown() && !places.size) return
+      if (mine !== opened() && !(await goesOn(mine))) return
       const reply = await latest(key, load().finally(rightsFollowed))
       if (reply.ok) view = drawn = () => content(reply.data, screen)
       else {
@@ -53,7 +47,7 @@ export function service<Data>({ frame, waiting, load, content }: Screen<Data>): 
         // Who may no longer see it doesn't.
         const kept = lacksRight(why) ? undefined : drawn
         view = () => (kept ? [outdated(why, screen.reload), kept()] : failed(why, begin))
-        if (kept) toast(why, false)
+        if (kept && mine === opened()) toast(why, false)
       }
       screen.redraw()
     },

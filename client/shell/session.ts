@@ -1,8 +1,10 @@
 /** The working session: how it is stored, how it starts, and how it ends. */
 import type { Session } from '../../api/shell/session'
+import { html } from 'lit-html'
 import { nowHM, today } from '../kit/dates'
-import { ask, say } from '../kit/dialogs'
+import { ask, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { pause } from '../kit/pause'
 import { rightsNow } from './may'
 import { logAudit, sendAudit } from './audit'
 import { myCompany } from './company'
@@ -28,6 +30,7 @@ import {
   settled,
   stopSending,
   unansweredText,
+  waitingHereAlone,
 } from './rest'
 import { here, loadTabs, render } from './routing'
 import { SECURITY } from './security'
@@ -84,6 +87,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   // Before the first screen asks for anything, so that it shows what they have done.
   void guarded(sendUnanswered)
   void guarded(async () => (await import('./demo-words')).speakDemo())
+  void guarded(() => import('./storage/half-written'))
   void runHooks('early')
   buildNav()
   void afterFirstView(linked ?? render)
@@ -143,9 +147,14 @@ export async function oneAtATime(enter: () => Promise<unknown>) {
 
 export const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
 
+/** What the user leaves behind, after what they are told first. */
+async function withLeftovers(text: string) {
+  const leftovers = [...(await runHooks('unfinished')), unansweredText(), unsaved.size && UNSAVED]
+  return [text, ...leftovers].filter(Boolean).join('\n')
+}
+
 export async function signOut() {
-  const unfinished = [...(await runHooks('unfinished')), unansweredText(), unsaved.size && UNSAVED]
-  if (await ask(['确认退出登录？', ...unfinished].filter(Boolean).join('\n'))) await endSession()
+  if (await ask(await withLeftovers('确认退出登录？'))) await endSession()
 }
 
 /** A question about the end of the session is open, or needless. */
@@ -153,11 +162,30 @@ let asking = false
 let declined = false
 
 async function endIdleSession() {
-  if (!state.user) return
+  if (!state.user || asking) return
+  asking = true
   // Signing out takes a moment, in which nobody may go on working.
   $('#app')!.inert = true
   logAudit('会话超时', `超过 ${SECURITY.sessMin} 分钟无操作，自动退出`)
+  // Who loads the page again finds the sign-in card, while this page still sends what it alone holds.
+  device.release('ly_token')
+  await allAnswered()
   await endSession(`已超过 ${SECURITY.sessMin} 分钟无操作，为保障安全已自动退出登录`)
+}
+
+/** What a full device didn't take would be lost with the page, so that stays, locked, until the back end has answered. */
+async function allAnswered() {
+  if (!waitingHereAlone()) return
+  const text = () =>
+    html`<div class="box-body">
+      <p class="lines">
+        已超过 ${SECURITY.sessMin} 分钟无操作，本页已锁定。 还有 ${waitingHereAlone()}
+        项提交没有收到答复，本机存储已满，只留在本页。请不要关闭本页：联网后会自动确认，然后退出登录。
+      </p>
+    </div>`
+  const notice = layer(text, { as: 'box', firm: true })
+  while (waitingHereAlone()) await pause(1000)
+  notice.close()
 }
 
 /** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
@@ -169,15 +197,16 @@ export async function endSession(why = '') {
   device.release('ly_token')
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()
+  const told = why && (await withLeftovers(why))
   // The back end forgets the session too; without a network, the device forgets it all the same.
-  const told = sendAudit().then(() => apiPost('/auth/logout'))
-  await Promise.race([told.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
+  const ended = sendAudit().then(() => apiPost('/auth/logout'))
+  await Promise.race([ended.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
   stopSending()
   // Who has no account yet asks this company for one.
   const { id, name } = myCompany()
   device.write('ly_last_company', { id, name })
   device.remove('ly_token')
-  if (why) await say([why, unansweredText()].filter(Boolean).join('\n'))
+  if (told) await say(told)
   // Until now: what the page still stored belonged to the company.
   for (const key of ['ly_company', 'ly_user', 'ly_agent_tk']) device.remove(key)
   reloadPage()

@@ -1,4 +1,5 @@
 /** The screens that the user came through, oldest first. The last one is the screen that is shown. */
+import type { Place } from './place'
 import type { ScreenName } from './routing'
 import type { Tab } from './state'
 
@@ -10,8 +11,10 @@ export interface Step {
   tab?: Tab
   /** The chat window takes its chat from the state, not from an argument. */
   chat?: string
-  /** How far the page was scrolled when the user left it. */
-  scrolled?: number
+  /** Where the user was on the page when they left it. */
+  place?: Place
+  /** What they had chosen there, such as a filter. */
+  kept?: object
   /** Going back never returns to this screen. */
   passed?: boolean
 }
@@ -32,7 +35,7 @@ export function addStep(step: Step) {
 }
 
 /** A back link names a list without the filter that it was opened with, so missing arguments count as equal. */
-function isReturn(step: Step, to: Step) {
+export function isReturn(step: Step, to: Step) {
   return (
     step.name === to.name &&
     step.chat === to.chat &&

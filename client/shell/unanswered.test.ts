@@ -6,7 +6,7 @@ import { button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { enter, openPage } from '../testing/page'
 import { request } from './rest'
-import { show, type ScreenName } from './routing'
+import { c, show, type ScreenName } from './routing'
 import { saved, savedAfterAsking } from './saving'
 import { SECURITY } from './security'
 import { cipherOf } from './storage/vault'
@@ -53,7 +53,7 @@ const back = () => void dispatchEvent(new Event('online'))
 beforeEach(() => {
   ;[answers, booked, line, refuse] = [new Map(), [], 'works', undefined]
   localStorage.clear()
-  openPage({ vOther: async () => ({ vOther: () => {} }) })
+  openPage({ vOther: async () => ({ vOther: () => c('') }) })
   enter()
 })
 
@@ -175,6 +175,9 @@ test('the vault enciphers what waits, and gives it back when it opens; passwords
   line = 'is cut'
   await page.send({ qty: 5 }, '/out')
   expect([unsaved.size, kept().length]).toEqual([1, 1])
+  // Its user is told so, and the page waits for the answer.
+  expect(page.hereAlone()).toBe(1)
+  expect(page.left()).toContain('本机也没有保存')
   line = 'works'
   useCipher(cipher)
   await expect.poll(() => booked).toEqual([['/out', 5], 100])
@@ -200,6 +203,16 @@ test('a form whose answer comes late goes on by itself; who has left it is told,
   back()
   await expect.poll(dialog).toContain('已入库')
   expect(next).not.toHaveBeenCalled()
+  await tap('知道了')
+  expect(next).toHaveBeenCalledOnce()
+
+  // A refusal that comes late is no passing word: the form stands there as if nothing had been sent.
+  refuse = () => ({ ok: false, msg: '李敏 已登记' })
+  line = 'is cut'
+  await saved(page.send({ qty: 7 }), { next })
+  line = 'works'
+  back()
+  await expect.poll(dialog).toContain('没有成功：李敏 已登记')
   await tap('知道了')
   expect(next).toHaveBeenCalledOnce()
 

@@ -243,9 +243,20 @@ export function untilAnswered(post: (request: Request, key: string) => Promise<R
       restore()
       return repeat()
     },
+    /** What a full device didn't take, so that it waits on this page alone. */
+    hereAlone: () => own().filter((change) => unsaved.has(change)).length,
     left() {
-      const count = own().filter(({ isLost }) => isLost).length
-      return count ? `还有 ${count} 项提交没有收到答复，下次在本机进入该企业后会自动确认。` : ''
+      const lost = own().filter(({ isLost }) => isLost)
+      const gone = lost.filter((change) => unsaved.has(change))
+      const kept = lost.length - gone.length
+      return [
+        kept ? `还有 ${kept} 项提交没有收到答复，下次在本机进入该企业后会自动确认。` : '',
+        gone.length
+          ? `⚠ ${list(gone)}\n没有收到答复，本机也没有保存（存储已满或数据保险箱未解锁）：离开后不会再提交，请核对是否已经完成。`
+          : '',
+      ]
+        .filter(Boolean)
+        .join('\n')
     },
   }
 }

@@ -21,7 +21,7 @@ import { ifMay, may } from '../shell/may'
 import { loadLists } from '../shell/mirrors'
 import { apiGet, apiPost } from '../shell/rest'
 import { ready } from '../shell/ready'
-import { backTo, here, newest, screenNow, show } from '../shell/routing'
+import { backTo, chosenHere, here, newest, screenNow, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
@@ -31,13 +31,13 @@ import './warehouse.css'
 
 export function vInvBatch() {
   state.v = 'invbatch'
-  let query = ''
+  const view = chosenHere({ query: '' })
   const home = may('mes.view') ? backTo('返回物料', 'vMatHome') : backTo('返回保质期预警', 'vLotExpiry')
   return service({
     frame: (content) =>
       page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
     load: () =>
-      together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(query), loadLists(WAREHOUSES)),
+      together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(view.query), loadLists(WAREHOUSES)),
     content: ([{ list, ...known }, alerts, moves], { reload, redraw }) => [
       figures(list, alerts),
       ifMay(
@@ -63,8 +63,8 @@ export function vInvBatch() {
         may(KEEPS_BATCHES) ? '还没有批次，先入库' : '还没有批次',
       ),
       card('批次流水', [
-        search(query, '搜索批次号、物料或工单', async (text) => {
-          query = text
+        search(view.query, '搜索批次号、物料或工单', async (text) => {
+          view.query = text
           const reply = await newest('batch moves', findMoves(text))
           if (!reply.ok) return toast(reply.msg || '加载失败', false)
           moves.list = reply.data.list

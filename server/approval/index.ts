@@ -2,11 +2,20 @@
 import type { ApprovalApi } from '../../api/approval'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { approvalDocuments } from './documents'
+import { nobodyDecidesAlone } from './documents/own-papers'
 import { approvalForms } from './forms'
 import './links'
 import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from './old-links'
 
 export const approval: Subsystem<ApprovalApi> = {
   ...joinedTopics(approvalForms, approvalDocuments),
-  upgrades: { linkFlows, linkTemplates, linkDocuments, keepForms, markStandIns, linkPartners: linkFlows },
+  upgrades: {
+    linkFlows,
+    linkTemplates,
+    linkDocuments,
+    keepForms,
+    markStandIns,
+    linkPartners: linkFlows,
+    nobodyDecidesAlone,
+  },
 }

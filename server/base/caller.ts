@@ -4,7 +4,7 @@ import { type Holder, holderOf } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
 
-export { holds, mayGiveRole, mayManage, mayUse } from '../../api/rights'
+export { holds, mayAll, mayGiveRole, mayManage, mayUse } from '../../api/rights'
 
 export interface Caller extends Holder {
   user: number

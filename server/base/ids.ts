@@ -7,4 +7,6 @@ export function newId() {
   return (last = Math.max(now, last + 1))
 }
 
+/** No id is below this one that was made at that time or later. */
+export const firstIdAt = (time: number) => Math.max(0, (time - SINCE) * 4096)
 export const timeOfId = (id: number) => SINCE + Math.floor(id / 4096)

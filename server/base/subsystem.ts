@@ -53,8 +53,8 @@ export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends
   TodoGroup<Type>,
   'count' | 'items'
 > {
-  /** Who settles them; nobody else hears of them. */
-  right: Right
+  /** Who settles them; nobody else hears of them. Of several rights, they have all. */
+  right: Right | readonly Right[]
   /** The subsystem has a reminder of its own for them, so the workbench doesn't count them among the others. */
   reminded?: true
   /**

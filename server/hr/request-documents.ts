@@ -37,6 +37,7 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
+import { headsOf } from '../org/people'
 import { departmentsOf } from '../org/departments'
 import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
@@ -113,9 +114,18 @@ export const LEAVE: Kind<Leave> = {
       const days = daysFrom(leave.from, leave.days)
       await markLeave(change, leave.emp, days, leave.type)
       await tellIfPaid(change, leave, days)
+      await tellHeads(change, leave)
     }
     await LEAVES.put(change, leave)
   },
+}
+
+/** Whoever plans the department's work hears who will be away, also where others have decided. */
+async function tellHeads(change: Acting, { emp, name, type, from, to }: Leave) {
+  const employee = await employeeByNo(change, emp)
+  const heads = (await headsOf(change, employee?.deptId ?? 0)).map(({ id }) => id)
+  const others = heads.filter((id) => id !== change.session.user && id !== employee?.userId)
+  await notify(change, others, '🌴 同事请假已批准', `${name} ${type} ${from} 至 ${to}`, 'info')
 }
 
 export const OVERTIME_WORK: Kind<Overtime> = {

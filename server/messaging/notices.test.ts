@@ -126,3 +126,18 @@ test('a notice carries the key of its record, which its receiver may read', asyn
   const reported = await app.call('POST /device/repair/report', { token: staff, body })
   expect(await told(manager)).toEqual(['报修', reported.data!.fid])
 })
+
+test('a fire stays in sight above whatever was read since, and all that is unread can be reached', async () => {
+  const token = await app.signIn('manager')
+  await app.call('POST /notice/read', { token, body: { all: 1 } })
+  const tell = (title: string, kind: 'fire' | 'info') =>
+    app.database.change((change) => notify({ ...change, session: boss }, 2, title, '', kind))
+  const list = async (limit: number) => (await app.call(`GET /notice/list?limit=${limit}`, { token })).data!
+  await tell('🔥 火警', 'fire')
+  for (let order = 0; order < 3; order++) await tell(`网店订单 ${order}`, 'info')
+  expect(await list(3)).toMatchObject({ unread: 4, more: true, list: [{ title: '网店订单 2' }, {}, {}] })
+  expect((await list(4)).list.at(-1)!.title).toBe('🔥 火警')
+  for (const { id } of (await list(3)).list) await app.call('POST /notice/read', { token, body: { id } })
+  expect((await list(3)).list.map(({ title }) => title)).toEqual(['🔥 火警', '网店订单 2', '网店订单 1'])
+  await app.call('POST /notice/read', { token, body: { all: 1 } })
+})

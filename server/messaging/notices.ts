@@ -1,6 +1,7 @@
 /** Notices to people. */
 import { type NoticesApi, NewNotice, NoticeRead, type ServerNotice } from '../../api/messaging/notices'
 import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
+import { MOST_IN_WINDOW } from '../../api/lists'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { DAY, timeText } from '../../api/times'
@@ -43,30 +44,37 @@ interface NoticeRow extends Omit<ServerNotice, 'created_at' | 'is_read'> {
   sender: number | null
   /** How many notices the reader has left unread, the same in each row. */
   unread: number
+  /** How many notices the reader has. */
+  held: number
 }
 
 export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
     async run({ json, session, query }) {
-      const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
+      const most = Math.min(MOST_IN_WINDOW, Math.max(1, Math.trunc(Number(query.limit)) || 200))
       const kinds = kindsOf(query.of)
       const { text } = await json`
         with own as not materialized (select * from notices where company = ${session.company}
           and user_id = ${session.user} and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))
         select id, kind, title, content, record, created_at, is_read, sender,
-          (select count(*) from own where is_read = 0) as unread
+          (select count(*) from own where is_read = 0) as unread, (select count(*) from own) as held
         from (
-          select * from (select * from own where sender is null order by id desc limit ${most}) of_system
+          select * from (select * from own where sender is null order by is_read, id desc limit ${most}) of_system
           union all
-          select * from (select * from own where sender is not null order by id desc limit ${most}) of_colleagues
-        ) newest order by id desc`
+          select * from (select * from own where sender is not null order by is_read, id desc limit ${most}) of_colleagues
+        ) first order by is_read, id desc`
       const rows: NoticeRow[] = JSON.parse(text)
-      // However much colleagues send, the system's notices keep three quarters of the list.
-      const ofSystem = rows.filter(({ sender }) => sender === null)
-      const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
-      const ofColleagues = rows.filter(({ sender }) => sender !== null).slice(0, room)
-      const shown = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
+      // However many orders and reminders came since, what nobody has read stays in sight.
+      const unread = newestOf(
+        rows.filter(({ is_read }) => !is_read),
+        most,
+      )
+      const read = newestOf(
+        rows.filter(({ is_read }) => is_read),
+        most - unread.length,
+      )
+      const shown = [...unread, ...read]
       const list = shown.map(({ id, kind, title, content, record, created_at, is_read }) => ({
         id,
         kind,
@@ -76,7 +84,7 @@ export const notices: Endpoints<NoticesApi> = {
         created_at: timeText(created_at),
         is_read: is_read === 1,
       }))
-      return { list, unread: rows[0]?.unread ?? 0 }
+      return { list, unread: rows[0]?.unread ?? 0, more: (rows[0]?.held ?? 0) > list.length }
     },
   },
 
@@ -107,6 +115,14 @@ export const notices: Endpoints<NoticesApi> = {
   },
 }
 
+/** However much colleagues send, the system's notices keep three quarters of the room. */
+function newestOf(rows: NoticeRow[], room: number) {
+  const ofSystem = rows.filter(({ sender }) => sender === null)
+  const ofColleagues = rows.filter(({ sender }) => sender !== null)
+  const theirs = Math.max(room - ofSystem.length, Math.floor(room / 4))
+  return [...ofColleagues.slice(0, theirs), ...ofSystem].slice(0, room).sort((a, b) => b.id - a.id)
+}
+
 /**
  * Sends a notice to members, by user id, as part of the change. Ids of people who aren't members are passed over.
  * `record` is the key of the one record that the notice speaks of: a tap on the notice opens it, and once it has been
@@ -124,9 +140,14 @@ export async function notify(
   await deliver(change, [to].flat(), notice)
 }
 
-/** Whoever has dealt with a record has read what they were told of it. */
-export async function readNoticesOf({ sql, session }: Acting, kind: NoticeKind, record: string | number) {
-  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
+/** Whoever has dealt with a record has read what they were told of it, and so has somebody whose turn is over. */
+export async function readNoticesOf(
+  { sql, session }: Acting,
+  kind: NoticeKind,
+  record: string | number,
+  user = session.user,
+) {
+  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${user}
     and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
@@ -150,16 +171,17 @@ export async function notifyAdmins(
   await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, kind, record)
 }
 
-/** Tells whoever sees to something, such as a customer's order. */
+/** Tells whoever sees to something, such as a customer's order, unless it is the caller. */
 export async function notifyThoseWho(
-  change: InCompany,
-  right: Right,
+  change: InCompany & { session: { user?: number } },
+  right: Right | readonly Right[],
   title: string,
   body: string,
   kind: NoticeKind,
   record?: string | number,
 ) {
-  await notify(change, await whoSeesTo(change, right), title, body, kind, record)
+  const others = (await whoSeesTo(change, right)).filter((id) => id !== change.session.user)
+  await notify(change, others, title, body, kind, record)
 }
 
 /** `sender` is the user whose device sent the notice, or null for the system. */

@@ -10,7 +10,7 @@ import { departments } from './departments'
 import { employeesTables } from './employees'
 import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
-import { bindRoles, linkByIds, noteWhoLeft, undatedAccounts } from './links'
+import { bindRoles, linkByIds, noteWhoLeft, trustCollectors, undatedAccounts } from './links'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { employees } from './records'
@@ -38,7 +38,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { peopleByIds: linkByIds, noteWhoLeft, bindRoles, undatedAccounts },
+  upgrades: { peopleByIds: linkByIds, noteWhoLeft, bindRoles, undatedAccounts, trustCollectors },
   jobs: { expiredInviteCodes },
   waiting: [applicants],
   reminders: [nobodyElse],

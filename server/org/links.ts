@@ -11,7 +11,7 @@ import { notify } from '../messaging/notices'
 import { departmentId, placeMembers } from './department-ids'
 import { employeesOf } from './employees'
 import { placeMember } from './record-links'
-import { activeMembers, membersWho, onlyOneNamed } from './people'
+import { activeMembers, membersWho, onlyOneNamed, ownerOf } from './people'
 
 export const linkByIds: Upgrade = async (change) => {
   const { sql, session } = change
@@ -95,6 +95,28 @@ export const bindRoles: Upgrade = async (change) => {
     `请在「角色与权限」中核对：${told}`,
     '角色',
   )
+}
+
+/** Other work that asks for the price right by now: customers' debts, devices taken into the books, and their corrections. */
+const OTHER_WORDS =
+  '新增应收 编辑应收 删除应收 登记回款 撤销回款 导入设备 删除固定资产 查验发票 删除发票 库存成本调整'.split(
+    ' ',
+  )
+
+/** Whoever did such work goes on, and the owner hears who sees amounts since then. */
+export const trustCollectors: Upgrade = async (change) => {
+  const { sql, session } = change
+  const { company } = session
+  const log = await sql<{ user: number; action: string }>`
+    select distinct user_id as "user", action from audit_log where company = ${company} and device_at is null`
+  const busy = new Set(log.filter(({ action }) => OTHER_WORDS.includes(action)).map(({ user }) => user))
+  const trusted = (await membersWho(change, 'fin.edit')).filter((who) => busy.has(who.id) && !who.seesPrices)
+  for (const { id } of trusted)
+    await sql`update members set see_price = 1 where company = ${company} and user_id = ${id}`
+  if (!trusted.length) return
+  const names = trusted.map(({ name }) => name).join('、')
+  const told = `${names} 处理过应收或固定资产，现在能看到金额。如不需要，请在「金额权限」中关闭`
+  await notify(change, (await ownerOf(change)).id, '🔐 已开通金额权限', told, '角色')
 }
 
 /**

@@ -7,7 +7,7 @@ import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
-import { holderOf, mayUse, type Right } from '../../api/rights'
+import { holderOf, mayAll, mayUse, type Right } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -74,15 +74,15 @@ export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
 }
 
 /** The members who have this right, by their role or by the one that the company has given them. */
-export async function membersWho(within: InCompany, right: Right) {
-  return (await holdersIn(within)).filter((holder) => mayUse(holder, right))
+export async function membersWho(within: InCompany, right: Right | readonly Right[]) {
+  return (await holdersIn(within)).filter((holder) => mayAll(holder, right))
 }
 
 /**
  * Who hears, by user id, that something waits for whoever has this right. Those of 管理层 have every right, so they are
  * told only where nobody below them has it.
  */
-export async function whoSeesTo(within: InCompany, right: Right) {
+export async function whoSeesTo(within: InCompany, right: Right | readonly Right[]) {
   const holders = await membersWho(within, right)
   const below = holders.filter(({ role }) => role !== 'admin')
   return (below.length ? below : holders).map(({ id }) => id)

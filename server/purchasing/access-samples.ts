@@ -52,7 +52,7 @@ export const samples: AccessSamples = {
     async 'POST /pur/prepay/save'(call) {
       const { order } = (await call(`GET /pur/po/detail?no=${await raised(call)}`)).data
       const paid = { date: '', way: '银行转账', budgetItem: '', serial: '', memo: '', proof: [PICTURE] }
-      return { supId: order.supId, po: '', amt: 5, ...paid }
+      return { supId: order.supId, po: '', amt: 55, ...paid }
     },
     // Each invoice pays once, and a payment order is settled once.
     'POST /pur/pay/request': false,

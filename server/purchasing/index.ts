@@ -6,9 +6,9 @@ import { awaited } from './coming'
 import { deliveries } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
-import { payments, waitingPayments } from './hub/payments'
+import { payments, unaskedPayments, waitingPayments } from './hub/payments'
 import { fillTheDemo, hubTables } from './hub/records'
-import { arrivals } from './orders/arrivals'
+import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
@@ -36,5 +36,5 @@ export const purchasing: Subsystem<PurchasingApi> = {
     hubOrdersThatAreOver: nameOrdersThatAreOver,
   },
   demo: { purchaseHub: fillTheDemo },
-  waiting: [waitingPurchases, waitingPayments],
+  waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
 }

@@ -70,7 +70,7 @@ export const samples: AccessSamples = {
     },
     async 'POST /ar/receive'(call) {
       const texts = { order_no: '', invoice_no: '', bill_date: '', due_date: '' }
-      const { data } = await call('POST /ar/save', { customer: '旧客户', amount: 10, received: 1, ...texts })
+      const { data } = await call('POST /ar/save', { customer: '旧客户', amount: 10, received: 2, ...texts })
       return { id: data.id, amount: 1 }
     },
   },

@@ -2,7 +2,7 @@
 import { awaited, stateOf } from '../../api/approval/documents/record'
 import { BUILT_IN } from '../../api/approval/templates'
 import { sum } from '../../api/money'
-import { BUYING } from '../../api/purchasing/duties'
+import { BUYERS } from '../../api/purchasing/duties'
 import { dayText, thisMonth } from '../../api/times'
 import { LINE_STORE, needOf } from '../../api/warehouse/rules'
 import {
@@ -165,7 +165,7 @@ export const documents: Endpoints<DocumentsApi> = {
 onStatus('replenish', async (change, { no, st, vals }) => {
   await change.sql`update stock_docs set st = ${st} where company = ${change.session.company} and no = ${no}`
   if (stateOf(st).passed)
-    await notifyThoseWho(change, BUYING, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, '采购')
+    await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, '采购')
 })
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {

@@ -15,7 +15,7 @@ import { forgetMadeUpLines, materials, storeOneWording } from './material-master
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
-import { transfers } from './transfers'
+import { movingGoods, transfers } from './transfers'
 import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
 import { valueTables } from './values'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -44,6 +44,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batchesAtTheirGoods,
     valueStock,
   },
-  waiting: [lowStock, waitingCounts],
+  waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],
 }

@@ -3,6 +3,7 @@ import type { StockRow } from '../../api/warehouse/stock'
 import type { Figure } from '../../api/workbench/workbench'
 import { reckonedFrom } from '../base/reports'
 import type { Teller, Waiting } from '../base/subsystem'
+import { KEEPING } from './warehouses'
 
 /** Nobody is told of more rows than these. */
 const MOST = 50
@@ -20,7 +21,7 @@ export const lowStock: Waiting<'stock'> = {
   name: '库存预警',
   title: '库存低于安全线，需要补货',
   sub: '有物料低于安全库存',
-  right: { module: 'wms', edit: true },
+  right: KEEPING,
   async find(sql, session, most) {
     const rows = await low({ sql, session })
     const items = rows
@@ -31,7 +32,7 @@ export const lowStock: Waiting<'stock'> = {
 }
 
 export const stockWarnings: Teller<Figure> = {
-  right: lowStock.right,
+  right: KEEPING,
   async tell(sql, caller) {
     const { count, items } = await lowStock.find(sql, caller, 2)
     if (!count) return undefined

@@ -15,12 +15,14 @@ import { nextCount } from '../base/numbers'
 import { theOneNamed } from '../base/references'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
+import { notify } from '../messaging/notices'
+import { whoSeesTo } from '../org/people'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
 import { noteUnbooked, revalue, type Unbooked } from './values'
-import { WAREHOUSES } from './warehouses'
+import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
 /** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
@@ -138,12 +140,15 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   no?: string
   /** The sales order that bears the cost. */
   order?: string
-  /** The supplier that delivered the goods. */
+  /** The supplier that delivered the goods, and its name. */
   vid?: string
+  vendor?: string
   /** The voucher's day; today without it. */
   date?: string
   /** The voucher's text, where the document's number and `rel` don't say enough. */
   summary?: string
+  /** The caller tells the store's keeper in words of its own. */
+  told?: true
 }
 
 export interface Booked {
@@ -167,7 +172,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid } = movement
+  const { rel, order, date, by, vid, vendor } = movement
   const booked: Booked[] = []
   for (const line of lines) booked.push(await bookLine(change, line, movement))
   let { no = '' } = movement
@@ -182,9 +187,31 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   const summary = movement.summary ?? `${no} ${rel}`.trim()
-  const voucher = await post?.(change, { gained, summary, order, date })
+  const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
+  // What a report has used up was handed out before.
+  const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
+  if (log && !movement.told) await tellKeepers(change, handed, { rel, no })
   return { lines: booked, vno: voucher?.vno }
+}
+
+/** A store's keeper hears of what somebody takes out or brings in who doesn't see to the stores. */
+async function tellKeepers(
+  change: Booker,
+  moves: readonly Booked[],
+  { rel, no }: Pick<Movement, 'rel' | 'no'>,
+) {
+  const { user, name } = change.session
+  const stores = groupBy(moves, ({ row }) => row!.wh)
+  stores.delete(LINE_STORE)
+  if (!stores.size || !user || (await whoSeesTo(change, KEEPING)).includes(user)) return
+  for (const [id, own] of stores) {
+    const warehouse = (await WAREHOUSES.get(change, id))!
+    const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
+    const title = own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
+    const keepers = (await keepersOf(change, warehouse)).filter((keeper) => keeper !== user)
+    await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
+  }
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
@@ -429,6 +456,12 @@ export async function freeRowsOf(reading: InCompany, sku: string) {
     free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
   }
   return free
+}
+
+/** The warehouse `first`, unless it lacks some of the quantity and another one holds it all. */
+export function storeFor(rows: readonly StockRow[], qty: number, first: string) {
+  const whole = rows.filter((row) => row.wh !== LINE_STORE && row.qty >= qty)
+  return whole.some(({ wh }) => wh === first) ? first : (whole[0]?.wh ?? first)
 }
 
 /** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */

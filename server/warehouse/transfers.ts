@@ -7,11 +7,12 @@ import { NewTransfer, TransferFields, type TransfersApi } from '../../api/wareho
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
-import { notify } from '../messaging/notices'
+import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
 import { batchesFollow, bookStock, stockAt } from './stock'
-import { keepersOf, warehouseOf } from './warehouses'
+import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -81,7 +82,24 @@ export const transfers: Endpoints<TransfersApi> = {
         recvBy: change.session.name,
       })
       await batchesFollow(change, sku, toWh)
+      await settleNoticesOf(change, '调拨', transfer.no)
       return null
     },
+  },
+}
+
+export const movingGoods: Waiting<'transit'> = {
+  type: 'transit',
+  icon: '🚛',
+  name: '调拨待收货',
+  title: '正在转运、还没有确认入库的成品',
+  sub: '有调拨等待收货',
+  right: KEEPING,
+  async find(sql, session, most) {
+    const moving = await STOCK_TRANSFERS.open({ sql, session })
+    const stores = moving.length ? await WAREHOUSES.all({ sql, session }) : []
+    return firstOf(moving, most, ({ no, name, qty, unit, toWh }) => {
+      return { no, name, qty, unit, to: stores.find(({ id }) => id === toWh)?.name ?? toWh }
+    })
   },
 }

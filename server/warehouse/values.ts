@@ -2,7 +2,7 @@
  * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
-import { round } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
@@ -57,7 +57,7 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
 }
 
 /** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
-export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack'
+export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax'
 
 export const noteUnbooked = ({ sql, session }: InCompany, cause: Unbooked, cents: number) => sql`
   insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${thisMonth()}, ${cause}, ${cents})
@@ -69,6 +69,23 @@ export async function unbookedSince({ sql, session }: InCompany, month: string) 
     select cause, sum(cents) as cents, min(month) as month from stock_unbooked
     where company = ${session.company} and month >= ${month} group by cause order by cause`
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
+}
+
+/**
+ * A voucher took a tax off the stock's account, of which so much belongs to goods that have left it.
+ */
+export async function noteUsed(change: InCompany, voucher: number, cents: number) {
+  await noteUnbooked(change, 'tax', cents)
+  await change.sql`insert into stock_settled (company, settlement, month, cause, cents)
+    values (${change.session.company}, ${voucher}, ${thisMonth()}, 'tax', ${-cents})`
+}
+
+/** That voucher goes, and its note with it. Answers what had been noted, if anything. */
+export async function forgetUsed(change: InCompany, voucher: number) {
+  const [noted] = await change.sql<{ cents: number }>`delete from stock_settled
+    where company = ${change.session.company} and settlement = ${voucher} and cause = 'tax' returning cents`
+  if (noted) await noteUnbooked(change, 'tax', noted.cents)
+  return noted && -noted.cents
 }
 
 /** Somebody has booked all that is noted, by the voucher of this id. */
@@ -114,4 +131,31 @@ function valueAfter(
   if (now <= 0) return { qty: 0, cents: 0, unpriced: 0 }
   const left = now / qty
   return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left }
+}
+
+/**
+ * Goods turned out to have cost so many cents more, or less below 0: their invoice tells another price, or a tax that is
+ * deducted. Those in stock take it by their value, out of `bought` that was paid for all of them. Answers what they took:
+ * the rest belongs to what has left the stock since.
+ */
+export async function correctCost(
+  change: InCompany,
+  cents: number,
+  { skus, bought }: { skus?: readonly string[]; bought?: number } = {},
+) {
+  const { sql, session } = change
+  const rows = await sql<{ sku: string; cents: number }>`
+    select sku, cents from stock_values where company = ${session.company} and cents > 0 order by sku`
+  const own = skus ? rows.filter(({ sku }) => skus.includes(sku)) : rows
+  let worth = sum(own, (row) => row.cents)
+  const share = bought ? Math.min(1, worth / bought) : 1
+  const taken = worth ? Math.max(Math.round(cents * share), -worth) : 0
+  let left = taken
+  for (const row of own) {
+    const part = Math.round(left * (row.cents / worth))
+    worth -= row.cents
+    left -= part
+    await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${row.sku}`
+  }
+  return taken
 }

@@ -35,7 +35,8 @@ export const forgetInventedCapacity: Upgrade = async (change) => {
   )
 }
 
-const KEEPING = { module: 'wms', edit: true } as const
+/** Who sees to the stores. */
+export const KEEPING = { module: 'wms', edit: true } as const
 
 export const warehouses: Endpoints<WarehousesApi> = {
   'POST /wms/warehouse/save': {

@@ -2,7 +2,7 @@
 import { sum } from '../../api/money'
 import { TODO_ORDER, type TodoBoard, type TodoGroup, type TodosApi } from '../../api/workbench/todos'
 import type { Reminder } from '../../api/workbench/workbench'
-import { type Caller, mayUse } from '../base/caller'
+import { type Caller, mayAll } from '../base/caller'
 import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import type { Waiting } from '../base/subsystem'
@@ -29,7 +29,7 @@ export async function boardOf(
   caller: Caller,
   most: number,
 ): Promise<TodoBoard> {
-  const allowed = waiting.filter(({ right }) => mayUse(caller, right))
+  const allowed = waiting.filter(({ right }) => mayAll(caller, right))
   const all = await Promise.all(
     allowed.map(async ({ type, icon, name, title, sub, find }) => {
       return { type, icon, name, title, sub, ...(await find(sql, caller, most)) }

@@ -46,6 +46,10 @@ export type Batch = Static<typeof Batch>
 export const Handover = Type.Object({ no, name: Filled('姓名', 50), id: Type.Optional(Id) })
 export type Handover = Static<typeof Handover>
 
+/** `id` is the user id of whoever is away. */
+export const TakeOver = Type.Object({ no, id: Id })
+export type TakeOver = Static<typeof TakeOver>
+
 export interface DecisionsApi {
   'POST /approval/decide': { body: NewDecision; data: ApprovalDocument }
   /** A document that is no longer the caller's turn is left out; so is one at a payout node, which needs its proof. */
@@ -54,6 +58,8 @@ export interface DecisionsApi {
   'GET /approval/people': { data: { all: Candidate[]; next: number[] } }
   'POST /approval/transfer': { body: Handover; data: ApprovalDocument }
   'POST /approval/signer': { body: Handover; data: ApprovalDocument }
+  /** The owner decides in the place of somebody who is away. */
+  'POST /approval/take-over': { body: TakeOver; data: ApprovalDocument }
   'POST /approval/withdraw': { body: ByNumber; data: null }
   /** A withdrawn document enters its flow again. A rejected one stays, and a new one with its contents is filed. */
   'POST /approval/resubmit': { body: ByNumber; data: ApprovalDocument }

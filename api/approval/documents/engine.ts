@@ -75,8 +75,8 @@ export function isUnasked({ st, nodes }: Doc) {
   return stateOf(st).passed === true && stops.length > 0 && stops.every(isPassedBy)
 }
 
-/** Puts the owner in the place of approvers who have left the company, so that the document doesn't wait for ever. */
-export function standIn(before: Doc, gone: number, owner: Who, at: string): Doc {
+/** Puts the owner in the place of an approver who has left or is away, so that the document doesn't wait for ever. */
+export function standIn(before: Doc, gone: number, owner: Who, at: string, why = '已离开企业'): Doc {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
@@ -85,7 +85,7 @@ export function standIn(before: Doc, gone: number, owner: Who, at: string): Doc 
     replace(node, left, owner)
     // The owner is asked again, even after agreeing in their own name.
     node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    const op = `${left.name} 已离开企业，审批转交给 ${owner.name}`
+    const op = `${left.name} ${why}，审批转交给 ${owner.name}`
     doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
   }
   return doc

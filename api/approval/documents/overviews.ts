@@ -16,7 +16,8 @@ export interface ApprovalItem extends Pick<
   myTurn: boolean
 }
 
-export const SCOPES = { todo: '待我审批', done: '已处理', submit: '我发起', cc: '抄送我的' }
+/** The last one is only for who may see all documents. */
+export const SCOPES = { todo: '待我审批', done: '已处理', submit: '我发起', cc: '抄送我的', all: '全部' }
 export type Scope = keyof typeof SCOPES
 export const SORTS = ['超时优先', '等待时长', '最新'] as const
 export type Sort = (typeof SORTS)[number]
@@ -41,7 +42,7 @@ export interface ItemPage {
 }
 
 interface Centre {
-  counts: Record<Scope, number>
+  counts: Record<Exclude<Scope, 'all'>, number> & { all?: number }
   /** The types of all documents that the caller may see, the one that was filed last first. */
   types: string[]
   /** Some readers are due their daily reminder. */

@@ -1,6 +1,6 @@
 /** Pasted lines of bills of materials, and the order in which their products are shown. */
 import { cellsOf, linesOf } from '../../csv'
-import { typedNumber } from '../../numbers'
+import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /** Tabs part the fields, or commas. A line of fewer than four has no `bill`; the back end judges the others. */
@@ -15,8 +15,8 @@ export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] 
         product_name,
         sku,
         mat_name: sku,
-        qty: typedNumber(qty),
-        loss_pct: typedNumber(loss),
+        qty: shareIn(qty),
+        loss_pct: typedNumber(loss.replace(/[%％]\s*$/, '')),
       },
     }
   })

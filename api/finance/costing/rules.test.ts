@@ -122,6 +122,7 @@ test('pasted bills part at tabs and commas only, and numbered products come firs
     qty: 1.5,
     loss_pct: 0,
   })
+  expect(billLinesOf('B2\t瓶\t色母\t3%\t5%')[0]!.bill).toMatchObject({ qty: 0.03, loss_pct: 5 })
   expect(byProduct(lines.flatMap(({ bill }) => bill ?? [])).map(([code]) => code)).toEqual([
     '9',
     '10',

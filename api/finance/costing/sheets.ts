@@ -65,6 +65,9 @@ export interface Trial extends Omit<CostSheet, 'period' | 'detail'> {
   oh_ratio: number
 }
 
+/** A line may name a material that the company doesn't have, such as by the code of another program. */
+export type ListedBill = Stored<'productBills'> & { isUnknown?: true }
+
 export interface SheetsApi {
   /** `?period=` */
   'GET /cost/list': {
@@ -73,7 +76,7 @@ export interface SheetsApi {
   'POST /cost/calc': { body: Static<typeof TrialOrder>; data: Trial }
   /** Replaces the product's sheet of that month. */
   'POST /cost/save': { body: CostSheet; data: null }
-  'GET /cost/bom': { data: { list: Stored<'productBills'>[] } }
+  'GET /cost/bom': { data: { list: ListedBill[] } }
   /** A product has one line of each material. */
   'POST /cost/bom/save': { body: Saving<ById, BillLine>; data: ById }
   'POST /cost/bom/del': { body: ById; data: null }

@@ -14,6 +14,8 @@ export interface Expense extends Place {
   st: Status
   /** The caller filed it, so somebody else has to pass it. */
   own?: true
+  /** An employee's claim of the same amount from the same days, which may be for the same expense. */
+  alike?: Pick<Expense, 'no' | 'by' | 'date'>
 }
 
 export interface OwnClaim extends Omit<Expense, 'st'> {

@@ -23,6 +23,8 @@ export interface AssetRecord {
   salvage_rate: number
   /** The line and machine that it was imported from. */
   machine?: string
+  /** Who registered it. */
+  by?: string
 }
 
 declare module '../../lists' {

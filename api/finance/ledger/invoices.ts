@@ -26,11 +26,12 @@ export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
   Record<'amount' | 'tax' | 'total', number>
 
 /** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
-export const isBooked = ({ expense_id, payment, claim }: Booking) => Boolean(expense_id || payment || claim)
+export const isBooked = ({ expense_id, payment, claim, taxDue }: Booking) =>
+  Boolean(expense_id || ((payment || claim) && !taxDue))
 export const isBookable = (invoice: Booking & Pick<FinanceInvoice, 'status'>) =>
   !isBooked(invoice) && Boolean(INVOICE_STATES[invoice.status].bookable)
 
-type Booking = Pick<FinanceInvoice, 'expense_id' | 'payment' | 'claim'>
+type Booking = Pick<FinanceInvoice, 'expense_id' | 'payment' | 'claim' | 'taxDue'>
 
 export interface FinanceInvoice extends InvoiceFields {
   id: number
@@ -44,6 +45,10 @@ export interface FinanceInvoice extends InvoiceFields {
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
   payment?: string
+  /** Its purchase was booked with the tax. That can still be deducted. */
+  taxDue?: boolean
+  /** That was done by a voucher of its own, in an older version. */
+  taxedByHand?: true
   /** The reimbursement whose payout has booked it. */
   claim?: string
 }
@@ -58,7 +63,10 @@ export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title
 type ByIds = Static<typeof ByIds>
 
 export interface FinanceInvoicesApi {
-  /** `?newest=`: so many, newest first. The sums and the ids count every invoice. */
+  /**
+   * `?newest=`: so many, newest first. The sums and the ids count every invoice. `&month=` lists those that are dated in that
+   * month, and sums them in `dated`, with the tax that can be deducted.
+   */
   'GET /fin/invoice/list': {
     data: {
       list: FinanceInvoice[]
@@ -66,6 +74,7 @@ export interface FinanceInvoicesApi {
       /** Those that are still to be verified. */
       waiting: number[]
       bookable: number[]
+      dated?: Record<'count' | 'total' | 'tax', number>
     }
   }
   'GET /fin/invoice/types': { data: { types: Record<string, string> } }

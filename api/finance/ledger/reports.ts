@@ -48,6 +48,8 @@ export interface SubjectLedger {
   open: number
   list: { vno: string; vdate: string; summary: string; debit: number; credit: number; bal: number }[]
   end: number
+  /** Of a debt, what each party owes or is owed; of the taxes, what each is. What says neither has an empty name. */
+  parts: { name: string; open: number; debit: number; credit: number; end: number }[]
 }
 
 export interface ReportsApi {

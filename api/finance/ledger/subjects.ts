@@ -73,6 +73,11 @@ export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''
 
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
 export const TAX_PAYABLE = '2221'
+/** 应收账款 and 应付账款. */
+export const RECEIVABLE = '1122'
+export const PAYABLE = '2202'
+/** Accounts of what somebody owes the company, or the company owes them. Their lines say who that is. */
+export const DEBTS = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
 /** 应付职工薪酬. */
 export const WAGES_OWED = '2211'
 /** 制造费用. */

@@ -34,10 +34,20 @@ export function kindOf(goods: NamedGoods, stock: readonly StockRow[]): MaterialK
   return kind === '半成品' && isIn(RAW_STORE) ? '原料' : kind
 }
 
-/** The row that serves a material: the one in that warehouse, or else the first in any. */
-export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: NamedGoods, wh: string) {
+/**
+ * The row that serves a material: the one in that warehouse, or else the first in any. Where it doesn't cover what is needed,
+ * as in a company with two works, another store's that does.
+ */
+export function servingRow<Row extends StockRow>(
+  stock: readonly Row[],
+  goods: NamedGoods,
+  wh: string,
+  covers: (row: Row) => boolean = () => true,
+) {
   const rows = rowsOf(stock, goods)
-  return rows.find((row) => row.wh === wh) ?? rows[0]
+  const own = rows.find((row) => row.wh === wh) ?? rows[0]
+  if (!own || wh === LINE_STORE || covers(own)) return own
+  return rows.find((row) => row.wh !== LINE_STORE && covers(row)) ?? own
 }
 
 /** What an earlier step hands on lies in no store, unless a supervisor enters it there. */

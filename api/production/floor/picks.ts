@@ -1,6 +1,6 @@
 /** A worker asks for a step's materials, and the storekeeper issues them. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { ByNumber } from '../../schemas'
+import { ByNumber, Text } from '../../schemas'
 import type { PickState } from '../states'
 import { withInputs } from './steps'
 
@@ -49,6 +49,9 @@ interface PickLog {
 export const NewPickRequest = Type.Object(withInputs)
 export type NewPickRequest = Static<typeof NewPickRequest>
 
+/** `wh` is the store that the storekeeper has chosen. Without it, one that holds enough. */
+export const Issue = Type.Object({ ...ByNumber.properties, wh: Type.Optional(Text('仓库', 20)) })
+
 interface PickCounts {
   waiting: number
   issued: number
@@ -65,7 +68,7 @@ interface PickPage {
 export interface PicksApi {
   'POST /floor/pick/request': { body: NewPickRequest; data: { no: string } }
   /** `vno` is the voucher's number; empty when the materials' master knows a price for none of the lines. */
-  'POST /floor/pick/issue': { body: ByNumber; data: { vno: string } }
+  'POST /floor/pick/issue': { body: Static<typeof Issue>; data: { vno: string } }
   /** `?code=` names one step; `?before=` is the id of the last request that the device has. */
   'GET /floor/picks': { data: PickPage }
   'GET /floor/picks/counts': { data: PickCounts }

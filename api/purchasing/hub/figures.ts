@@ -32,8 +32,10 @@ export function orderFigures(file: OrderFile): Figures {
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
     // Each receipt is booked by its own whole cents.
-    payable: sum(file.receipts, (receipt) =>
-      round(sum(receipt.lines, ({ name, ok }) => ok * (prices.get(name) ?? 0))),
+    payable: round(
+      sum(file.receipts, (receipt) =>
+        round(sum(receipt.lines, ({ name, ok }) => ok * (prices.get(name) ?? 0))),
+      ) + (file.order.dearer ?? 0),
     ),
     paid: sum(file.payments, ({ amt }) => amt),
     settled: sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)),

@@ -31,6 +31,8 @@ export interface Order {
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
+  /** What its invoices came to beyond the ordered prices; below 0 where they were lower. */
+  dearer?: number
   /** When it was said to be over, and by whom. */
   ended?: { date: string; by: string }
 }
@@ -274,6 +276,8 @@ export const NewPayment = Adding(
     planDate: Day('计划付款日期'),
     budgetItem: Text('预算科目', 40),
     memo: Text('付款说明', 200),
+    /** All that is open, without it. */
+    amt: Type.Optional(Signed('本次付款金额')),
     invoice: PurchaseInvoice,
   }),
 )
@@ -291,6 +295,8 @@ export const PaymentProof = Adding(
     way: OneOf('付款方式', PAY_WAYS),
     serial: Text('付款流水号', 60),
     proof: Photos('打款凭证'),
+    /** What it leaves open of an order that has come in full isn't owed: the invoice was lower. */
+    isFinal: Type.Optional(Type.Boolean({ title: '其余不再付款' })),
   }),
 )
 export type PaymentProof = Static<typeof PaymentProof>

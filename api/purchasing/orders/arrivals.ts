@@ -75,6 +75,8 @@ export interface ArrivalsApi {
   'GET /pur/receipt/quality': { data: Delivered[] }
   /** What was taken into the stores of each supplier's goods, in yuan, by the supplier's id. */
   'GET /pur/receipt/accepted': { data: Record<string, number> }
+  /** What the books say is still owed for the warehouse's purchases. */
+  'GET /pur/receipt/owed': { data: number }
   'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
   'POST /pur/return/close': { body: ReturnClosing; data: null }
 }

@@ -69,6 +69,8 @@ export interface Invoice extends OfCustomer {
   total: number
   title: string
   st: InvoiceState
+  /** Who asked for it. */
+  byId?: number
 }
 
 /** Some fields of a customer, whoever may open its record. */
@@ -169,8 +171,14 @@ export interface DeskApi {
   'GET /sales/customer-orders': { data: CustomerOrder[] }
   /** Of the first eight customers. */
   'GET /sales/invoice-titles': { data: Listed<'name' | 'taxno'>[] }
-  /** Of all invoices; `amount` is what has been issued, with tax. */
-  'GET /sales/invoice-totals': { data: Record<'all' | 'issued' | 'waiting' | 'amount', number> }
+  /** Of all invoices; `amount` is what has been issued, with tax. `?month=` adds what was issued in that month, and its tax. */
+  'GET /sales/invoice-totals': {
+    data: Record<'all' | 'issued' | 'waiting' | 'amount', number> & {
+      dated?: Record<'amount' | 'tax', number>
+    }
+  }
+  /** What was delivered of orders and hasn't been invoiced, newest first. */
+  'GET /sales/uninvoiced': { data: { order: string; cus: string; amount: number }[] }
   /** The sums of all accounts, and how many of them are active and paused. */
   'GET /sales/account-totals': { data: Record<'all' | 'active' | 'paused' | 'amt' | 'back' | 'due', number> }
   /** The figures of the sales desk. `ordered` and `paid` are this month's. */
@@ -189,7 +197,17 @@ export interface DeskApi {
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {
     body: Static<typeof NewShipment>
-    data: Question | { no: string; name: string; unit: string; wh: string; left: number }
+    data:
+      | Question
+      | {
+          no: string
+          name: string
+          unit: string
+          wh: string
+          left: number
+          /** Who bills it, where the caller may not. */
+          billers?: string[]
+        }
   }
   'POST /sales/payment/save': {
     body: Static<typeof NewPayment>

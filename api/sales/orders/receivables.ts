@@ -1,7 +1,8 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, type TObject, Type } from '@sinclair/typebox'
-import { Adding, type ById, Figure, Id, type Saving, Text, Typed } from '../../schemas'
+import { Adding, type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
 import type { Receipted } from './desk'
+import { PAY_WAYS } from './rules'
 
 export interface Receivable {
   id: number
@@ -37,7 +38,16 @@ export const ReceivableFields = Type.Object({
 export type ReceivableFields = Static<typeof ReceivableFields>
 /** What a customer has paid so far, or what was paid of a bill that belongs to no customer's record. */
 export const PaidBack = { back: Figure('累计回款') }
-export const Receipt = Adding(PaidBack, Type.Object({ id: Id, amount: Typed('收款金额') }))
+export const Receipt = Adding(
+  PaidBack,
+  Type.Object({
+    id: Id,
+    amount: Typed('收款金额'),
+    way: Type.Optional(OneOf('收款账户', PAY_WAYS)),
+    /** Today without it. */
+    at: Type.Optional(Text('收款日期', 10)),
+  }),
+)
 
 export interface ReceivablesApi {
   /** The 30 most urgent ones, and the sums of all. The advance is what customers have paid ahead of their bills. */

@@ -7,6 +7,8 @@ import type { ChainOrder, OrderLine } from './chain'
 import type { MaterialRow } from './mrp'
 import type { SalesOrder } from './orders'
 
+/** The way of a payment that a debt to the customer has settled. */
+export const AGAINST_DEBT = '抵应付'
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
 
 /** "义乌市场 · 王记" is a shop of "义乌市场". */
@@ -69,10 +71,14 @@ export interface Owed {
   lateDays: number
 }
 
-/** A customer's line of the reconciliation. Without `owed`, all is estimated from what has been ordered and paid. */
+/**
+ * A customer's line of the reconciliation. Without `owed`, all is estimated from what has been ordered and paid. What is paid
+ * for bills from before the orders counts with these bills.
+ */
 export function reconciled(ordered: number, back: number, owed?: Owed) {
   const balance = owed?.due ?? Math.max(0, round(ordered - back))
-  const rate = ordered ? round((back / ordered) * 100, 0) : 0
+  const billed = owed ? Math.max(ordered, round(back + owed.due)) : ordered
+  const rate = billed ? round((back / billed) * 100, 0) : 0
   const isLate = owed ? owed.lateDays > 0 : rate < 70
   const st = !balance ? '已结清' : isLate ? '逾期 ⚠' : '正常'
   return {

@@ -15,7 +15,7 @@ import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo } from '../../shell/routing'
+import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -25,7 +25,7 @@ const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_ST
 
 export function vQCInsp(onlyPending = false) {
   state.v = 'qcinsp'
-  let filter: InspectionResult | '' = onlyPending ? '待检' : ''
+  const view = chosenHere<{ filter: InspectionResult | '' }>({ filter: onlyPending ? '待检' : '' })
   const shown = reach()
   return service({
     frame: (content) =>
@@ -35,12 +35,14 @@ export function vQCInsp(onlyPending = false) {
       ),
     load: () =>
       together(
-        apiGet(`/qc/insp/list?limit=${shown.newest}${filter && `&result=${encodeURIComponent(filter)}`}`),
+        apiGet(
+          `/qc/insp/list?limit=${shown.newest}${view.filter && `&result=${encodeURIComponent(view.filter)}`}`,
+        ),
         apiGet('/qc/insp/stats'),
       ),
     content: ([{ list, more }, stats], { reload }) => [
       figures(stats),
-      chips<typeof filter>(FILTERS, filter, (chosen) => ((filter = chosen), reload())),
+      chips<typeof view.filter>(FILTERS, view.filter, (chosen) => ((view.filter = chosen), reload())),
       rows(list, (order) => orderRow(order, reload), '暂无检验单'),
       shown.more('更早的检验单', more, reload),
     ],

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Reply } from '../../../api/contract'
 import { billLinesOf, byProduct } from '../../../api/finance/costing/bill-rules'
-import type { Stored } from '../../../api/lists'
+import type { ListedBill } from '../../../api/finance/costing/sheets'
 import type { BillLine } from '../../../api/sales/orders/mrp'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
@@ -17,7 +17,7 @@ import { screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { line } from './pieces'
 
-export type Products = [code: string, lines: Stored<'productBills'>[]][]
+export type Products = [code: string, lines: ListedBill[]][]
 
 export async function loadBills(): Promise<Reply<Products>> {
   const reply = await apiGet('/cost/bom')
@@ -88,14 +88,15 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
       stack(
         pasted.view('导入 BOM', ({ text }) => importBill(text)),
         problem ? callout(problem, 'amber') : nothing,
+        unknownIn(products()),
         manyCards(
           products(),
           ([code, lines]) =>
             card(
               html`${lines[0]!.product_name || code}（${code}）`,
-              lines.map(({ id, sku, mat_name, qty, loss_pct }) =>
+              lines.map(({ id, sku, mat_name, qty, loss_pct, isUnknown }) =>
                 line(
-                  `${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
+                  `${isUnknown ? '⚠ ' : ''}${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
                   link('删除', () => deleteBillLine(id)),
                 ),
               ),
@@ -104,5 +105,18 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
         ),
       ),
     { id: 'csBom' },
+  )
+}
+
+/** A bill with the codes of another program would cost nothing, and planning would buy all of it. */
+function unknownIn(products: Products) {
+  const codes = new Set(
+    products.flatMap(([, lines]) => lines.flatMap(({ isUnknown, sku }) => (isUnknown ? sku : []))),
+  )
+  if (!codes.size) return nothing
+  const named = [...codes].slice(0, 10).join('、')
+  return callout(
+    `原料档案里没有 ${codes.size} 种物料：${named}${codes.size > 10 ? ' 等' : ''}。它们的成本按 0 元算，也领不到料。请先在原料档案新增，再删除这些行，用档案里的编码或名称重新导入。`,
+    'amber',
   )
 }

@@ -15,7 +15,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { nav, passOver, show } from '../../shell/routing'
+import { chosenHere, nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -26,7 +26,7 @@ import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usa
 export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
   state.v = 'budget'
   const place = new URLSearchParams({ dept, item }).toString()
-  let most = PAGE
+  const view = chosenHere({ most: PAGE })
   return service({
     frame: (content) =>
       page(
@@ -40,13 +40,13 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
     load: () =>
       together(
         apiGet(`/expense/book?year=${pastYear ?? ''}`),
-        apiGet(`/expense/claims?most=${most}&${place}`),
+        apiGet(`/expense/claims?most=${view.most}&${place}`),
         apiGet(`/expense/budget/log?${place}`),
       ),
     content([book, claims, log], { reload }) {
       const budget = book.budgets.find(isAt({ dept, item }))
       if (!budget) return leave()
-      const paging = { most, showMore: () => ((most *= 2), reload()) }
+      const paging = { most: view.most, showMore: () => ((view.most *= 2), reload()) }
       return [
         execution(budget),
         card('月度分解', [

@@ -8,7 +8,7 @@ import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
 import { button, decision } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpisInLine } from '../../kit/figures'
+import { kpi, kpisInLine, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -46,11 +46,15 @@ export function claimRows(
 
 export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging & { reload: Reload }) {
   const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject', paging.reload)] as const
-  const line = ({ no, date, dept, item, amt, by, memo, st, own }: Expense) =>
+  const line = ({ no, date, dept, item, amt, by, memo, st, own, alike }: Expense) =>
     row({
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
-      text: [`${no} ｜ ${date} ｜ ${dept} · ${by}`, memo],
+      text: [
+        `${no} ｜ ${date} ｜ ${dept} · ${by}`,
+        memo,
+        alike ? toned(`同额报销：${alike.no} ${alike.by} ${alike.date}，请核对是否同一笔`, 'amber') : nothing,
+      ],
       buttons:
         stateOf(st).waits &&
         may(BUDGETING) &&

@@ -13,7 +13,7 @@ import { callout, card, empty, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { nav, type PlainScreen, show } from '../../shell/routing'
+import { chosenHere, nav, type PlainScreen, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
@@ -64,7 +64,7 @@ export async function vCost(tab?: Tab): Promise<void> {
   state.v = 'cost'
   if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
   shownTab = tab ?? shownTab
-  let most = PAGE
+  const view = chosenHere({ most: PAGE })
   /** Needs the budget, so it is there once that has come. */
   let claim: (() => unknown) | undefined
   await service({
@@ -83,7 +83,7 @@ export async function vCost(tab?: Tab): Promise<void> {
       return together(
         book,
         chosenYear ? apiGet(`/expense/book?year=${chosenYear}`) : book,
-        apiGet(`/expense/claims?most=${most}`),
+        apiGet(`/expense/claims?most=${view.most}`),
         apiGet('/expense/requests?st=待审批'),
       )
     },
@@ -99,7 +99,7 @@ export async function vCost(tab?: Tab): Promise<void> {
         html`<nav class="finance-ways" aria-label="财务">
           ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
         </nav>`,
-        tabBody(hub, most, () => ((most *= 2), reload())),
+        tabBody(hub, view.most, () => ((view.most *= 2), reload())),
       ]
     },
   })

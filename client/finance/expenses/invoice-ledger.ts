@@ -11,7 +11,7 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { leaving } from '../../shell/routing'
+import { chosenHere, leaving } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
@@ -26,14 +26,18 @@ onReload(() => ([openTab, searched] = ['全部', '']))
 
 export function vInvoiceLedger() {
   state.v = 'invledger'
-  let most = PAGE
+  const view = chosenHere({ most: PAGE })
   let typing: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(typing))
   const query = () =>
-    new URLSearchParams({ most: String(most), kind: openTab === '全部' ? '' : openTab, search: searched })
+    new URLSearchParams({
+      most: String(view.most),
+      kind: openTab === '全部' ? '' : openTab,
+      search: searched,
+    })
 
   function find(text: string, reload: Reload) {
-    ;[searched, most] = [text, PAGE]
+    ;[searched, view.most] = [text, PAGE]
     clearTimeout(typing)
     typing = setTimeout(reload, 400)
   }
@@ -49,10 +53,10 @@ export function vInvoiceLedger() {
       chips(
         TABS.map((tab) => [tab, tab] as const),
         openTab,
-        (tab) => (([openTab, most] = [tab, PAGE]), reload()),
+        (tab) => (([openTab, view.most] = [tab, PAGE]), reload()),
       ),
       rows(ledger.list, ledgerRow, '暂无发票记录'),
-      ledger.more ? button('显示更多', () => ((most *= 2), reload()), 'small') : nothing,
+      ledger.more ? button('显示更多', () => ((view.most *= 2), reload()), 'small') : nothing,
       card(
         '发票管理规则',
         notes(

@@ -4,7 +4,8 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, link } from '../../kit/buttons'
+import { monthChoice } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -24,6 +25,8 @@ import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
 type Reload = () => unknown
 
 const invoicesReach = reach()
+/** The month whose invoices are shown; all without one. */
+let shownMonth = ''
 
 export function vFinInvoices() {
   state.v = 'inv'
@@ -31,8 +34,12 @@ export function vFinInvoices() {
     frame: (content) =>
       page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),
     load: () =>
-      together(apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}`), apiGet('/fin/invoice/types')),
-    content([{ list, sum, waiting, bookable }, { types }], { reload }) {
+      together(
+        apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
+        apiGet('/fin/invoice/types'),
+      ),
+    content([{ list, sum, waiting, bookable, dated }, { types }], { reload }) {
+      const pick = (month: string) => ((shownMonth = month), reload())
       const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types, reload)
       return [
         kpis(
@@ -49,10 +56,19 @@ export function vFinInvoices() {
             button('入账', () => bookInvoices(bookable, reload)),
           ),
         ),
+        html`<div class="fin-month">
+          ${monthChoice('开票月份', shownMonth, pick)}
+          ${shownMonth ? link('全部月份', () => pick('')) : nothing}
+        </div>`,
+        dated
+          ? callout(
+              `${shownMonth} 开具 ${dated.count} 张，价税合计 ${yuan(dated.total)}，可抵扣进项税额 ${yuan(dated.tax)}`,
+            )
+          : nothing,
         list.length
           ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
-        invoicesReach.more('查看更早的发票', list.length < sum.count),
+        invoicesReach.more('查看更早的发票', list.length < (dated ?? sum).count),
       ]
     },
   })

@@ -1,6 +1,6 @@
 /** The trial balance, and the ledger of one of its subjects. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
@@ -41,12 +41,21 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
 async function openLedger(code: string, period: string) {
   const reply = await newest(`ledger ${code}`, apiGet(`/fin/ledger?period=${period}&code=${code}`))
   if (!reply.ok) return toast('加载失败', false)
-  const { name, open, list, end } = reply.data
+  const { name, open, list, end, parts } = reply.data
   const content = () => [
     headLine(`科目 ${code}`),
     facts(['期初余额', amountText(open)]),
     rows(list, entryRow, '本期无发生'),
     facts(['期末余额', html`<b>${amountText(end)}</b>`]),
+    parts.length
+      ? table(parts, [
+          ['明细', ({ name }) => name || '未注明', 'name'],
+          ['期初', ({ open }) => amountText(open), 'n'],
+          ['借方', ({ debit }) => amountText(debit), 'n'],
+          ['贷方', ({ credit }) => amountText(credit), 'n'],
+          ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
+        ])
+      : nothing,
   ]
   sheet(`${name} 明细账`, content, { id: 'finLedger' })
 }

@@ -15,7 +15,7 @@ import { myRecord } from '../../org/people/myself'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, c, chosenHere, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { distinct, myScope, over, saveTable, scopeNotice, waitingAmong } from '../pieces'
 
@@ -33,7 +33,7 @@ export async function vAttStat() {
     (kind) => `${kind} ${day.leave.filter((each) => each === kind).length}`,
   )
   const more = day.late - day.lateYesterday
-  let type = '全部'
+  const view = chosenHere({ type: '全部' })
 
   const draw = (): void =>
     c(
@@ -66,10 +66,10 @@ export async function vAttStat() {
           stack(
             chips(
               asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
-              type,
-              (chosen) => ((type = chosen), draw()),
+              view.type,
+              (chosen) => ((view.type = chosen), draw()),
             ),
-            anomalyTable(day.abnormal.filter((each) => type === '全部' || each.type === type)),
+            anomalyTable(day.abnormal.filter((each) => view.type === '全部' || each.type === view.type)),
           ),
         ),
         card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),

@@ -1,5 +1,5 @@
 /** Correcting one payslip or a department's, and the log of corrections. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import {
   ALL_DEPTS,
   FIGURE_KEYS,
@@ -10,7 +10,7 @@ import {
   ofDept,
   payTotals,
 } from '../../../api/hr/pay-rules'
-import type { PayChange, Payslip } from '../../../api/hr/payroll'
+import type { PayChange, Payslip, PaySheet } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
@@ -131,6 +131,14 @@ export async function vPayLog(no: string) {
   )
 }
 
+/** So that nobody takes an advance off twice. */
+function typedAlready(slips: PaySheet['slips'], field: 'bonus' | 'deduct' = 'bonus') {
+  const own = slips.filter((slip) => slip[field])
+  const people = own.slice(0, 8).map((slip) => `${slip.name} ${money(slip[field])}`)
+  const more = own.length > people.length ? ` 等 ${own.length} 人` : ''
+  return own.length ? callout(`${FIGURES[field]}已有：${people.join('、')}${more}`) : nothing
+}
+
 export async function vPayBatch() {
   state.v = 'paybatch'
   let [{ month, slips }] = await ready([], loadSheet())
@@ -159,26 +167,30 @@ export async function vPayBatch() {
       { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
       card(
         '',
-        batch.view('批量应用', async ({ amount = 0, ...values }) => {
-          const adjusted = ofDept(slips, values.dept).filter(
-            ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
-          )
-          const { length } = adjusted
-          if (!length) return say('没有可调整的工资条')
-          const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
-          if (
-            !(await ask(
-              `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
-            ))
-          )
-            return
-          const seen = { net: payTotals(adjusted).net }
-          await savedOrRefreshed(
-            apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
-            { alert: true, done: ({ count }) => `已调整 ${count} 人`, next: toSheet },
-            loadSlips,
-          )
-        }),
+        batch.view(
+          '批量应用',
+          async ({ amount = 0, ...values }) => {
+            const adjusted = ofDept(slips, values.dept).filter(
+              ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
+            )
+            const { length } = adjusted
+            if (!length) return say('没有可调整的工资条')
+            const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
+            if (
+              !(await ask(
+                `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
+              ))
+            )
+              return
+            const seen = { net: payTotals(adjusted).net }
+            await savedOrRefreshed(
+              apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
+              { alert: true, done: ({ count }) => `已调整 ${count} 人`, next: toSheet },
+              loadSlips,
+            )
+          },
+          { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
+        ),
       ),
       notes(
         '已发放和已签收的工资条不会被修改',

@@ -11,7 +11,7 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
-import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
+import { decodeText, dotted, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
@@ -108,7 +108,8 @@ function preview(parsed: ImportRow[]) {
           ['手机号', ({ ph }) => ph],
           [
             '部门/岗位',
-            ({ dept, pos, deptWarn }) => over(`${dept} · ${pos}`, deptWarn ? '部门不存在，将新建' : ''),
+            ({ dept, pos, deptWarn, isMerged }) =>
+              over(`${dept} · ${pos}`, dotted(isMerged && '部门同上一行', deptWarn && '部门不存在，将新建')),
           ],
           ['基本工资', ({ salary }) => (salary ? yuan(salary) : '未填：0 元'), 'n'],
           [

@@ -26,6 +26,7 @@ export function listed<Key>(
 
 interface Kind<Draft, Held> {
   kind?: 'group' | 'switch'
+  secret?: boolean
   start: Draft
   hold?: (value: Draft) => Held
   control: (held: Held, hold: (next: Held) => void, id: string) => View
@@ -55,6 +56,7 @@ export function make<Draft, Held, Value = Draft>(
     note,
     when,
     kind: kind.kind,
+    secret: kind.secret,
     start: value ?? kind.start,
     hold: kind.hold ?? ((value) => value),
     read,

@@ -29,6 +29,7 @@ export function text(label: string, options: Text = {}): Field<string> {
   const { hint = '', lines = 1, as = 'text', keys, max, suggest } = options
   return make<string, string>(label, options, '请填写', {
     start: '',
+    secret: as === 'password',
     control: (held, hold, id) =>
       lines > 1
         ? html`<textarea

@@ -109,7 +109,8 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   draw(own)
 }
 
-const goHome = (): Promise<void> => show('vMeetHome')
+/** Nobody is heard while the next screen loads. */
+const goHome = (): Promise<void> => (leaveRoom(), show('vMeetHome'))
 
 async function giveUp(reason: string) {
   await show('vChatList')
@@ -200,7 +201,7 @@ function draw(own: VoiceRoom) {
   const members = [...own.peers].sort(([a], [b]) => a - b)
   c(
     page(
-      { back: ['退出', () => show('vChatList')], title: `会议 ${own.roomId}` },
+      { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${own.roomId}` },
       card(
         '',
         html`<div class="voice-code">

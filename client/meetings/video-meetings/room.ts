@@ -62,6 +62,8 @@ export class RunningMeeting extends SimulatedCall {
   }
 
   hangup() {
+    // The microphone doesn't wait for the next screen.
+    this.leave()
     return show('vMeeting')
   }
 

@@ -3,7 +3,8 @@ import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
 import { onReload, refill } from '../../shell/storage/lists'
-import { leaving, show } from '../../shell/routing'
+import { followers } from '../../shell/openings'
+import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { ownerKey, STORE } from './messages'
 
@@ -195,14 +196,9 @@ export function myId() {
   return device.read<{ id?: number }>('ly_user', {}).id ?? 0
 }
 
-const watchers = new Set<() => void>()
+const following = followers()
 
 /** Draws again whenever chats or messages change, until the screen is left. */
-export function followChats(draw: () => void) {
-  watchers.add(draw)
-  leaving(() => watchers.delete(draw))
-}
+export const followChats = following.add
 
-export function chatsChanged() {
-  for (const draw of watchers) draw()
-}
+export const chatsChanged = following.run

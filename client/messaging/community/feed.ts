@@ -17,7 +17,7 @@ import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, nav, newest, show } from '../../shell/routing'
+import { c, chosenHere, nav, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
@@ -37,8 +37,8 @@ const filters = { sec: '', dept: '' }
 export async function vCommunity() {
   state.v = 'community'
   if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
-  let most = SPAN
-  const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
+  const view = chosenHere({ most: SPAN })
+  const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(view.most) })}`)
   let [feed] = await ready([SECTIONS], load())
   /** The comment boxes that the user has opened or closed, and what stands in their fields. */
   const boxes = new Map<number, boolean>()
@@ -150,7 +150,7 @@ export async function vCommunity() {
           ]),
         ),
         posts.length ? repeat(posts, ({ id }) => id, postCard) : empty('该筛选下暂无动态'),
-        posts.length < total ? button('更早的动态', () => ((most += SPAN), reload())) : nothing,
+        posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload())) : nothing,
       ),
     )
   }

@@ -8,7 +8,8 @@ import { subjectOf } from './notice-kinds'
 const shown = () => document.querySelector<HTMLElement>('#content')!.dataset.screen
 
 test('each kind of notice opens a screen, with and without a record, whatever the reader’s role', async () => {
-  const onlyText = { admin: ['info'], staff: ['info', '放行', '企业认证', '采购', '报价'] }
+  const priced = ['采购', '采购单', '报价']
+  const onlyText = { admin: ['info'], staff: ['info', '放行', '企业认证', ...priced] }
   for (const role of ['admin', 'staff'] as const) {
     Object.assign(state, { role, perms: ['*'] })
     for (const kind of NOTICE_KINDS) {

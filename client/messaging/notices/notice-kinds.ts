@@ -2,6 +2,8 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
+import { MRP } from '../../../api/purchasing/duties'
+import { kindOf } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
 import { bringIntoSight } from '../../shell/in-sight'
@@ -86,8 +88,16 @@ const KINDS = {
   批次: { needs: 'wms.view', open: within('vLotExpiry') },
   补货: { needs: 'wms.view', open: () => show('vReplenish') },
   采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
+  // An order of the purchasing hub.
+  采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
+  缺料: { needs: MRP, open: () => show('vMRP') },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
+  应收: { needs: 'fin.view', open: within('vAR') },
+  // What the warehouse has bought is paid by a voucher.
+  应付: { needs: 'fin.view', open: () => show('vFinReport', 'vch') },
+  // Whoever is put in charge of a customer or supplier.
+  档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
   费控: { open: (no = '') => bringIntoSight(show('vCost'), no) },
   质检: { needs: 'qc.view', open: (no = '') => bringIntoSight(show('vQCInsp'), no) },
   网店: { sign: '🏪', needs: 'shop.view', open: (no = '') => bringIntoSight(show('vShop', 'orders'), no) },

@@ -6,10 +6,11 @@ import { button, link } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { reach } from '../../shell/reach'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { doNav, show } from '../../shell/routing'
+import { chosenHere, doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
@@ -52,13 +53,14 @@ export function newestNotices(): View {
 
 export function vSysNotices() {
   state.v = 'sysnotices'
+  const { shown } = chosenHere({ shown: reach() })
   return service({
     frame: (content) => {
       const sub = `${SERVER_NOTICES.length} 条 ｜ 未读 ${SERVER_UNREAD}`
       return page({ back, title: '🔔 系统通知', sub }, content)
     },
-    load: loadServerNotices,
-    content({ list, unread }, { reload }) {
+    load: () => loadServerNotices(shown.newest),
+    content({ list, unread, more }, { reload }) {
       updateBadge()
       return [
         unread ? button('全部标为已读', () => readAllServerNotices(reload)) : nothing,
@@ -66,6 +68,7 @@ export function vSysNotices() {
           list.map((notice) => serverNoticeRow(notice, reload)),
           empty('暂无系统通知', undefined, '🔔'),
         ),
+        shown.more('更早的通知', !!more, reload),
       ]
     },
   })

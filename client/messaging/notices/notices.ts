@@ -77,8 +77,8 @@ onReload(begin)
 export let SERVER_NOTICES: ServerNotice[] = []
 export let SERVER_UNREAD = 0
 
-export async function loadServerNotices() {
-  const reply = await settled(apiGet('/notice/list'))
+export async function loadServerNotices(most = 200) {
+  const reply = await settled(apiGet(`/notice/list?limit=${most}`))
   if (reply.ok) {
     SERVER_NOTICES = reply.data.list
     SERVER_UNREAD = reply.data.unread

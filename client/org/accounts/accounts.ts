@@ -15,7 +15,7 @@ import { myUser } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, c, chosenHere, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
@@ -31,14 +31,13 @@ const head = () => ({
   sub: '账号 · 角色 · 状态',
 })
 
-let query = ''
-/** How many accounts are shown: thousands at once would make the page slow. */
-let most = 100
+/** Thousands of accounts at once would make the page slow, so `most` of them are shown. */
+const FIRST_VIEW = { query: '', most: 100 }
+let view = FIRST_VIEW
 
 export async function vAccount() {
   state.v = 'account'
-  query = ''
-  most = 100
+  view = chosenHere({ ...FIRST_VIEW })
   if (!may(RUNS_COMPANY)) return c(page(head(), locked('仅管理层可以管理账号')))
   c(page(head(), loading()))
   await reload()
@@ -52,7 +51,7 @@ async function reload() {
 }
 
 function draw() {
-  const wanted = query.trim().toLowerCase()
+  const wanted = view.query.trim().toLowerCase()
   const found = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
   const waiting = count('待审核')
@@ -71,15 +70,15 @@ function draw() {
       ),
       card(
         '账号列表',
-        html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
-        ${table(found.slice(0, most), [
+        html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
+        ${table(found.slice(0, view.most), [
           ['账号', (each) => each.u],
           ['姓名', ({ id, n }) => html`<span data-record=${id}>${n}</span>`, 'name'],
           ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
           ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
           ['操作', rowActions, 'acts'],
         ])}
-        ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
+        ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
       ),
       button('+ 新增账号', () => show('vAccAdd')),
       card(
@@ -95,13 +94,13 @@ function draw() {
 }
 
 function filter(text: string) {
-  query = text
-  most = 100
+  view.query = text
+  view.most = 100
   draw()
 }
 
 function showMore() {
-  most += 100
+  view.most += 100
   draw()
 }
 

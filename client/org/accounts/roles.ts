@@ -18,7 +18,7 @@ import { toast } from '../../kit/toast'
 import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, here, newest, screenNow, show } from '../../shell/routing'
+import { c, chosenHere, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
@@ -33,14 +33,14 @@ let MEMBERS: DataOf<'GET /perm/members'> | null = null
 let openTab: 'role' | 'member' = 'role'
 let loggedModule: OrgLogModule | '' = ''
 /** What is searched for among the members. */
-let query = ''
+let view = { query: '' }
 
 const back = ['返回', () => show('vMine')] as const
 const title = '🛡 角色与权限'
 
 export async function vPerm() {
   state.v = 'perm'
-  query = ''
+  view = chosenHere({ query: '' })
   c(page({ back, title, sub: '加载中…' }, loading()))
   await reload()
 }
@@ -134,7 +134,7 @@ function rolesTab() {
 
 function membersTab() {
   const { list = [], roles = [] } = MEMBERS ?? {}
-  const wanted = query.trim().toLowerCase()
+  const wanted = view.query.trim().toLowerCase()
   const found = list.filter(({ name, dept, account, phone }) =>
     asDrawn(`${name} ${dept} ${account} ${phone}`).toLowerCase().includes(wanted),
   )
@@ -153,8 +153,8 @@ function membersTab() {
       ...(may('owner') ? [] : ['仅主管理员可修改分配']),
     ),
     link('📋 角色变更记录 ›', showChanges),
-    search(query, '搜索姓名 / 部门 / 账号', (text) => {
-      query = text
+    search(view.query, '搜索姓名 / 部门 / 账号', (text) => {
+      view.query = text
       drawRoles()
     }),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),

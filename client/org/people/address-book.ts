@@ -14,7 +14,7 @@ import { device } from '../../shell/storage/device'
 import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, here, leaving, show } from '../../shell/routing'
+import { c, chosenHere, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
@@ -37,7 +37,7 @@ function linkFavourites() {
 
 const folded = device.read<Record<string, boolean>>('ly_deptfold', {})
 
-let query = ''
+let view = { query: '' }
 let isLoading = false
 /** Why the members couldn't be loaded. */
 let refusal = ''
@@ -46,7 +46,7 @@ let waiting = 0
 
 export async function vNewChat() {
   state.v = 'newchat'
-  query = ''
+  view = chosenHere({ query: '' })
   isLoading = colleagues === null
   if (mayInvite()) {
     const badge = setTimeout(countApplicants, 600)
@@ -70,7 +70,7 @@ async function countApplicants() {
 }
 
 function filterContacts(text: string) {
-  query = text
+  view.query = text
   draw()
 }
 
@@ -91,14 +91,14 @@ function draw() {
         button('📷 扫码加好友', () => show('vScan')),
         button('👥 我的好友', () => show('vFriendList')),
       ),
-      search(query, '搜索姓名 / 部门 / 手机号', filterContacts),
+      search(view.query, '搜索姓名 / 部门 / 手机号', filterContacts),
       isLoading ? loading() : contacts(),
     ),
   )
 }
 
 function contacts() {
-  const wanted = query.trim().toLowerCase()
+  const wanted = view.query.trim().toLowerCase()
   const [people, lines] = colleagues
     ? [colleagues, memberLines(colleagues, wanted)]
     : [workingEmployees(), employeeLines(wanted)]

@@ -69,7 +69,7 @@ export const MODULES = [
     rows: () => EMPLOYEES,
     // Unlike `loadEmployees`, the second load tells when it fails.
     load: () => loadEmployees().then(reloadEmployees),
-    columns: [({ id, no }) => id || no, 'name', 'dept', 'pos'],
+    columns: ['no', 'name', 'dept', 'pos'],
   }),
   module({
     name: '销售订单',

@@ -3,7 +3,9 @@ import { html } from 'lit-html'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { storeName } from '../../../api/production/floor/needs'
 import { shortTime } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
+import { askWhich } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { manyCards } from '../../kit/long-list'
 import { callout, card, page } from '../../kit/page'
@@ -14,15 +16,15 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { WSTOCK } from '../../warehouse/stock/records'
-import { heldFor, WEIGHTS } from '../goods'
+import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
+import { heldFor, storesFor, WEIGHTS } from '../goods'
 import { heading, stack } from '../structure/pieces'
 import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
   state.v = 'pickadmin'
   const [{ waiting, issued }, counts] = await ready(
-    [WSTOCK, WEIGHTS],
+    [WSTOCK, WEIGHTS, WAREHOUSES],
     apiGet('/floor/picks/store'),
     apiGet('/floor/picks/counts'),
   )
@@ -73,16 +75,25 @@ function waitingCard(request: PickRequest) {
       ]),
       ifMay(
         'wms.edit',
-        button('✓ 确认发料并扣库存', () => issue(no), 'main'),
+        button('✓ 确认发料并扣库存', () => issue(request), 'main'),
       ),
     ),
     pickTag(request),
   )
 }
 
-async function issue(no: string) {
+async function issue({ no, items }: PickRequest) {
+  const stores = storesFor(items.filter(({ wh }) => wh !== LINE_STORE))
+  const [only, another] = stores
+  const wh = another
+    ? await askWhich(
+        '从哪个仓库发料？',
+        stores.map((id) => [id, whOf(id).name]),
+      )
+    : only
+  if (another && !wh) return
   const done = ({ vno }: { vno: string }) =>
     `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
-  await saved(apiPost('/floor/pick/issue', { no }), { done, next: redraw, refused: redraw })
+  await saved(apiPost('/floor/pick/issue', { no, wh }), { done, next: redraw, refused: redraw })
 }

@@ -38,7 +38,7 @@ export async function vPurchase(tab?: Tab) {
   draw(first)
 }
 
-const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab), apiGet('/pur/receipt/accepted'))
+const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab), apiGet('/pur/receipt/owed'))
 
 async function open(tab: Tab) {
   if (tab === '供应商对账') return show('vSupAccount')
@@ -48,7 +48,7 @@ async function open(tab: Tab) {
   return draw(reply.data)
 }
 
-function draw([totals, { list, more }, accepted]: Loaded): void {
+function draw([totals, { list, more }, owed]: Loaded): void {
   const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
   const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
   c(
@@ -63,7 +63,7 @@ function draw([totals, { list, more }, accepted]: Loaded): void {
       },
       figures(totals),
       transitPanel(totals.transit),
-      warehouseNote(accepted),
+      warehouseNote(owed),
       html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
       list(),
       reaches.get(hub.tab)!.more('查看更早的记录', more),
@@ -71,7 +71,7 @@ function draw([totals, { list, more }, accepted]: Loaded): void {
   )
 }
 
-type Loaded = readonly [HubTotals, Cards, accepted: Record<string, number>]
+type Loaded = readonly [HubTotals, Cards, owed: number]
 
 interface Cards {
   list(): View

@@ -15,14 +15,14 @@ import { hint } from '../pieces'
 import { evidence, formSheet, sideBySide } from './pieces'
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
-export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) => unknown) {
+export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice, amt: number) => unknown) {
   const need = openAmount(orderFigures(file))
   const check = invoiceCheck<PurchaseInvoice>({
     typed(): PurchaseInvoice {
-      const { type = INVOICE_TYPES[0], no, amt = 0, ...others } = entry.draft
-      return { ...others, type, no: plainInvoiceNo(no), amt }
+      const { type = INVOICE_TYPES[0], code, no, date, amt = 0, img } = entry.draft
+      return { type, code, no: plainInvoiceNo(no), date, amt, img }
     },
-    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, need, used),
+    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used),
     passes: (invoice) => passed(invoice, file.order.sup),
     read(no): string {
       entry.set({ no, date: dayText() })
@@ -40,6 +40,7 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
       no: field.text('发票号码', { hint: '8 或 20 位', required: true, max: 60 }),
       date: field.date('开票日期', { value: dayText(), required: true }),
       amt: field.number('发票金额', { value: need, required: true }),
+      pay: field.number('本次付款金额', { value: need, above: 0 }),
       img: evidence('发票照片'),
     },
     ({ img }): void => check.followPhotos(img),
@@ -50,13 +51,17 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) =>
     () => [
       hint(dotted(file.order.no, file.order.sup, `本次应付 ${yuan(need)}`)),
       entry.fields('type', 'code', 'no'),
-      sideBySide(entry.fields('date', 'amt')),
+      sideBySide(entry.fields('date', 'amt', 'pay')),
       entry.fields('img'),
       check.view(),
     ],
     () => [
       button('🔍 发票验真', check.run),
-      button('下一步', () => (check.passed ? next(check.passed) : toast('请先完成发票验真', false)), 'main'),
+      button(
+        '下一步',
+        () => (check.passed ? next(check.passed, entry.draft.pay ?? need) : toast('请先完成发票验真', false)),
+        'main',
+      ),
     ],
   )
 }

@@ -32,12 +32,12 @@ export async function beginPayment(no: string) {
   const fault = gateFault(file)
   if (fault) return toast(fault, false)
   const { payable, paid } = orderFigures(file)
-  if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => paymentForm(file, invoice))
+  if (exceeds(payable, paid)) return invoiceForm(file, (invoice, amt) => paymentForm(file, invoice, amt))
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
   return myConfirm('无可付金额', text)
 }
 
-async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
+async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: number) {
   const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
   const entry = form({
     planDate: field.date('计划付款日期', { value: dayText(7) }),
@@ -51,6 +51,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
         budgetItem,
         po: file.order.no,
         seen: { open: openAmount(orderFigures(file)) },
+        amt,
         invoice,
       }
       return savedOrRefreshed(
@@ -68,7 +69,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
       ['验收单', file.receipts.map(({ no }) => no).join('、')],
       ['已验收金额', yuan(figures.payable)],
       ['已付', yuan(figures.paid)],
-      ['本次付款', toned(yuan(openAmount(figures)), 'blue')],
+      ['本次付款', toned(yuan(amt), 'blue')],
     )
   const carried = `\n发票号码 ${invoice.no}\n发票金额 ${yuan(invoice.amt)}\n开票日期 ${invoice.date}`
   const box = formSheet(
@@ -101,6 +102,7 @@ export async function proofForm(no: string) {
     date: field.date('付款日期', { value: dayText() }),
     way: field.select('付款方式', PAY_WAYS, { value: '银行转账', none: false }),
     serial: serialField(),
+    isFinal: field.toggle('少付的部分不再付款（以发票为准）'),
     proof: evidence('付款成功截图 / 打款凭证'),
   })
 
@@ -133,7 +135,7 @@ export async function proofForm(no: string) {
       ),
       payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
       sideBySide(entry.fields('cash', 'date')),
-      entry.fields('way', 'serial', 'proof'),
+      entry.fields('way', 'serial', 'isFinal', 'proof'),
       notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款，不可撤销'),
     ],
     () => button('确认已付款', save, 'main'),

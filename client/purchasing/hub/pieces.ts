@@ -1,6 +1,6 @@
 /** What the hub's screens and sheets share. */
 import { html, nothing } from 'lit-html'
-import { sum, yuan } from '../../../api/money'
+import { yuan } from '../../../api/money'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import type { Receipt } from '../../../api/purchasing/hub/records'
 import { actions, button } from '../../kit/buttons'
@@ -22,11 +22,10 @@ export function hubLock(...below: View[]) {
 }
 
 /** Where the other purchases are paid, for who looks for them among the hub's. */
-export function warehouseNote(accepted: Record<string, number>) {
-  const worth = sum(Object.values(accepted))
-  return worth
+export function warehouseNote(owed: number) {
+  return owed
     ? note(
-        `仓储「采购订单」另有已验收 ${yuan(worth)}，不在本页付款：由财务新建会计凭证（借：应付账款，贷：银行存款）`,
+        `仓储「采购订单」另有已验收未付 ${yuan(owed)}，不在本页付款：由财务新建会计凭证（借：应付账款，贷：银行存款）`,
       )
     : nothing
 }

@@ -27,7 +27,7 @@ const NAMELESS = '未指定供应商'
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
-  const [accounts, accepted] = await ready([], apiGet('/pur/accounts'), apiGet('/pur/receipt/accepted'))
+  const [accounts, owed] = await ready([], apiGet('/pur/accounts'), apiGet('/pur/receipt/owed'))
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
     sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
@@ -57,7 +57,7 @@ export async function vSupAccount() {
           ['净应付', [toned(yuan(net), net > 0 ? 'red' : 'green'), '（应付−预付余额）']],
         ),
       ),
-      warehouseNote(accepted),
+      warehouseNote(owed),
       card(
         '按供应商明细',
         rows(accounts, (account) => accountRow(account, names.get(account)!), '暂无供应商往来'),

@@ -6,15 +6,16 @@ import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
 import type { Receipted } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
+import { PAY_WAYS } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
-import { ask, askText, sheet } from '../../kit/dialogs'
+import { today } from '../../kit/dates'
+import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { typedNumber } from '../../../api/numbers'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here, show } from '../../shell/routing'
@@ -103,16 +104,32 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
   })
 }
 
-async function receivePayment(receivable: ListedReceivable, next: Reload) {
+/** The whole balance came into the bank today, unless somebody says otherwise. */
+function receivePayment(receivable: ListedReceivable, reload: Reload) {
   const { id, bal } = receivable
-  const typed = await askText(`收款金额（应收余额 ${roundedYuan(bal)}）`, String(bal))
-  if (!typed) return
-  const amount = String(typedNumber(typed))
-  await saved(apiPost('/ar/receive', { id, amount, seen: seenOf(receivable, 'back') }), {
-    done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
-    failed: '收款失败',
-    next,
+  const entry = form({
+    amount: field.number(`收款金额（应收余额 ${roundedYuan(bal)}）`, {
+      value: bal,
+      required: true,
+      above: 0,
+    }),
+    way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
+    at: field.date('收款日期', { value: today() }),
   })
+  sheet('收款', (box) =>
+    entry.view('确认收款', ({ amount, ...values }) =>
+      saved(
+        apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
+        {
+          done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
+          failed: '收款失败',
+          next: () => (box.close(), reload()),
+          // The page tells the new balance, and the next tap begins with it.
+          refused: () => (box.close(), reload()),
+        },
+      ),
+    ),
+  )
 }
 
 async function editReceivable(reload: Reload, held?: Receivable) {

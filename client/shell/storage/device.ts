@@ -17,7 +17,9 @@ export const VAULT_KEYS = [
 ]
 /** Changes that nobody has answered yet. They may hold any of these, so they are enciphered too. */
 export const UNSENT_CHANGES = 'ly_unsent_changes'
-const ENCIPHERED = [...VAULT_KEYS, UNSENT_CHANGES]
+/** What stands in forms that are being filled in. */
+export const HALF_WRITTEN = 'ly_half_written'
+const ENCIPHERED = [...VAULT_KEYS, UNSENT_CHANGES, HALF_WRITTEN]
 
 export interface Cipher {
   encipher(text: string): string

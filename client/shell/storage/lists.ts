@@ -6,7 +6,7 @@ import { toast } from '../../kit/toast'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
-import { leaving } from '../routing'
+import { followers } from '../openings'
 import { unsaved } from './unsaved'
 
 export interface Rows<T> {
@@ -125,17 +125,13 @@ const catchUps: (() => boolean)[] = []
 /** An action often changes several lists, so all of them are brought up to date together. */
 const catchUpAll = () => catchUps.filter((catchUp) => catchUp()).length > 0
 
-const followers = new Set<() => unknown>()
+const following = followers()
 addEventListener('storage', () => {
-  if (catchUpAll()) for (const draw of followers) draw()
+  if (catchUpAll()) following.run()
 })
 
 /** Draws the shown screen again each time another window has changed a list, until the user leaves it. */
-export function followWindows(draw: () => unknown) {
-  if (followers.has(draw)) return
-  followers.add(draw)
-  leaving(() => followers.delete(draw))
-}
+export const followWindows = following.add
 
 /** A list as the device had it when this page last read or wrote it. */
 interface Known {

@@ -11,7 +11,7 @@ import { card, failed, loading, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, newest } from '../../shell/routing'
+import { c, chosenHere, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { $ } from '../../kit/dom'
 import type { View } from '../../kit/page'
@@ -20,12 +20,12 @@ import { choosePriceRights } from './price-rights'
 export function vStock() {
   state.v = 'stock'
   $('#ptitle')!.textContent = '库存台账'
-  let query = ''
+  const view = chosenHere({ query: '' })
   let summary: StockSummary | undefined
   let lines: View = loading()
 
   async function loadLines(shown: LedgerLine[] = []) {
-    const path = `/stock/list?limit=200&from=${shown.length}&kw=${encodeURIComponent(query)}` as const
+    const path = `/stock/list?limit=200&from=${shown.length}&kw=${encodeURIComponent(view.query)}` as const
     const reply = await newest('ledger', apiGet(path))
     if (reply.ok) {
       const [all, { total }] = [[...shown, ...reply.data.list], reply.data]
@@ -47,7 +47,7 @@ export function vStock() {
         { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
         summary ? figures(summary) : nothing,
         html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), load())}>
-          ${search(query, '搜索名称 / 编码', (text) => (query = text))}
+          ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
           <button class="btn main">搜索</button>
           ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
         </form>`,

@@ -11,7 +11,7 @@ import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { chosenHere, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state, roleName } from '../../shell/state'
@@ -26,7 +26,7 @@ type Reload = () => Promise<void>
 
 export function vAiLearn(): Promise<void> {
   state.v = 'ailearn'
-  let tab: (typeof TABS)[number][0] = 'un'
+  const view = chosenHere<{ tab: (typeof TABS)[number][0] }>({ tab: 'un' })
   return service({
     frame: (content) =>
       page(
@@ -36,8 +36,8 @@ export function vAiLearn(): Promise<void> {
     load: () => apiGet('/ai/learn/list'),
     content: (learning, { redraw, reload }) => [
       figures(learning),
-      tabs(TABS, tab, (key) => ((tab = key), redraw())),
-      { un: notUnderstood, hot: frequent, role: byRole }[tab](learning, reload),
+      tabs(TABS, view.tab, (key) => ((view.tab = key), redraw())),
+      { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning, reload),
     ],
   })
 }

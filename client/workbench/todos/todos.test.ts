@@ -1,8 +1,7 @@
-import { render } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../../api/workbench/todos'
-import { show } from '../../shell/routing'
+import { c, show } from '../../shell/routing'
 import { enter, openPage } from '../../testing/page'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
 import { itemText } from './todos'
@@ -38,7 +37,7 @@ beforeEach(async () => {
         }
       }),
   )
-  const draw = (text: string) => () => void render(text, document.querySelector<HTMLElement>('#content')!)
+  const draw = (text: string) => () => c(text)
   openPage({
     vTodo: () => import('./todos'),
     vMine: async () => ({ vMine: draw('我的') }),

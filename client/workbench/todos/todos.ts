@@ -1,5 +1,6 @@
 /** The to-do centre: what waits for the user, as the back end counts it, and the user's own reminders. */
 import { html, nothing } from 'lit-html'
+import { DISPATCHING } from '../../../api/production/duties'
 import type { TodoBoard, TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -14,7 +15,7 @@ import { paintCount } from '../../shell/frame/frame'
 import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { apiGet, settled } from '../../shell/rest'
-import { doNav, leaving, show } from '../../shell/routing'
+import { chosenHere, doNav, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -31,7 +32,7 @@ import './todos.css'
 
 export function vTodo() {
   state.v = 'todo'
-  let tab = 'all'
+  const view = chosenHere({ tab: 'all' })
   let sub = ''
   let next: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(next))
@@ -59,8 +60,8 @@ export function vTodo() {
       clearTimeout(next)
       next = setTimeout(reload, 30_000)
       sub = `${data.total} 项待处理`
-      return boardView(data, tab, (chosen) => {
-        tab = chosen
+      return boardView(data, view.tab, (chosen) => {
+        view.tab = chosen
         redraw()
       })
     },
@@ -175,13 +176,56 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   wo: {
     colour: 'pur',
-    open: (item) => (item ? show('vWoOps', item.no) : show('vWorkOrders')),
+    open: (item) =>
+      item?.chained
+        ? bringIntoSight(show('vChain', 'wo'), item.no)
+        : item
+          ? show('vWoOps', item.no)
+          : show('vWorkOrders'),
     text: ({ no = '', name = '', qty = '', due, status }) => [
       `${no} · ${name}`,
       `数量 ${qty}`,
       given('交期', due),
       status === 0 ? '待开工' : '已派工',
     ],
+  },
+  order: {
+    colour: 'blue',
+    open(item) {
+      if (!may(DISPATCHING)) return bringIntoSight(show('vChain', 'so'), item?.no ?? '')
+      return item ? show('vDispatch', item.no) : show('vWorkOrders')
+    },
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+  },
+  ship: {
+    colour: 'green',
+    open: (item) => bringIntoSight(show('vChain', 'so'), item?.no ?? ''),
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+  },
+  receive: {
+    colour: 'green',
+    open: (item) => (item ? show('vFinishIn', item.no) : show('vWorkOrders')),
+    text: ({ no, name, qty, unit }) => [name, no, `待入库 ${fmt(qty)} ${unit}`],
+  },
+  transit: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vWMove'), item?.no ?? ''),
+    text: ({ no, name, qty, unit, to }) => [`${name} ${fmt(qty)} ${unit}`, no, `发往 ${to}`],
+  },
+  return: {
+    colour: 'red',
+    open: (item) => (item ? show('vReturnDeal', item.no) : show('vPurchases')),
+    text: ({ no, name, qty, unit, vendor }) => [`${name} ${fmt(qty)} ${unit}`, no, vendor],
+  },
+  payable: {
+    colour: 'amber',
+    open: (item) => (item ? show('vPoDetail', item.no) : show('vPurchase')),
+    text: ({ no, sup, amt }) => [`${sup} · ¥${fmt(amt)}`, no],
+  },
+  overdue: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show(may('fin.view') ? 'vAR' : 'vAging'), item?.customer ?? ''),
+    text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],
   },
   appr: {
     colour: 'amber',

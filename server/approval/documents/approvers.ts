@@ -15,6 +15,10 @@ export const whoOf = ({ id, name }: Who): Who => ({ id, name })
 
 const distinct = (people: Who[]) => [...new Map(people.map((who) => [who.id, whoOf(who)])).values()]
 
+/** Nobody decides on their own paper, unless they own the company or the node asks for the filer. */
+export const decidesAlone = (node: FlowNode, user: number, filer: number, owner: number) =>
+  stopsAt(node) && user === filer && user !== owner && node.atype !== 'self'
+
 export async function peopleFor(change: Acting, filing: Filing) {
   const { deptId } = filing
   const { sql, session } = change
@@ -45,8 +49,10 @@ export async function peopleFor(change: Acting, filing: Filing) {
     const node = ownedToday(drawn)
     const people = await meantBy(node, picked)
     const found = present(people)
-    const users = stopsAt(node) ? distinct(people.map((who) => memberOf(who) ?? owner)) : found
-    if (stopsAt(node) && !users.length && (node.emptyAction !== 'auto' || isPayout(node))) users.push(owner)
+    const asked = stopsAt(node) ? distinct(people.map((who) => memberOf(who) ?? owner)) : found
+    const users = asked.filter((who) => !decidesAlone(node, who.id, session.user, owner.id))
+    if (stopsAt(node) && !users.length && (asked.length || node.emptyAction !== 'auto' || isPayout(node)))
+      users.push(owner)
     const isStandIn = ({ id }: Who) => node.standIns?.includes(id) || !found.some((who) => who.id === id)
     return {
       ...node,

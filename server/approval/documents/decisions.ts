@@ -1,7 +1,13 @@
 /** What approvers and filers do with a document. The engine decides; these endpoints store its result and tell people. */
 import { claimFault } from '../../../api/approval/claims'
 import { nextCandidates } from '../../../api/approval/candidates'
-import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
+import {
+  Batch,
+  type DecisionsApi,
+  Handover,
+  NewDecision,
+  TakeOver,
+} from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import {
   type ApprovalDocument,
@@ -22,7 +28,7 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit } from '../../base/audit'
-import { notify, readNoticesOf } from '../../messaging/notices'
+import { notify, readNoticesOf, settleNoticesOf } from '../../messaging/notices'
 import { departmentsOf } from '../../org/departments'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById, ownerOf, type Person, postOf, holdersIn } from '../../org/people'
@@ -34,7 +40,7 @@ import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
-import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
+import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo, withHours } from './store'
 
 export const decisions: Endpoints<DecisionsApi> = {
   'POST /approval/decide': {
@@ -143,6 +149,24 @@ export const decisions: Endpoints<DecisionsApi> = {
     run: (change) => handOver(change, change.body, 'addSigner'),
   },
 
+  'POST /approval/take-over': {
+    right: 'owner',
+    body: TakeOver,
+    async run(change) {
+      const { no, id } = change.body
+      const doc = await seenDocument(change, no)
+      const away = awaited(doc).find((who) => who.id === id) ?? refuse('该单据已不在等待此人审批')
+      if (id === change.session.user) refuse('该单据正在等待您审批')
+      const after = withHours(standIn(doc, id, actorOf(change), timeText(), '暂时无法处理'))
+      await saveDocument(change, after)
+      await settleNoticesOf(change, '审批', no)
+      const told = `单号 ${no}，由 ${change.session.name} 处理`
+      await notify(change, id, `↪ 《${doc.type}》已由主管理员接手`, told, '审批', no)
+      await audit(change, '接手审批', `${no} ← ${away.name}`)
+      return shownTo(change.session.user, after)
+    },
+  },
+
   'POST /approval/withdraw': {
     right: 'member',
     body: ByNumber,
@@ -213,6 +237,10 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
   await readNoticesOf(change, '审批', before.no)
+  // Others were asked with the caller, or in somebody's place. Where their turn is over, so is their notice.
+  const still = new Set(idsOf(awaited(after)))
+  for (const id of idsOf(awaited(before)))
+    if (!still.has(id)) await readNoticesOf(change, '审批', before.no, id)
   const doc = await keep(change, after, before.st)
   if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)

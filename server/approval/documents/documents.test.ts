@@ -11,9 +11,13 @@ import type { Acting } from '../../base/lists'
 import { addDepartment } from '../../org/departments'
 import { saveEmployee } from '../../testing/employees'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
 import { FLOWS, TEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
+import { whoOf } from './approvers'
 import { fileDocument, onStatus } from './door'
+import { nobodyDecidesAlone } from './own-papers'
+import { findDocument, saveDocument } from './store'
 
 const app = await shareTestApp()
 const [boss, chief, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]
@@ -125,9 +129,10 @@ describe('filing', () => {
       nodeOf('会计', { id: 0, name: '郑文静' }, { emptyAction: 'auto' }),
     ])
     const doc = await file(template, staff, { picks: [{ node: 3, users: [chief.id] }] })
+    // The filer heads their own department, and doesn't decide there.
     expect(doc.nodes.map(({ users }) => users[0]?.name)).toEqual([
       '陈国梁',
-      '李小满',
+      '岚峪',
       '李小满',
       '陈国梁',
       '岚峪',
@@ -201,10 +206,10 @@ test('a customer, a supplier and a post stay meant when they are renamed', async
     app.call('POST /dept/post', { token: admin, body: { dept, old, name } })
   await rename(undefined, '检验员')
   await app.call('POST /hr/emp/enrol', { token: admin, body: {} })
-  const record = (await app.call('GET /hr/emps', { token: admin })).data!.find(
-    ({ userId }) => userId === worker.id,
-  )!
-  await saveEmployee(app, admin, { ...record, dept: '品控部', pos: '检验员' })
+  const records = (await app.call('GET /hr/emps', { token: admin })).data!.filter(
+    ({ userId }) => userId === worker.id || userId === chief.id,
+  )
+  for (const record of records) await saveEmployee(app, admin, { ...record, dept: '品控部', pos: '检验员' })
 
   const field: Field = { l: '供应商', t: '供应商', req: true }
   const conds = [{ field: '供应商', op: '=' as const, val: '顺达纸业' }]
@@ -225,7 +230,7 @@ test('a customer, a supplier and a post stay meant when they are renamed', async
   }
   const wanted = [
     ['open', chief.id],
-    [undefined, worker.id],
+    [undefined, chief.id],
   ]
   expect(await asked('顺达纸业')).toEqual(wanted)
   await rename('检验员', '质量工程师')
@@ -235,7 +240,7 @@ test('a customer, a supplier and a post stay meant when they are renamed', async
   })
   await add('supplier', '顺达纸业')
   expect([await asked('顺达集团'), await asked('顺达纸业')]).toEqual([wanted, wanted])
-  await saveEmployee(app, admin, record)
+  for (const record of records) await saveEmployee(app, admin, record)
   await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
 })
 
@@ -274,7 +279,40 @@ describe('hidden fields stay hidden', () => {
   })
 })
 
+test('after the upgrade, the owner decides what waits for its own filer, now or later', async () => {
+  const doc = await file(await draw([nodeOf('审批', chief), nodeOf('复核', chief)]))
+  await as(admin, async (change) => {
+    const waiting = (await findDocument(change, doc.no))!
+    for (const node of waiting.nodes) node.users = [whoOf(worker)]
+    await saveDocument(change, waiting)
+    await nobodyDecidesAlone({ ...change, after: () => {} })
+  })
+  const { nodes } = await get(`doc?no=${doc.no}`, staff)
+  expect(nodes.map(({ users }: FlowNode) => users.map(({ id }) => id))).toEqual([[boss.id], [boss.id]])
+})
+
 describe('deciding', () => {
+  test('nobody is asked about their own paper, unless the node says so or they own the company', async () => {
+    const either = nodeOf('会签', worker, { mode: '多人或签', users: [worker, chief] })
+    const nodes = [nodeOf('审批', worker), either, nodeOf('确认', boss, { atype: 'self', users: [] })]
+    const template = await draw([...nodes, nodeOf('打款', worker, { pays: true })])
+    const asked = async (token: string) =>
+      (await file(template, token)).nodes.map(({ users }) => users.map(({ id }) => id))
+    expect(await asked(staff)).toEqual([[boss.id], [chief.id], [worker.id], [boss.id]])
+    expect(await asked(admin)).toEqual([[worker.id], [worker.id, chief.id], [boss.id], [worker.id]])
+  })
+
+  test('the owner takes a paper over from somebody who is ill', async () => {
+    const doc = await file(await draw([nodeOf('审批', chief)]))
+    const away = { no: doc.no, id: chief.id }
+    expect((await post('take-over', manager, away)).status).toBe(403)
+    expect((await get(`docs?scope=all&search=${doc.no}`, admin)).list).toMatchObject([{ myTurn: false }])
+    const taken = await post('take-over', admin, away)
+    expect((await decide(taken.data, admin)).data.st).toBe('已通过')
+    expect(await notices(manager, doc.no)).toEqual([expect.stringContaining('接手')])
+    expect((await post('take-over', admin, away)).msg).toBe('该单据已不在等待此人审批')
+  })
+
   test('of two approvers who act at once, one is told', async () => {
     const doc = await file(await draw([nodeOf('审批', boss, { mode: '多人或签', users: [boss, chief] })]))
     const replies = await Promise.all([decide(doc, admin), decide(doc, manager, { ok: false, op: '不行' })])
@@ -477,4 +515,28 @@ test('the centre filters, sorts, counts and pages, and the feed counts what it l
   const pages = [await get('feed', staff)]
   while (pages.at(-1).next) pages.push(await get(`feed?skip=${pages.at(-1).next}`, staff))
   expect(pages.flatMap(({ items }) => items)).toHaveLength(pages[0].count)
+})
+
+test('a 中层 to whom nobody gave expenses or reports reads no colleague’s claims, but all other papers', async () => {
+  const { inside, post, get } = await openCompany(app, 493)
+  const spent = {
+    报销类型: '其他',
+    费用明细: '打车',
+    费用发生日期: dayText(),
+    报销金额: '8',
+    收款方式: '现金',
+  }
+  const noInvoice = { reason: '遗失', amt: 8, memo: '打车' }
+  const claim = await post('/approval/docs', { template: 'claim', vals: spent, noInvoice }, 'staff')
+  const extra = { 加班日期: dayText(), 加班时长: '2', 加班事由: '赶货' }
+  const other = await post('/approval/docs', { template: 'overtime', vals: extra }, 'staff')
+  const seen = async () =>
+    (await get('/approval/docs?scope=all', 'manager')).list.map(({ no }: { no: string }) => no)
+  expect(await seen()).toEqual([other.no, claim.no])
+  await inside(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (493, 1, '车间主任', '', '["mes.edit","appr.edit"]')`
+    await sql`update members set role_id = 1 where company = 493 and user_id = 2`
+  })
+  expect(await seen()).toEqual([other.no])
+  expect(await get(`/approval/doc?no=${claim.no}`, 'manager')).toBeUndefined()
 })

@@ -16,14 +16,13 @@ import {
   turnOf,
   stateOf,
 } from '../../../api/approval/documents/record'
-import { seesAllDocuments } from '../../../api/approval/templates'
 import { sum } from '../../../api/money'
 import { dayText, shortDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { approvalRights } from '../forms/lists'
-import { documentOf, type DocumentRow, type Part, shownTo } from './store'
+import { documentOf, type DocumentRow, type Part, shownTo, sightOf } from './store'
 
 const PAGE = 50
 const PARTS = new Map<string, Part>([
@@ -44,6 +43,8 @@ export const overviews: Endpoints<OverviewsApi> = {
       } = request
       const { type = '', st = '', search = '' } = query
       const part = PARTS.get(query.scope ?? '') ?? 'turn'
+      const sight = await sightOf(request)
+      const isAll = query.scope === 'all' && sight.all
       // Only the filer is sure to see every value.
       const text = (part === 'filed' && query.text) || ''
       const prefix = Object.hasOwn(SYNONYMS, type) ? SYNONYMS[type]! : type
@@ -59,8 +60,12 @@ export const overviews: Endpoints<OverviewsApi> = {
             row_number() over (order by case
               when ${sort} = 0 and d.due_at < ${now} then 1
               when ${sort} = 1 then coalesce(d.ended_at, ${now}) - d.started_at else 0 end desc, d.id desc) as place
-          from approval_parts p cross join approval_documents d
-          where p.company = ${company} and p.user_id = ${user} and p.part = ${part} and d.company = p.company and d.id = p.doc
+          from (select doc from approval_parts
+              where company = ${company} and user_id = ${user} and part = ${part} and ${!isAll} = 1
+            union all select id from approval_documents where company = ${company} and ${isAll} = 1
+              and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))) p
+            cross join approval_documents d
+          where d.company = ${company} and d.id = p.doc
             and substr(d.type, 1, length(${prefix})) = ${prefix} and (${st} = '' or d.st = ${st})
             and (${search} = '' or replace(lower(d.no), ${search.toLowerCase()}, '') <> lower(d.no)
               or replace(d.by_name, ${search}, '') <> d.by_name or replace(d.type, ${search}, '') <> d.type)
@@ -93,7 +98,7 @@ export const overviews: Endpoints<OverviewsApi> = {
         Object.keys(SYNONYMS).find((chip) => SYNONYMS[chip] === type) ?? type
       const counts = Object.fromEntries([...PARTS].map(([scope, part]) => [scope, parts(part)]))
       return {
-        counts: counts as Record<Scope, number>,
+        counts: { ...(counts as Record<Exclude<Scope, 'all'>, number>), all: await countAll(request) },
         types: [...new Set(types.map(chipOf))],
         remind: due !== undefined,
       }
@@ -128,13 +133,24 @@ export const overviews: Endpoints<OverviewsApi> = {
   },
 }
 
+/** How many documents there are, for who may see all. */
+async function countAll(reading: Acting) {
+  const { all, claims } = await sightOf(reading)
+  if (!all) return undefined
+  const { company } = reading.session
+  const [counted] = await reading.sql<{ count: number }>`
+    select (select count(*) from approval_documents where company = ${company})
+      - (select count(*) from claim_figures where company = ${company} and ${!claims} = 1) as count`
+  return counted!.count
+}
+
 /** The kinds of documents that the caller may see, the one that was last filed first. */
 async function typesFor(reading: Acting) {
   const {
     sql,
     session: { company, user },
   } = reading
-  if (seesAllDocuments(await approvalRights(reading), reading.session))
+  if ((await sightOf(reading)).all)
     return sql<{ type: string }>`
       select type from approval_documents where company = ${company} group by type order by max(id) desc`
   return sql<{ type: string }>`
@@ -155,13 +171,16 @@ async function copiesOf(reading: Acting) {
 async function copiesOfOthers(reading: Acting, own: number) {
   const { sql, session } = reading
   const { company, user } = session
-  if (!seesAllDocuments(await approvalRights(reading), session)) return { count: 0, first: [] }
+  const sight = await sightOf(reading)
+  if (!sight.all) return { count: 0, first: [] }
   const [all] = await sql<{ count: number }>`
-    select count(*) as count from approval_documents where company = ${company} and copied = 1`
+    select count(*) as count from approval_documents where company = ${company} and copied = 1
+      and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))`
   const count = all!.count - own
   const rows = await sql<{ id: number }>`select id from approval_documents d
     where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
       where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
+      and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))
     order by id desc limit ${Math.min(3, count)}`
   return { count, first: await circulated(reading, rows) }
 }

@@ -7,7 +7,7 @@ import {
   READ_LIMIT,
   stateOf,
 } from '../../../api/approval/documents/record'
-import { seesAllDocuments } from '../../../api/approval/templates'
+import { isClaim, seesAllClaims, seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { dayText, HOUR, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
@@ -63,13 +63,20 @@ export async function findDocument({ sql, session }: InCompany, no: string) {
   return row && documentOf(row)
 }
 
+/** Whether the caller sees all documents, and all claims among them, beside those in which they take part. */
+export async function sightOf(reading: Acting) {
+  const rights = await approvalRights(reading)
+  return { all: seesAllDocuments(rights, reading.session), claims: seesAllClaims(rights, reading.session) }
+}
+
 /** The document, if the caller takes part in it or may see all. To anyone else it doesn't exist. */
 export async function seenDocument(reading: Acting, no: string) {
   const doc = (await findDocument(reading, no)) ?? refuse('单据不存在')
   if (partsOf(doc).some(({ user }) => user === reading.session.user)) return doc
   const rights = await approvalRights(reading)
   const standsIn = rights.onBehalf === reading.session.user && stateOf(doc.st).waits
-  return standsIn || seesAllDocuments(rights, reading.session) ? doc : refuse('单据不存在')
+  const seesIt = isClaim({ id: doc.template ?? '', name: doc.type }) ? seesAllClaims : seesAllDocuments
+  return standsIn || seesIt(rights, reading.session) ? doc : refuse('单据不存在')
 }
 
 /** So many whole documents are in memory at once. */

@@ -11,6 +11,7 @@ import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -175,7 +176,8 @@ export const repairs: Endpoints<RepairsApi> = {
       await audit(change, '设备修复', repair.id)
       await notify(
         change,
-        repair.byId,
+        // The workshop can plan with the device again.
+        [repair.byId ?? [], isMended ? await whoSeesTo(change, PLANNING) : []].flat(),
         '✅ 设备已修复',
         `${repair.id} ${device?.name ?? repair.dev}`,
         '设备',

@@ -11,7 +11,7 @@ import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { memberById, ownerOf } from '../../org/people'
 import { CHANGING, checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
@@ -70,6 +70,7 @@ export const findings: Endpoints<FindingsApi> = {
       if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
       await RECTIFICATIONS.put(change, { ...order, st })
+      await settleNoticesOf(change, '巡检', order.no)
       await audit(change, step, `${order.no} ${order.point}`)
       return null
     },

@@ -95,6 +95,10 @@ test('a trial prices the bill and the line’s hours, and its sheet is kept once
   // A material that is pasted by its name is the same one.
   expect(await send('POST /cost/bom/save', { ...line, sku: '铜版纸' })).toEqual(first)
   const { id } = await send('POST /cost/bom/save', { ...line, sku: 'X', mat_name: 'X' })
+  expect((await send('GET /cost/bom')).list.map((each) => [each.sku, each.isUnknown])).toEqual([
+    [sku, undefined],
+    ['X', true],
+  ])
 
   const { items, ops, ...trial } = await send('POST /cost/calc', order)
   expect(items).toEqual([

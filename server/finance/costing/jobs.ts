@@ -8,7 +8,6 @@ import type { Goods } from '../../../api/production/materials/assembly/line-side
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
-import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { materialPrices } from '../../production/orders/costs'
@@ -78,20 +77,21 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return orders.map((order) => {
     const items = picks.get(order.no)?.flatMap((pick) => pick.items) ?? []
-    // An order for several products has no code of its own.
-    const [product, another] = sold.get(order.order) ?? []
+    // An older one for several products has no code of its own.
+    const product = sold.get(order.order)?.[order.item ?? -1]
     // The shop floor may count in 万, while the order and the bill go by the piece.
-    const inOrder = product && inUnit(1, order.unit, product.unit)
-    const each = inOrder ?? 1
+    const { unit, each } = product?.dispatched
+      ? { unit: product.unit, each: product.dispatched.each }
+      : { unit: order.unit, each: 1 }
     return {
       wo_no: order.no,
-      product_code: (!another && product?.product_code) || order.prod,
+      product_code: product?.product_code || order.prod,
       product_name: order.prod,
       month: order.at.slice(0, 7),
       worked: Object.entries(order.reported ?? {}),
-      qty: round(order.qty * each, 4),
-      done: round(order.done * each, 4),
-      unit: inOrder ? product!.unit : order.unit,
+      qty: round(order.qty * each, 6),
+      done: round(order.done * each, 6),
+      unit,
       finished: !WORK_ORDER_STATES[order.st].open,
       mats: pricedOnce(items, priceOf),
       booked: order.ops.flatMap((op) => {

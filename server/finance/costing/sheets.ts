@@ -2,7 +2,7 @@
 import type { Static } from '@sinclair/typebox'
 import { isEdit } from '../../../api/edits'
 import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
-import { CostSheet, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
+import { CostSheet, type ListedBill, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
 import { round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
 import { materialFor } from '../../../api/sales/orders/rules'
@@ -15,7 +15,7 @@ import { audit } from '../../base/audit'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/materials'
-import { codeMeant } from '../../warehouse/stock'
+import { codeMeant, stockRows } from '../../warehouse/stock'
 import { configOf, lineStepsFor } from './config'
 import { priced } from './jobs'
 import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
@@ -65,8 +65,11 @@ export const sheets: Endpoints<SheetsApi> = {
     right: FINANCE,
     async run(reading) {
       const materials = await materialsByCode(reading)
-      const list = (await PRODUCT_BILLS.all(reading)).map((line) => {
-        return { ...line, mat_name: materials.get(line.sku)?.name ?? line.mat_name }
+      const stocked = new Set((await stockRows(reading)).map(({ sku }) => sku))
+      const list = (await PRODUCT_BILLS.all(reading)).map((line): ListedBill => {
+        const known = materials.get(line.sku)
+        if (!known && !stocked.has(line.sku)) return { ...line, isUnknown: true }
+        return { ...line, mat_name: known?.name ?? line.mat_name }
       })
       return { list }
     },

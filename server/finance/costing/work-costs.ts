@@ -9,6 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
+import { productsIn } from '../../sales/orders/product-bills'
 import { allJobs, type NamedJob } from './jobs'
 import { overheadBesideLabor } from './overhead'
 import { COSTS, COSTS_EDIT, SHEETS, WORK_COSTS } from './records'
@@ -94,7 +95,13 @@ export const workCosts: Endpoints<WorkCostsApi> = {
 /** The work orders that were made in a month share that month's overhead. */
 async function reckon(reading: InCompany) {
   const config = await configOf(reading)
-  const all = (await allJobs(reading)).map((job) => ({ ...job, cost: costOf(job, config) }))
+  const inStock = await productsIn(reading)
+  const all = (await allJobs(reading)).map((job) => {
+    const cost = costOf(job, config)
+    // One order counts in 万本 and the next in 本, and a product has one cost.
+    const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)
+    return { ...job, cost: { ...cost, qty, unit } }
+  })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {
     const costed = jobs.map(({ cost }) => cost)

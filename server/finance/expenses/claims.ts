@@ -1,5 +1,8 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
 import { SEES_BUDGETS, BUDGETING } from '../../../api/finance/expenses/duties'
+import { PAYING } from '../../../api/purchasing/duties'
+import { notify } from '../../messaging/notices'
+import { whoSeesTo } from '../../org/people'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
@@ -14,15 +17,16 @@ import { isAt } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
-import { dayText } from '../../../api/times'
+import { DAY, dayText, instantOf } from '../../../api/times'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { firstIdAt } from '../../base/ids'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
-import { postVoucher } from '../ledger/vouchers'
+import { type Posting, postVoucher } from '../ledger/vouchers'
 import {
   BUDGETS,
   calendarOf,
@@ -43,6 +47,9 @@ interface Row extends Omit<Expense, 'amt' | 'by'> {
   by_id: number
   by_name: string
 }
+
+/** An expense is claimed within so many milliseconds by both ways. */
+const NEAR = 7 * DAY
 
 /** A budget that was deleted has no claims left. */
 const NOWHERE = { deptId: -1, itemId: -1 }
@@ -116,6 +123,9 @@ export const claims: Endpoints<ClaimsApi> = {
         row.no,
       )
       if (!passes) return {}
+      const told = `${row.no} · ${row.by_name} ${yuan(toYuan(row.cents))}`
+      const payers = (await whoSeesTo(change, PAYING)).filter((id) => id !== session.user && id !== row.by_id)
+      await notify(change, payers, '💵 报销已通过，请付款', told, '费控', row.no)
       await charge(change, row)
       return { vno: await bookClaim(change, row, day) }
     },
@@ -150,7 +160,7 @@ async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cen
   })
 }
 
-async function bookClaim(change: InCompany, row: Row, date: string) {
+async function bookClaim(change: Posting, row: Row, date: string) {
   const { no, cents, by_name, memo } = row
   const { dept, item } = (await expensesNamed(change))(row)
   const subject = (await ITEMS.get(change, row.item_id))?.subject ?? expenseSubject(item)
@@ -159,6 +169,7 @@ async function bookClaim(change: InCompany, row: Row, date: string) {
     key: `claim ${no}`,
     date,
     summary: `${memo}（${by_name}）`,
+    names: { claim: no },
     lines: [
       { code: subject, debit: cents, dept, memo: item },
       { code: '1001', credit: cents, memo: '现金支付' },
@@ -189,13 +200,33 @@ async function expensesOf(
     totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
   }
   const named = await expensesNamed(reading)
+  const alike = await claimedAlike(reading, rows)
   const list = rows
     .sort((a, b) => b.id - a.id)
     .map((row) => ({
       ...named(row),
+      alike: alike(row),
       ...(row.by_id === session.user && !session.owner && { own: true as const }),
     }))
   return { list, totals }
+}
+
+/** Answers a function that finds an employee's document beside a claim that waits. */
+async function claimedAlike({ sql, session }: InCompany, rows: readonly Row[]) {
+  const waiting = rows.filter(({ st }) => stateOf(st).waits)
+  const first = Math.min(...waiting.map(({ date }) => instantOf(date)))
+  const documents = waiting.length
+    ? await sql<{ no: string; by: string; at: number; cents: number }>`
+        select no, by_name as by, started_at as at, cents from claim_figures as figures
+        join approval_documents as document on document.company = figures.company and document.id = doc
+        where figures.company = ${session.company} and doc >= ${firstIdAt(first - NEAR)} and handed_on = 0
+          and figures.st in ('待审批', '已通过')`
+    : []
+  return ({ date, cents, st }: Row) => {
+    const isNear = (at: number) => Math.abs(at - instantOf(date)) < NEAR
+    const found = stateOf(st).waits && documents.findLast((each) => each.cents === cents && isNear(each.at))
+    return found ? { no: found.no, by: found.by, date: dayText(0, found.at) } : undefined
+  }
 }
 
 /** Answers a function that makes a claim of its row, with the names that its department and item have today. */

@@ -17,21 +17,25 @@ import { ITEMS, nextClaim } from './records'
 onPayout(async (change, doc) => {
   const { no, type, template = '', by, dept, invoice } = doc
   if (!isClaim({ id: template, name: type })) return
-  await chargeBudget(change, doc)
-  // Whoever has posted the invoice from the register has booked this payment with it.
-  if (invoice && (await isInvoiceBooked(change, invoice.no))) return
   const { amt: amount, way } = doc.payProof!
   const name = nameOfItem(doc)
-  await postReimbursement(change, {
-    key: claimKey(no),
-    subject: (await itemCalled(change, name))?.subject ?? expenseSubject(name),
-    dept,
-    item: name,
-    amount,
-    way,
-    date: dayOfPayout(doc),
-    summary: `报销 ${no} ${filledIn(doc, '报销事由')}（${by}）`,
-  })
+  // Whoever has posted the invoice from the register has booked this payment with it.
+  const isBooked = invoice && (await isInvoiceBooked(change, invoice))
+  const voucher = isBooked
+    ? undefined
+    : await postReimbursement(change, {
+        key: claimKey(no),
+        subject: (await itemCalled(change, name))?.subject ?? expenseSubject(name),
+        dept,
+        item: name,
+        amount,
+        way,
+        date: dayOfPayout(doc),
+        summary: `报销 ${no} ${filledIn(doc, '报销事由')}（${by}）`,
+        names: { reimbursement: no },
+      })
+  // A manager's claim of the same expense has charged the budget already.
+  if (!voucher?.joined) await chargeBudget(change, doc)
 })
 
 /** What was paid counts against the budget of the claim's department and item, as the hub's own claims do. */

@@ -99,7 +99,9 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
   const spent = await spentIn(reading, year)
   const [first] = await reading.sql<{ day: string | null }>`
     select min(passed_on) as day from expense_claims where company = ${reading.session.company} and passed_on > ''`
-  const firstYear = Math.min(now.year, Number(first?.day?.slice(0, 4)) || now.year)
+  const [noted] = await BUDGET_LOG.all(reading)
+  const years = [first?.day, noted?.at].map((day) => Number(day?.slice(0, 4)) || now.year)
+  const firstYear = Math.min(now.year, ...years)
   const december =
     firstYear < year ? (await spentIn(reading, year - 1)).filter(({ month }) => month === 12) : undefined
   const called = await namesToday(reading)

@@ -9,15 +9,17 @@ import {
 } from '../../../api/finance/ledger/assets'
 import { monthOfTerm, straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents, toYuan } from '../../../api/money'
+import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { type InCompany, list } from '../../base/lists'
+import { type Acting, type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { type Entry, isSame } from '../../base/twins'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { onDepartmentsJoined } from '../../org/departments'
@@ -106,9 +108,10 @@ export const assets: Endpoints<AssetsApi> = {
         ...(use_dept !== opened?.use_dept && holders.department(use_dept)),
         ...(keeper !== opened?.keeper && holders.keeper(keeper)),
       }
+      if (!before) await refuseRegistered(change, fields)
       const { id, code } = before
         ? await FIXED_ASSETS.put(change, { ...before, ...asset })
-        : await addAsset(change, { use_dept, keeper, ...asset })
+        : await addAsset(change, { use_dept, keeper, ...asset, by: change.session.name })
       const booked = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep: booked }) < 0)
         refuse(`应计折旧总额不能小于已计提的 ¥${booked}`)
@@ -192,6 +195,26 @@ export const assets: Endpoints<AssetsApi> = {
       return { imported }
     },
   },
+}
+
+/** Asks where an asset of that name and cost is registered: several may have been bought, or a colleague has entered it. */
+async function refuseRegistered(
+  change: Acting & { entry?: Entry },
+  { name, origin_value, buy_date }: Pick<AssetRecord, 'name' | 'origin_value' | 'buy_date'>,
+) {
+  const alike = (await FIXED_ASSETS.all(change)).findLast(
+    (asset) =>
+      foldedName(asset.name) === foldedName(name) &&
+      asset.origin_value === origin_value &&
+      (!buy_date || !asset.buy_date || asset.buy_date === buy_date) &&
+      asset.by !== change.session.name,
+  )
+  if (!alike) return
+  const about = [`原值 ${yuan(origin_value)}`, alike.buy_date && `购置于 ${alike.buy_date}`]
+    .filter(Boolean)
+    .join('，')
+  const question = `${alike.by ?? '台账中'}已登记 ${alike.code} ${alike.name}（${about}）。是同一项吗？`
+  await isSame(change, { id: `asset ${alike.id}`, question, same: '同一项', drops: true })
 }
 
 /** Links assets that name their department and keeper only in words. */

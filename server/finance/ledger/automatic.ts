@@ -3,15 +3,17 @@
  * Nothing is booked for an amount of 0, nor for what happened before the opening balances, which hold it.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import { PAYABLE, TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
+import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, lastDayOf } from '../../../api/times'
-import type { InCompany } from '../../base/lists'
+import { newId } from '../../base/ids'
 import { openedIn } from './balances'
-import { postVoucher, reverseVoucher, type VoucherDraft } from './vouchers'
+import { type Posting, postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
 
-interface Event {
+interface Event extends Pick<VoucherDraft, 'party' | 'names'> {
   amount: number
   summary: string
   /** Today without it. */
@@ -32,7 +34,7 @@ export interface StockEvent extends Omit<Event, 'amount' | 'key'> {
 }
 
 /** Materials went from the stock into production, or came back. */
-export const postIssue = (change: InCompany, { gained, order, ...head }: StockEvent) =>
+export const postIssue = (change: Posting, { gained, order, ...head }: StockEvent) =>
   postUnlessEmpty(change, {
     ...head,
     source: 'issue',
@@ -43,10 +45,9 @@ export const postIssue = (change: InCompany, { gained, order, ...head }: StockEv
   })
 
 /** Bought goods were accepted into the store. */
-export const postPurchase = (change: InCompany, { gained, date, summary }: StockEvent) =>
+export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =>
   postUnlessEmpty(change, {
-    date,
-    summary,
+    ...head,
     source: 'purchase',
     lines: [
       { code: '1403', debit: gained },
@@ -54,19 +55,19 @@ export const postPurchase = (change: InCompany, { gained, date, summary }: Stock
     ],
   })
 
-export const postPrepayment = (change: InCompany, paid: Paid) =>
+export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
 
-export const postPayment = (change: InCompany, paid: Paid) =>
+export const postPayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '2202', moneySubject(paid.way, '2201'), paid)
 
 /** What a supplier had been prepaid settled a part of the debt. */
-export const postOffset = (change: InCompany, offset: Event) =>
+export const postOffset = (change: Posting, offset: Event) =>
   transfer(change, 'payment', '2202', '1123', offset)
 
 /** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
 export async function postSale(
-  change: InCompany,
+  change: Posting,
   { order, share = 1, ...sale }: Event & { order: string; share?: number },
 ) {
   await transfer(change, 'sale', '1122', '6001', sale)
@@ -74,7 +75,7 @@ export async function postSale(
 }
 
 /** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
-export async function postCostOf(change: InCompany, order: string, share = 1) {
+export async function postCostOf(change: Posting, order: string, share = 1) {
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${change.session.company} and code = '5001' and memo = ${order}`
   const cost = Math.round(sum(held, ({ cents }) => cents) * share)
@@ -96,21 +97,21 @@ interface Reimbursement extends Paid {
   item: string
 }
 
-/** An employee got back what they had paid for the company. */
-export function postReimbursement(change: InCompany, claim: Reimbursement) {
+/** An employee got back what they had paid for the company, unless a manager's claim has paid it already. */
+export function postReimbursement(change: Posting, claim: Reimbursement) {
   const { key, subject, dept, item, amount, way, ...head } = claim
   const lines = [
     { code: subject, debit: toCents(amount), dept, memo: item },
     { code: moneySubject(way, '2201'), credit: toCents(amount) },
   ]
-  return postUnlessEmpty(change, { ...head, key, source: 'expense', lines })
+  return postUnlessEmpty(change, { ...head, key, source: 'expense', joins: true, lines })
 }
 
 /**
  * Sales are booked by their whole price. The invoice tells how much of it is tax; one that is reversed takes it back by
  * a negative amount.
  */
-export function postSalesTax(change: InCompany, { amount, summary }: Event) {
+export function postSalesTax(change: Posting, { amount, summary }: Event) {
   const lines = [
     { code: '6001', credit: -toCents(amount) },
     { code: TAX_PAYABLE, credit: toCents(amount), memo: '销项税额' },
@@ -119,10 +120,7 @@ export function postSalesTax(change: InCompany, { amount, summary }: Event) {
 }
 
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
-export function postReceipt(
-  change: InCompany,
-  { amount, advance, way, ...head }: Paid & { advance: number },
-) {
+export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
   const lines = [
     { code: moneySubject(way, '1121'), debit: toCents(amount) },
     { code: '1122', credit: toCents(amount) - toCents(advance) },
@@ -131,39 +129,54 @@ export function postReceipt(
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
 
-/** A receipt never came. Of its advance, only `advance` was left. */
+/** Under this key, a payment is booked. What happens to its advance later goes on with it. */
+export const receiptKey = (no: string) => `receipt ${no}`
+
+/** A receipt never came, nor what its advance has settled. */
 export async function takeBackReceipt(
-  change: InCompany,
-  { key, advance, summary }: { key: string; advance: number; summary: string },
+  change: Posting,
+  { no, advance, ...head }: { no: string; advance: number } & Pick<Event, 'summary' | 'party'>,
 ) {
-  const lines = await reverseVoucher(change, key, summary)
-  const booked = sum(lines ?? [], ({ code, credit }) => (code === '2203' ? credit : 0))
-  if (lines) await postUsedAdvance(change, { amount: advance - toYuan(booked), summary })
+  const receipt = await voucherOf(change, receiptKey(no))
+  const lines = await reverseVouchers(change, receiptKey(no), head.summary)
+  const held = sum(lines, ({ code, debit, credit }) => (code === '2203' ? credit - debit : 0))
+  // Older versions moved an advance by vouchers that didn't name its payment.
+  const moved = { ...head, amount: advance - toYuan(held) }
+  if (receipt) await transfer(change, 'receipt', '2203', '1122', moved)
 }
 
+type OfPayment = Pick<Event, 'amount' | 'summary' | 'party'> & { no?: string }
+const ofAdvance = ({ no, ...event }: OfPayment) => ({
+  ...event,
+  key: no && `${receiptKey(no)} ${newId()}`,
+})
+
 /** What a customer had paid in advance settled a bill. */
-export const postUsedAdvance = (change: InCompany, used: Event) =>
-  transfer(change, 'receipt', '2203', '1122', used)
+export const postUsedAdvance = (change: Posting, used: OfPayment) =>
+  transfer(change, 'receipt', '2203', '1122', ofAdvance(used))
 
 /** What had settled a customer's bill is an advance. */
-export const postNewAdvance = (change: InCompany, advance: Event) =>
-  transfer(change, 'receipt', '1122', '2203', advance)
+export const postNewAdvance = (change: Posting, advance: OfPayment) =>
+  transfer(change, 'receipt', '1122', '2203', ofAdvance(advance))
 
 /** `subject` is the account of the department's wages. */
-type Slip = Figures & { subject?: string }
+type Slip = Figures & Partial<Pick<Payslip, 'no' | 'name' | 'subject' | 'repaid'>>
 
 /** Books the wages of a month and their payment: the slips that are paid now, less those that are taken back. */
-export async function postWages(change: InCompany, month: string, paid: Slip[], takenBack: Slip[] = []) {
+export async function postWages(change: Posting, month: string, paid: Slip[], takenBack: Slip[] = []) {
   const cents = (figure: (slip: Slip) => number) =>
     sum(paid, (slip) => toCents(figure(slip))) - sum(takenBack, (slip) => toCents(figure(slip)))
   const net = cents((slip) => payFigures(slip).net)
   const insurance = cents(({ ins, fund }) => ins + fund)
   const tax = cents((slip) => slip.tax)
-  const earned = net + insurance + tax
+  const repaid = cents((slip) => slip.repaid ?? 0)
+  const earned = net + insurance + tax + repaid
   const kind = takenBack.length ? '（撤回）' : ''
   const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
   const earnedAt = (code: string) =>
-    cents((slip) => (subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct : 0))
+    cents((slip) =>
+      subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct + (slip.repaid ?? 0) : 0,
+    )
   // What the company owed already when the books began is only paid.
   const owed = subjects.delete(WAGES_OWED) ? earnedAt(WAGES_OWED) : 0
   await postUnlessEmpty(change, {
@@ -183,19 +196,29 @@ export async function postWages(change: InCompany, month: string, paid: Slip[], 
       { code: '1002', credit: net },
       { code: '2241', credit: insurance, memo: '代扣社保、公积金' },
       { code: TAX_PAYABLE, credit: tax, memo: '代扣个税' },
+      ...repayments(paid, 1),
+      ...repayments(takenBack, -1),
     ],
   })
 }
+
+/** An advance or a loan that was taken off the pay. */
+const repayments = (slips: Slip[], times: 1 | -1) =>
+  slips.map(({ no, name, repaid = 0 }) => {
+    return { code: '1221', credit: times * toCents(repaid), party: no, who: name }
+  })
 
 const subjectOfWages = ({ subject = '6602' }: Slip) => subject
 
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
 function moneySubject(way: string, bills: string) {
   if (way === '承兑汇票') return bills
+  if (way === '票据背书') return '1121'
+  if (way === AGAINST_DEBT) return PAYABLE
   return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
 }
 
-function transfer(change: InCompany, source: VoucherSource, debit: string, credit: string, event: Event) {
+function transfer(change: Posting, source: VoucherSource, debit: string, credit: string, event: Event) {
   const { amount, ...head } = event
   const lines = [
     { code: debit, debit: toCents(amount) },
@@ -204,7 +227,7 @@ function transfer(change: InCompany, source: VoucherSource, debit: string, credi
   return postUnlessEmpty(change, { ...head, source, lines })
 }
 
-async function postUnlessEmpty(change: InCompany, draft: VoucherDraft) {
+async function postUnlessEmpty(change: Posting, draft: VoucherDraft) {
   const { lines, date = dayText() } = draft
   if (!lines.some(({ debit, credit }) => debit || credit)) return undefined
   return date.slice(0, 7) < (await openedIn(change)) ? undefined : postVoucher(change, draft)

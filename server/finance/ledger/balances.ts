@@ -1,6 +1,6 @@
 /** Each subject's balances and movements in a month: what the trial balance and the statements are made of. */
 import { PROFIT_OF_YEAR, SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { thisMonth } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 
 /** Cents. A balance above 0 stands on the debit side. */
@@ -72,6 +72,17 @@ export async function openedIn({ sql, session }: InCompany) {
   const [opening] = await sql<{ period: string }>`
     select period from fin_openings where company = ${session.company} and period <> '' limit 1`
   return opening?.period ?? ''
+}
+
+/** From this month on, wages are an expense when they are earned. Before it, the company owed them already. */
+export async function accruesFrom(reading: InCompany) {
+  const { sql, session } = reading
+  const [company] = await sql<{
+    at: number
+  }>`select created_at as at from companies where id = ${session.company}`
+  const registered = dayText(0, company?.at ?? 0).slice(0, 7)
+  const first = await firstMonth(reading)
+  return (await openedIn(reading)) || (first && first < registered ? first : registered)
 }
 
 /** Turns a balance to the side on which the subject normally stands. */

@@ -5,7 +5,7 @@ import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
 import { configOf } from '../costing/config'
@@ -115,7 +115,7 @@ async function bookChecks(reading: InCompany, balancesNow: Balances) {
 }
 
 /** What no action books by itself, and what the statements are wrong without. */
-async function closingChecks(reading: InCompany, balances: Balances) {
+async function closingChecks(reading: Acting, balances: Balances) {
   const period = thisMonth()
   const [sales, overhead] = [balances.get('6001')!, balances.get('5101')!]
   // A month is closed in the first days of the next one.
@@ -127,6 +127,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
+  const { seesPrices } = reading.session
   const { worth, booked: inBooks, gap, causes } = await stockGap(reading, balances)
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
@@ -155,7 +156,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
       !worth && !inBooks && !causes.length && ['na', '没有库存成本'],
       (gap || causes.length) && [
         'part',
-        `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}；库存直接销售、盘点、报废和手工出入库月末一次补记`,
+        `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末一次补记`,
       ],
     ),
   })

@@ -5,9 +5,10 @@ import type { Subsystem } from '../../base/subsystem'
 import { assets, depreciationTables, linkHolders } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
-import { invoices, invoiceTables, sumInvoices } from './invoices'
+import { invoices, invoiceTables, sumInvoices, taxedByHand } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
+import { nameParties } from './parties'
 import { entryTables, reports } from './reports'
 import { stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
@@ -21,6 +22,6 @@ export const ledger: Subsystem<LedgerApi> = {
     depreciations: depreciationTables,
     financeInvoices: invoiceTables,
   },
-  upgrades: { holdersOfAssets: linkHolders, sumInvoices },
+  upgrades: { holdersOfAssets: linkHolders, sumInvoices, taxedByHand, nameParties },
   demo: { books: demoBooks },
 }

@@ -1,7 +1,8 @@
 /** What has booked a received invoice already. Posting it from the register would then pay it a second time. */
+import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../api/groups'
-import { toYuan } from '../../../api/money'
+import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 
@@ -44,8 +45,12 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
 }
 
-export async function isInvoiceBooked({ sql, session }: InCompany, number: string) {
+/** Whether it was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
+export async function isInvoiceBooked({ sql, session }: InCompany, { no, amt }: { no: string; amt: number }) {
+  const number = plainInvoiceNo(no)
+  const isUnique = number.length > 8 ? 1 : 0
   const [booked] = await sql`select id from fin_invoices
-    where company = ${session.company} and number = ${number} and voucher <> 0 limit 1`
+    where company = ${session.company} and number = ${number} and voucher <> 0
+      and (${isUnique} = 1 or total_cents = ${toCents(amt)}) limit 1`
   return booked !== undefined
 }

@@ -24,9 +24,11 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
+import { correctCost, noteUsed } from '../../warehouse/values'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { postVoucher } from './vouchers'
+import { linesForGoods } from './purchase-invoices'
+import { postVoucher, type VoucherLine } from './vouchers'
 
 export const invoiceTables = [
   `create table fin_invoices (
@@ -54,6 +56,9 @@ const TYPES = new Map([
 ])
 /** Only their tax can be deducted. That of any other invoice is a part of the expense. */
 const DEDUCTIBLE = ['special', 'digital_special']
+const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
+const isTaxDue = (invoice: FinanceInvoice, { payment }: Pick<FinanceInvoice, 'payment'>) =>
+  Boolean(payment && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
@@ -61,11 +66,18 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     right: READ,
     async run(reading) {
       const { open, usesOf } = await openInvoices(reading)
+      const { month = '' } = reading.query
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER), usesOf),
+        list: await invoicesOf(
+          reading,
+          limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER),
+          usesOf,
+          month,
+        ),
         sum: await invoiceSums(reading),
+        dated: month ? await datedSums(reading, month) : undefined,
         waiting: waiting.map(({ id }) => id),
         bookable: open.filter(isBookable).map(({ id }) => id),
       }
@@ -145,27 +157,42 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     async run(change) {
       const open = (await chosen(change, change.body.ids)).filter(isBookable)
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
-      const deductible = (invoice: FinanceInvoice) =>
-        DEDUCTIBLE.includes(invoice.itype) ? toCents(invoice.tax) : 0
-      const total = sum(open, (invoice) => toCents(invoice.total))
+      const lines: VoucherLine[] = []
+      const expenses = []
+      for (const invoice of open) {
+        const goods = await linesForGoods(change, invoice, deductible(invoice))
+        if (goods) lines.push(...goods)
+        else expenses.push(invoice)
+      }
+      const paid = open.filter(({ taxDue }) => !taxDue)
+      const total = sum(paid, (invoice) => toCents(invoice.total))
       const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
       const bySubject = groupBy(
-        open,
+        expenses,
         ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
       )
-      const { id, vno } = await postVoucher(change, {
+      const { id, vno, joined } = await postVoucher(change, {
         source: 'expense',
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
         attach: open.length,
+        names: { invoice: open[0]!.id },
+        joins: true,
         lines: [
           ...[...bySubject].map(([code, own]) => ({
             code,
             debit: sum(own, (invoice) => toCents(invoice.total) - deductible(invoice)),
           })),
+          ...lines,
           { code: TAX_PAYABLE, debit: sum(open, deductible), memo: '进项税额' },
           { code: '1002', credit: total },
         ],
       })
+      if (joined)
+        await correctCost(
+          change,
+          sum(lines, ({ code, credit = 0 }) => (code === '1403' ? credit : 0)),
+        )
+      else if (lines.length) await noteUsed(change, id, 0)
       for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
       return { created: open.length, vno, total: toYuan(total), msg: '' }
@@ -246,7 +273,7 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
-  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, taxDue: undefined })
   await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
     values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
@@ -261,15 +288,16 @@ export const sumInvoices: Upgrade = async (change) => {
   for (const row of rows) await putInvoice(change, fromRow(row))
 }
 
+/** The tax of purchases that were paid by then had to be booked by hand. */
+export const taxedByHand: Upgrade = async (change) => {
+  for (const invoice of await invoicesOf(change))
+    if (invoice.taxDue) await putInvoice(change, { ...invoice, taxedByHand: true })
+}
+
 export async function booksInvoices({ sql, session }: InCompany, voucher: number) {
   const rows = await sql`
     select id from fin_invoices where company = ${session.company} and voucher = ${voucher} limit 1`
   return rows.length > 0
-}
-
-/** After their voucher is deleted, invoices can be changed and booked again. */
-export async function freeInvoices({ sql, session }: InCompany, voucher: number) {
-  await sql`update fin_invoices set voucher = 0 where company = ${session.company} and voucher = ${voucher}`
 }
 
 type Stored = { voucher: number; data: string }
@@ -296,14 +324,36 @@ export async function invoiceSums({ sql, session }: InCompany) {
 
 /** The invoices without a voucher of their own and all that a document uses, newest first. */
 export async function openInvoices(reading: InCompany) {
-  type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & { cents: number }
+  type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & {
+    cents: number
+    taxed: number
+  }
   const rows = await reading.sql<Row>`
-    select id, number, status, total_cents as cents, voucher as expense_id from fin_invoices as own
+    select id, number, status, total_cents as cents, voucher as expense_id,
+      case when voucher = 0 and tax_cents > 0 and data like '%special"%' and data not like '%"taxedByHand":true%'
+        then 1 else 0 end as taxed
+    from fin_invoices as own
     where company = ${reading.session.company} and (voucher = 0 or exists (
       select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
     order by id desc`
   const usesOf = await invoiceUses(reading, rows)
-  return { open: rows.map((row) => ({ ...row, ...usesOf({ ...row, total: toYuan(row.cents) }) })), usesOf }
+  const open = rows.map((row) => {
+    const uses = usesOf({ ...row, total: toYuan(row.cents) })
+    return { ...row, ...uses, taxDue: Boolean(row.taxed && uses.payment) }
+  })
+  return { open, usesOf }
+}
+
+/** Finds invoices by the month of their date; all without one. */
+const dated = (month: string) => (/^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%')
+
+/** Of a month's invoices: how many there are, and the tax that can be deducted. */
+async function datedSums(reading: InCompany, month: string) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${reading.session.company} and data like ${dated(month)}`
+  const own = rows.map(fromRow)
+  const [total, tax] = [sum(own, (each) => each.total), toYuan(sum(own, deductible))]
+  return { count: own.length, total, tax }
 }
 
 /** The newest so many, or all. `known` tells what books them, where that was asked already. */
@@ -311,13 +361,18 @@ async function invoicesOf(
   reading: InCompany,
   newest = Number.MAX_SAFE_INTEGER,
   known?: Awaited<ReturnType<typeof invoiceUses>>,
+  month = '',
 ): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc limit ${newest}`
+    select voucher, data from fin_invoices
+    where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
   const invoices = rows.map(fromRow)
   const usesOf = known ?? (await invoiceUses(reading, invoices))
   const categoryOf = await categories(reading)
-  return invoices.map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
+  return invoices.map((invoice) => {
+    const uses = usesOf(invoice)
+    return { ...invoice, category: categoryOf(invoice), ...uses, taxDue: isTaxDue(invoice, uses) }
+  })
 }
 
 /** Answers how to call an invoice's category: by the name that its expense item has today. */

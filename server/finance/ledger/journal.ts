@@ -7,7 +7,7 @@ import {
   type VouchersApi,
 } from '../../../api/finance/ledger/vouchers'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { ById, Id, Saving } from '../../../api/schemas'
@@ -18,9 +18,19 @@ import { audit } from '../../base/audit'
 import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
-import { booksInvoices, freeInvoices } from './invoices'
+import { booksInvoices } from './invoices'
+import { taxMemo, withParties } from './parties'
+import { taxBackOnStock, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
-import { postVoucher, removeVoucher, replaceVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
+import {
+  freeInvoices,
+  type Posting,
+  postVoucher,
+  removeVoucher,
+  replaceVoucher,
+  type VoucherDraft,
+  type VoucherLine,
+} from './vouchers'
 
 type Line = Required<VoucherLine>
 
@@ -31,6 +41,7 @@ interface Stored {
   vdate: string
   source: VoucherSource
   source_key: string | null
+  names: string
   summary: string
   attach: number
 }
@@ -80,7 +91,13 @@ export const journal: Endpoints<VouchersApi> = {
       )
       const begin = await openedIn(change)
       if (draft.date.slice(0, 7) < begin) refuse(`账簿从 ${begin} 开始，此前的金额已在期初余额中`)
+      const known = await withParties(change, draft.summary, draft.lines)
+      draft.lines = known.map((line) =>
+        line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
+      )
+      if (old) await taxBackOnStock(change, old.id, await linesOf(change, old))
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
+      await taxOffStock(change, id, draft.lines)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }
     },
@@ -90,7 +107,9 @@ export const journal: Endpoints<VouchersApi> = {
     right: EDIT,
     body: ById,
     async run(change) {
-      const { id, vno, summary } = await storedVoucher(change, change.body.id)
+      const voucher = await storedVoucher(change, change.body.id)
+      const { id, vno, summary } = voucher
+      await taxBackOnStock(change, id, await linesOf(change, voucher))
       await removeVoucher(change, id)
       await freeDepreciation(change, id)
       await freeInvoices(change, id)
@@ -106,7 +125,7 @@ function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
   if (!Number.isInteger(count) || count < 0) refuse('附件张数请填整数')
   const date = vdate || `${period}-01`
   checkedPeriod(date.slice(0, 7))
-  const lines = items.map(({ code, debit, credit }) => ({
+  const lines: VoucherLine[] = items.map(({ code, debit, credit }) => ({
     code,
     debit: typedCents(debit, '借方'),
     credit: typedCents(credit, '贷方'),
@@ -115,31 +134,37 @@ function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
 }
 
 /** The voucher keeps its source. What a register has booked with it may move to other accounts, but not change. */
-async function edit(change: InCompany, old: Stored, draft: ReturnType<typeof draftOf>) {
+async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draftOf>) {
   const before = await linesOf(change, old)
-  const differs = (figure: (line: Omit<Line, 'dept' | 'memo'>) => number) =>
-    sum(before, figure) !== sum(draft.lines, figure)
+  const differs = (figure: (line: VoucherLine) => number) => sum(before, figure) !== sum(draft.lines, figure)
   if (old.source === 'depreciation') {
-    const written = differs(({ code, debit, credit }) =>
+    const written = differs(({ code, debit = 0, credit = 0 }) =>
       code === ACCUMULATED_DEPRECIATION ? credit - debit : 0,
     )
     if (written || !draft.date.startsWith(old.period))
       refuse('折旧凭证的金额和月份不能修改，请删除后重新计提')
   }
-  if (differs(({ credit }) => credit) && (await booksInvoices(change, old.id)))
+  if (differs(({ credit = 0 }) => credit) && (await booksInvoices(change, old.id)))
     refuse('发票凭证的金额不能修改，请删除后重新入账')
 
   // The editor shows no departments and memos, so each line keeps those of the old line with its subject.
   const lines = draft.lines.map((line) => {
     const at = before.findIndex(({ code }) => code === line.code)
-    return { ...(at < 0 ? {} : before.splice(at, 1)[0]), ...line }
+    const kept = at < 0 ? undefined : before.splice(at, 1)[0]
+    return { ...kept, ...line, ...(kept?.memo && { memo: kept.memo }) }
   })
-  const { source, source_key: key } = old
-  return replaceVoucher(change, old, { ...draft, source, key: key ?? undefined, lines })
+  const { source, source_key: key, names } = old
+  return replaceVoucher(change, old, {
+    ...draft,
+    source,
+    key: key ?? undefined,
+    names: JSON.parse(names),
+    lines,
+  })
 }
 
 function linesOf({ sql, session }: InCompany, { id }: Stored) {
-  return sql<Line>`select code, debit, credit, dept, memo from fin_lines
+  return sql<Line>`select code, debit, credit, dept, memo, party, who from fin_lines
     where company = ${session.company} and voucher = ${id} order by place`
 }
 
@@ -154,7 +179,7 @@ async function fieldsOf(reading: InCompany, old: Stored) {
 
 async function storedVoucher({ sql, session }: InCompany, id: number) {
   const [voucher] = await sql<Stored>`
-    select id, vno, period, vdate, source, source_key, summary, attach from fin_vouchers
+    select id, vno, period, vdate, source, source_key, names, summary, attach from fin_vouchers
     where company = ${session.company} and id = ${id}`
   return voucher ?? refuse('凭证不存在，可能已被删除')
 }

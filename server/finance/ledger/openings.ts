@@ -4,7 +4,7 @@
  */
 import { cellsOf, linesOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
-import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
+import { DEBTS, SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { accountedNumber } from '../../../api/numbers'
 import { thisMonth } from '../../../api/times'
@@ -22,6 +22,10 @@ export const openingTables = [
   `alter table fin_openings add column period text not null default '';
   update fin_openings set period = coalesce((select min(period) from fin_vouchers
     where company = fin_openings.company and source <> 'salary'), '')`,
+  // Whom the company owed, or who owed it, when the books began.
+  `create table fin_opening_parties (
+    company bigint not null, code text not null, who text not null, debit bigint not null, credit bigint not null,
+    primary key (company, code, who))`,
 ]
 
 /** Cents. */
@@ -29,6 +33,8 @@ interface Opening {
   code: string
   debit: number
   credit: number
+  /** Of a debt, the parts that name a customer, a supplier or somebody else. */
+  parties?: Map<string, Pick<Opening, 'debit' | 'credit'>>
 }
 
 export const openings: Endpoints<OpeningsApi> = {
@@ -48,7 +54,10 @@ export const openings: Endpoints<OpeningsApi> = {
       const { found, missed } = readOpenings(body.text)
       const period = (await firstMonth(change)) ?? thisMonth()
       // A paste in which nothing can be read must not wipe out the balances that are there.
-      if (body.replace && found.length) await sql`delete from fin_openings where company = ${session.company}`
+      if (body.replace && found.length) {
+        await sql`delete from fin_openings where company = ${session.company}`
+        await sql`delete from fin_opening_parties where company = ${session.company}`
+      }
       for (const opening of found) await putOpening(change, { ...opening, period })
       await audit(change, body.replace ? '覆盖导入期初' : '追加导入期初', `${found.length} 个科目`)
       const { list: _, ...totals } = await openingsOf(change)
@@ -60,8 +69,12 @@ export const openings: Endpoints<OpeningsApi> = {
 /** A subject that has an opening balance already gets the new one, so pasting twice doubles nothing. */
 export async function putOpening(
   { sql, session }: InCompany,
-  { code, debit, credit, period }: Opening & { period: string },
+  { code, debit, credit, parties, period }: Opening & { period: string },
 ) {
+  await sql`delete from fin_opening_parties where company = ${session.company} and code = ${code}`
+  for (const [who, own] of parties ?? [])
+    await sql`insert into fin_opening_parties (company, code, who, debit, credit)
+      values (${session.company}, ${code}, ${who}, ${own.debit}, ${own.credit})`
   await sql`insert into fin_openings (company, code, debit, credit, period)
     values (${session.company}, ${code}, ${debit}, ${credit}, ${period})
     on conflict (company, code) do update set debit = excluded.debit, credit = excluded.credit`
@@ -84,9 +97,14 @@ export async function openingsOf({ sql, session }: InCompany) {
 function readOpenings(text: string) {
   const found = new Map<string, Opening>()
   const missed: string[] = []
+  let isSwapped = false
   for (const line of linesOf(text)) {
-    const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
+    const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
+    // Some programs list the credits first.
+    if (/贷/.test(first) && /借/.test(second)) isSwapped = true
+    const typed = coded.normalize('NFKC')
     if (/^(科目|合计|总计)/.test(typed || name)) continue
+    const [debitText, creditText] = isSwapped ? [second, first] : [first, second]
     const debit = figureOf(accountedNumber(debitText))
     const credit = figureOf(accountedNumber(creditText))
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
@@ -103,8 +121,15 @@ function readOpenings(text: string) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue
     }
-    const held = found.get(code) ?? { debit: 0, credit: 0 }
-    found.set(code, { code, debit: held.debit + toCents(debit), credit: held.credit + toCents(credit) })
+    const held: Omit<Opening, 'code'> = found.get(code) ?? { debit: 0, credit: 0 }
+    const added = (to: Pick<Opening, 'debit' | 'credit'>) => ({
+      debit: to.debit + toCents(debit),
+      credit: to.credit + toCents(credit),
+    })
+    const parties = held.parties ?? new Map<string, Pick<Opening, 'debit' | 'credit'>>()
+    const who = DEBTS.includes(code) && name.trim() !== SUBJECTS.get(code)!.name ? name.trim() : ''
+    if (who) parties.set(who, added(parties.get(who) ?? { debit: 0, credit: 0 }))
+    found.set(code, { code, parties, ...added(held) })
   }
   return { found: [...found.values()], missed }
 }

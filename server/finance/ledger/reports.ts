@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { type Balance, balancesOf, onNormalSide } from './balances'
+import { partsOf } from './parties'
 import { checkedPeriod, EDIT, READ, typedCents } from './requests'
 import { ASSETS, CASH_FLOW, LIABILITIES, type LineRule, PROFIT_AND_LOSS } from './statement-lines'
 
@@ -110,7 +111,13 @@ export const reports: Endpoints<ReportsApi> = {
         balance += onNormalSide(code, line.debit - line.credit)
         return { ...line, debit: toYuan(line.debit), credit: toYuan(line.credit), bal: toYuan(balance) }
       })
-      return { code, name, open: toYuan(open), list, end: toYuan(balance) }
+      const side = (cents: number) => toYuan(onNormalSide(code, cents))
+      const parts = (await partsOf(reading, code, period))
+        .filter((part) => part.open || part.debit || part.credit)
+        .map(({ name, open, debit, credit, end }) => {
+          return { name, open: side(open), debit: toYuan(debit), credit: toYuan(credit), end: side(end) }
+        })
+      return { code, name, open: toYuan(open), list, end: toYuan(balance), parts }
     },
   },
 }

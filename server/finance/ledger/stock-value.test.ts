@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { dayText, thisMonth } from '../../../api/times'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
@@ -56,4 +57,65 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
   await post('/fin/stock/settle', { rest: '2202' })
   const [newest] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
   expect(newest).toMatchObject({ debit: 30, credit: 30 })
+})
+
+test('an invoice for accepted goods settles their debt, and its tax lowers what they have cost', async () => {
+  const { inside, post, get } = await openCompany(app, 55)
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+  const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '金桥钢材' })
+  async function buy() {
+    const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 10, price: 113 }] }
+    const { id } = await post('/pur/order/save', order)
+    const line = (await inside((change) => PURCHASES.all(change))).find(({ oid }) => oid === id)!
+    await post('/pur/receipt/create', {
+      iid: line.iid,
+      total: 10,
+      good: 10,
+      why: '其他',
+      wh: 'WH-02',
+      loc: '',
+    })
+  }
+  async function balances(...codes: string[]) {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    return codes.map((code) => list.find((each: { code: string }) => each.code === code)?.end ?? 0)
+  }
+  await buy()
+  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
+  const invoice = { ...blank, id: 0, itype: 'special', seller: '金桥钢材', amount: 1000, tax: 130, total: '' }
+  const { id } = await post('/fin/invoice/save', { ...invoice, number: '10000001' })
+  await expect(post('/fin/invoice/to-voucher', { ids: [id], twins: {} })).rejects.toThrow(
+    '金桥钢材 已验收的货物还有 ¥1,130 未付。发票 10000001（¥1,130）是这些货的吗？',
+  )
+  await post('/fin/invoice/to-voucher', { ids: [id], twins: { [`invoice ${id}`]: 'same' } })
+  expect(await balances('1403', '2202', '2221', '1002', '6602')).toEqual([1000, 0, -130, -1130, 0])
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
+
+  // By hand, after half of the goods was sold.
+  await buy()
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山', credit: 50_000 })
+  const shipment = { party, order: '', sku, whId: 'WH-02', loc: '', amount: 3000, carrier: '', st: '待发货' }
+  await post('/sales/shipment/save', { ...shipment, qtyN: 10, qty: '10 张' })
+  const items = [
+    { code: '2221', debit: 130, credit: 0 },
+    { code: '1403', debit: 0, credit: 130 },
+  ]
+  const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '进项税额' }
+  const { id: voucher } = await post('/fin/voucher', { ...head, items })
+  const sold = { code: '6401', amount: -1065 }
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 935, causes: [sold], rest: 0 })
+  await post('/fin/voucher/del', { id: voucher })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rest: 0 })
+  await post('/fin/voucher', {
+    ...head,
+    items: items.map((line) => ({ ...line, debit: line.debit * 10, credit: line.credit * 10 })),
+  })
+  // More than lies there: what was sold had cost less.
+  expect(await get('/fin/stock/gap')).toMatchObject({
+    worth: 0,
+    causes: [{ amount: -1065 }, { amount: 235 }],
+    rest: 0,
+  })
 })

@@ -26,6 +26,7 @@ const BEARERS = {
   scrap: ['报废', '6602'],
   sentBack: ['退回供应商', '2202'],
   repair: ['设备维修领用', OVERHEAD],
+  tax: ['已用货物的进项税额', '6401'],
 } as const
 
 const KEY = 'stock value '
@@ -109,7 +110,8 @@ async function bookedByHand({ sql, session: { company } }: InCompany, since = '9
       where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS}) and source = 'manual' and fin_vouchers.id > (
         select coalesce(max(id), 0) from fin_vouchers
         where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
-      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled where company = ${company}))
+      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled
+        where company = ${company} and cause <> 'tax'))
     group by code`
   return new Map(rows.map(({ code, cents }) => [code, Number(cents)]))
 }

@@ -3,13 +3,22 @@
  * transaction of the action that causes it. Amounts are whole cents.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { CASH_SUBJECTS, PROFIT_OF_YEAR, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  CASH_SUBJECTS,
+  DEBTS,
+  PROFIT_OF_YEAR,
+  SUBJECTS,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
+import type { Caller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
+import type { Entry } from '../../base/twins'
+import { namesIn, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
 export const voucherTables = [
@@ -33,6 +42,15 @@ export const voucherTables = [
     select company, period, code, sum(debit), sum(credit), sum(case when credit <> 0 then cash else 0 end),
       sum(case when debit <> 0 then -cash else 0 end), sum(closing)
     from fin_lines group by company, period, code`,
+  // Who entered a voucher, by which request, and which records it names, tell whether another one books the same.
+  `alter table fin_vouchers add column by_id bigint not null default 0;
+  alter table fin_vouchers add column by_name text not null default '';
+  alter table fin_vouchers add column road text not null default '';
+  alter table fin_vouchers add column names text not null default '{}';
+  alter table fin_vouchers add column undone bigint not null default 0;
+  alter table fin_lines add column party text not null default '';
+  alter table fin_lines add column who text not null default '';
+  create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
@@ -42,6 +60,9 @@ export interface VoucherLine {
   credit?: number
   dept?: string
   memo?: string
+  /** Who owes this, or is owed it: the id of their record, where there is one, and their name of that day. */
+  party?: string
+  who?: string
 }
 
 export interface VoucherDraft {
@@ -53,17 +74,43 @@ export interface VoucherDraft {
   summary: string
   attach?: number
   lines: VoucherLine[]
+  /** Whom the voucher's debts concern, unless a line names somebody else. */
+  party?: Partial<Record<'id' | 'name', string>>
+  /**
+   * The records that the action names, such as `{ bill: 17 }`. Vouchers that name different ones of a kind book different
+   * events, however alike they are.
+   */
+  names?: Record<string, string | number>
+  /** Where another record's voucher books the same event, that one is the answer. */
+  joins?: true
+  /** It takes an earlier one out of the books. */
+  undoes?: true
 }
 
 export interface Posted {
   id: number
   vno: string
+  /** It had been posted for another record. */
+  joined?: true
 }
 
-/** Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. */
-export async function postVoucher(change: InCompany, draft: VoucherDraft): Promise<Posted> {
+/** Where a voucher is posted: in an action that says who enters it and how, or in a job. */
+export type Posting = InCompany & { session: Partial<Pick<Caller, 'user' | 'name'>>; entry?: Entry }
+
+/**
+ * Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. Where
+ * somebody may have booked the same, the user is asked. What had been booked by hand gives way to a record's own voucher.
+ */
+export async function postVoucher(change: Posting, draft: VoucherDraft): Promise<Posted> {
   const booked = draft.key && (await voucherOf(change, draft.key))
-  return booked || store(change, draft, newId())
+  if (booked) return booked
+  checked(draft)
+  const twin = draft.undoes ? undefined : await twinOf(change, draft)
+  if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
+  if (twin) await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`)
+  const posted = await store(change, draft, newId())
+  change.entry?.own.add(twinKey(posted.id))
+  return posted
 }
 
 /** The voucher that books a record, if there is one. */
@@ -73,17 +120,42 @@ export async function voucherOf({ sql, session }: InCompany, key: string): Promi
   return voucher
 }
 
-/** Books the opposite of a voucher today, as it stands by now, and answers its lines. A deleted one has nothing to take back. */
-export async function reverseVoucher(change: InCompany, key: string, summary: string) {
+/**
+ * What a record has booked didn't happen: takes it out of the books by the opposite of its vouchers as they stand by now,
+ * each on its own day. Those are the voucher under this key, and all whose key continues it after a space. Answers the
+ * lines that stood there.
+ */
+export async function reverseVouchers(change: Posting, key: string, summary: string) {
   const { sql, session } = change
-  const [voucher] = await sql<{ id: number; source: VoucherSource }>`
-    select id, source from fin_vouchers where company = ${session.company} and source_key = ${key}`
-  if (!voucher) return undefined
-  const lines = await sql<Required<VoucherLine>>`select code, debit, credit, dept, memo from fin_lines
-    where company = ${session.company} and voucher = ${voucher.id} order by place`
+  const vouchers = await sql<{ id: number; source: VoucherSource; vdate: string }>`
+    select id, source, vdate from fin_vouchers where company = ${session.company}
+      and (source_key = ${key} or substr(source_key, 1, ${key.length + 1}) = ${`${key} `}) order by id`
+  const all: Required<VoucherLine>[] = []
+  for (const voucher of vouchers) all.push(...(await takeBack(change, voucher, summary)))
+  return all
+}
+
+/** Answers the lines that stood there. */
+async function takeBack(
+  change: Posting,
+  { id, source, vdate: date }: { id: number; source: VoucherSource; vdate: string },
+  summary: string,
+) {
+  const { sql, session } = change
+  const lines = await sql<
+    Required<VoucherLine>
+  >`select code, debit, credit, dept, memo, party, who from fin_lines
+    where company = ${session.company} and voucher = ${id} order by place`
   const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
-  await postVoucher(change, { source: voucher.source, summary, lines: opposite })
+  await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
+  await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
+  await freeInvoices(change, id)
   return lines
+}
+
+/** After their voucher is gone, invoices can be changed and booked again. */
+export async function freeInvoices({ sql, session }: InCompany, voucher: number) {
+  await sql`update fin_invoices set voucher = 0 where company = ${session.company} and voucher = ${voucher}`
 }
 
 export async function removeVoucher(change: InCompany, id: number) {
@@ -94,45 +166,43 @@ export async function removeVoucher(change: InCompany, id: number) {
 }
 
 /** Puts new content under a voucher's id. It keeps its number unless it moves to another month. */
-export async function replaceVoucher(
-  change: InCompany,
-  old: Posted & { period: string },
-  draft: VoucherDraft,
-) {
+export async function replaceVoucher(change: Posting, old: Posted & { period: string }, draft: VoucherDraft) {
   await removeVoucher(change, old.id)
   return store(change, draft, old.id, draft.date?.startsWith(old.period) ? old.vno : undefined)
 }
 
-async function store(
-  change: InCompany,
-  draft: VoucherDraft,
-  id: number,
-  keptNumber?: string,
-): Promise<Posted> {
-  const { sql, session } = change
-  const { source, key = null, date = dayText(), summary, attach = 0 } = draft
-  if (date.length !== 10 || !instantOf(date)) refuse('凭证日期不正确')
-  const lines = checkedLines(draft.lines)
+async function store(change: Posting, draft: VoucherDraft, id: number, keptNumber?: string): Promise<Posted> {
+  const { sql, session, entry } = change
+  const { source, key = null, summary, attach = 0 } = draft
+  const { date, lines } = checked(draft)
   const period = date.slice(0, 7)
   const vno =
     keptNumber ?? `记-${period.replace('-', '')}-${padded(await nextCount(change, `vouchers ${period}`))}`
 
-  await sql`insert into fin_vouchers (company, id, vno, period, vdate, source, source_key, summary, attach)
-    values (${session.company}, ${id}, ${vno}, ${period}, ${date}, ${source}, ${key}, ${summary}, ${attach})`
+  await sql`insert into fin_vouchers (company, id, vno, period, vdate, source, source_key, summary, attach,
+      by_id, by_name, road, names, undone)
+    values (${session.company}, ${id}, ${vno}, ${period}, ${date}, ${source}, ${key}, ${summary}, ${attach},
+      ${session.user ?? 0}, ${session.name ?? ''}, ${entry?.road ?? ''}, ${JSON.stringify(namesIn(draft))},
+      ${draft.undoes ? 1 : 0})`
   const cash = cashShares(lines)
   // A voucher that carries income and expenses over to the year's profit earns and spends nothing itself.
   const isClosing = lines.some(({ code }) => code === PROFIT_OF_YEAR)
-  for (const [place, { code, debit, credit, dept, memo }] of lines.entries())
-    await sql`insert into fin_lines (company, voucher, place, period, code, debit, credit, cash, closing, dept, memo)
+  for (const [place, { code, debit, credit, dept, memo, party, who }] of lines.entries())
+    await sql`insert into fin_lines (company, voucher, place, period, code, debit, credit, cash, closing, dept, memo,
+        party, who)
       values (${session.company}, ${id}, ${place}, ${period}, ${code}, ${debit}, ${credit}, ${cash[place]!},
-        ${isClosing ? debit - credit : 0}, ${dept}, ${memo})`
+        ${isClosing ? debit - credit : 0}, ${dept}, ${memo}, ${party}, ${who})`
   await addToTotals(change, id, 1)
   return { id, vno }
 }
 
-function checkedLines(given: VoucherLine[]): Required<VoucherLine>[] {
+function checked({ date = dayText(), lines: given, party: { id = '', name = '' } = {} }: VoucherDraft) {
+  if (date.length !== 10 || !instantOf(date)) refuse('凭证日期不正确')
   const lines = given
-    .map(({ code, debit = 0, credit = 0, dept = '', memo = '' }) => ({ code, debit, credit, dept, memo }))
+    .map(({ code, debit = 0, credit = 0, dept = '', memo = '', ...own }) => {
+      const { party = own.who ? '' : id, who = name } = DEBTS.includes(code) ? own : { party: '', who: '' }
+      return { code, debit, credit, dept, memo, party, who }
+    })
     .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
   if (!lines.length) refuse('请至少填一行分录')
   for (const { code, debit, credit } of lines) {
@@ -143,7 +213,7 @@ function checkedLines(given: VoucherLine[]): Required<VoucherLine>[] {
   const debit = sum(lines, (line) => line.debit)
   const credit = sum(lines, (line) => line.credit)
   if (debit !== credit) refuse(`借贷不平：借 ${toYuan(debit).toFixed(2)}，贷 ${toYuan(credit).toFixed(2)}`)
-  return lines
+  return { date, lines }
 }
 
 /**

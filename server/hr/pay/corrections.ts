@@ -7,6 +7,7 @@ import {
   FIGURE_KEYS,
   type Figures,
   haveSameFigures,
+  money,
   ofDept,
   payFigures,
   payTotals,
@@ -16,11 +17,12 @@ import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
-import { lastDayOf, timeText } from '../../../api/times'
+import { lastDayOf, shortTime, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
+import { type Entry, isSame } from '../../base/twins'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { employeeByNo, employeesOf } from '../../org/employees'
@@ -110,12 +112,16 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const { dept, field, amount, note } = change.body
       const slips = await adjustable(change)
       if (!slips.length) refuse('没有可调整的工资条')
+      await refuseAdjusted(change, slips)
+      const by = { at: timeText(), by: change.session.name }
       for (const { note: said, ...slip } of slips) {
         const noted = { ...slip, note: note || said }
         const typed = round((slip.typed[field] ?? 0) + amount)
         const reckoned = (field === 'bonus' ? slip.late : slip.unpaid) ?? 0
         if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
         else await keepTyped(change, noted, { ...slip.typed, [field]: typed })
+        const changes = [{ k: field, from: slip[field], to: round(slip[field] + amount) }]
+        await PAY_LOG.put(change, { id: newId(), no: slip.no, month: slip.month, ...by, changes })
       }
       const signed = field === 'bonus' ? amount : -amount
       await audit(
@@ -126,6 +132,23 @@ export const corrections: Endpoints<CorrectionsApi> = {
       return { count: slips.length }
     },
   },
+}
+
+/** Asks where a colleague has typed the same amount on one of the slips, such as the advance that is taken off now. */
+async function refuseAdjusted(
+  change: Acting & { entry?: Entry; body: Pick<Static<typeof Adjustment>, 'field' | 'amount'> },
+  slips: FixedSlip[],
+) {
+  const { field, amount } = change.body
+  for (const { no, name, month, typed } of slips) {
+    if (typed[field] !== amount) continue
+    const log = await PAY_LOG.all(change, { of: no })
+    const entry = log.findLast((each) => each.month === month && each.changes.some(({ k }) => k === field))
+    if (!entry || entry.by === change.session.name) continue
+    const what = `${name} 的${field === 'bonus' ? '其他奖励' : '其他扣款'} ${money(amount)}`
+    const question = `${entry.by} 已登记过 ${what}（${shortTime(entry.at)}）。是同一笔吗？`
+    await isSame(change, { id: `pay ${entry.id}`, question, same: '同一笔', drops: true })
+  }
 }
 
 async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment>, 'month' | 'dept'> }) {

@@ -4,11 +4,13 @@ import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
+import { round, toYuan } from '../../../api/money'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
-import { firstMonth } from '../../finance/ledger/balances'
+import { accruesFrom } from '../../finance/ledger/balances'
+import { balancesByParty } from '../../finance/ledger/parties'
 import { audit } from '../../base/audit'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
@@ -81,12 +83,15 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const paidAt = timeText()
       const workshops = await workshopsIn(change, month, slips, [...employees.values()])
       const chosen = await wageSubjects(change)
-      const begin = (await firstMonth(change)) ?? thisMonth()
+      const begin = await accruesFrom(change)
+      const loans = await balancesByParty(change, '1221')
       const paid = waiting.map((slip) => {
         const byWork = workshops.has(slip.dept) ? OVERHEAD : '6602'
         const subject = month < begin ? WAGES_OWED : (chosen.get(slip.dept) ?? byWork)
         const { calc } = approved.get(slip.no)!
-        return { ...slip, calc, st: '已发放' as const, paidAt, subject }
+        const owed = [...loans.values()].find(({ ids }) => ids.includes(slip.no))?.end ?? 0
+        const repaid = Math.max(0, Math.min(round(slip.deduct - (slip.unpaid ?? 0)), toYuan(owed)))
+        return { ...slip, calc, st: '已发放' as const, paidAt, subject, ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -115,7 +120,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
-      await keepSlip(change, { ...slip, st: '待发放', paidAt: '' })
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
       return null

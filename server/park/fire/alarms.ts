@@ -13,6 +13,7 @@ import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Waiting } from '../../base/subsystem'
+import { settleNoticesOf } from '../../messaging/notices'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 
 export const alarmsTables = [
@@ -46,6 +47,7 @@ export const alarms: Endpoints<FireAlarmsApi> = {
       if (!ALARM_STATES[alarm.status].open) refuse(`该告警已由${alarm.handler}处理`)
       await sql`update fire_alarms set status = ${HANDLINGS[action]}, handler = ${session.name},
         handled_at = ${timeText()} where company = ${session.company} and id = ${id}`
+      await settleNoticesOf({ sql, session }, 'fire', id)
       return null
     },
   },

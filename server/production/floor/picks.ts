@@ -2,6 +2,7 @@
 import { sum } from '../../../api/money'
 import { withIssued } from '../../../api/production/floor/issued'
 import {
+  Issue,
   NewPickRequest,
   type PickLine,
   type PickRequest,
@@ -11,9 +12,9 @@ import { isHandedOn, type NamedGoods, servingRow, storeOf } from '../../../api/p
 import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { ByNumber } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { holds } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -23,6 +24,7 @@ import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
+import { weightOf } from '../../warehouse/weights'
 import { logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
@@ -82,7 +84,7 @@ export const picks: Endpoints<PicksApi> = {
 
   'POST /floor/pick/issue': {
     right: ISSUING,
-    body: ByNumber,
+    body: Issue,
     async run(change) {
       const { sql, session, body } = change
       const [stored] = await sql<Stored>`
@@ -91,7 +93,7 @@ export const picks: Endpoints<PicksApi> = {
       const { no, code, rt, step, worker, by, items } = request
       if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
-      const { vno = '' } = await bookStock(change, await linesToIssue(change, items), {
+      const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
         as: 'issue',
         no,
         by,
@@ -105,6 +107,8 @@ export const picks: Endpoints<PicksApi> = {
       const duty = await ON_DUTY.get(change, dutyKey(code, worker))
       if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await settleNoticesOf(change, '领料', no)
+      const user = Number(worker.replace(/^u/, '')) || 0
+      await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno }
     },
@@ -180,11 +184,17 @@ export async function countAsked({ sql, session }: InCompany, items: readonly Pi
     await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
 }
 
-/** Refuses with the names of all that are short. Lines that draw on one row count together. */
-async function linesToIssue(change: InCompany, items: PickLine[]) {
+/**
+ * From the store that the storekeeper has chosen, or one that holds enough. Refuses with the names of all that are short.
+ * Lines that draw on one row count together.
+ */
+async function linesToIssue(change: InCompany, items: PickLine[], chosen?: string) {
   const lines: { name: string; sku: string; wh: string; qty: number; held: number }[] = []
   for (const item of items) {
-    const row = await rowServing(change, item, item.wh)
+    const isAtLine = item.wh === LINE_STORE
+    const row = await (chosen && !isAtLine
+      ? rowServing(change, item, chosen)
+      : rowServing(change, item, item.wh, item))
     const qty = row ? await inStockUnit(change, item, row) : item.qty
     const { sku = '', wh, qty: held = 0 } = row ?? { wh: item.wh }
     lines.push({ name: item.name, sku, wh, qty: -qty, held })
@@ -255,7 +265,7 @@ export async function pickWithReport(
 async function asStocked(change: Acting, inputs: StepInput[]) {
   const found = []
   for (const input of inputs) {
-    const row = await rowServing(change, input, storeOf(input))
+    const row = await rowServing(change, input, storeOf(input), input)
     found.push({ input, row, asked: row ? await inStockUnit(change, input, row) : input.qty })
   }
   return found
@@ -271,9 +281,16 @@ function lineOf(input: StepInput): PickLine {
   }
 }
 
-/** The row from which a line is served, in that warehouse or another. */
-export async function rowServing(change: InCompany, { sku, name }: NamedGoods, wh: string) {
-  return servingRow(await stockNamed(change, { name: sku ? '' : name, sku }), { sku, name }, wh)
+/** The row from which a line is served: in that warehouse, or in another that holds as much as is needed. */
+export async function rowServing(
+  change: InCompany,
+  { sku, name }: NamedGoods,
+  wh: string,
+  need?: { qty: number; unit: string },
+) {
+  const rows = await stockNamed(change, { name: sku ? '' : name, sku })
+  const kg = need && rows[0] ? await weightOf(change, rows[0].sku) : 0
+  return servingRow(rows, { sku, name }, wh, (row) => !need || holds(row, need, kg))
 }
 
 interface Stored {

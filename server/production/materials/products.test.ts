@@ -237,3 +237,45 @@ test('material that was picked for an order which is then closed is free again, 
   await post('/so/deliver', { order_id, close: true })
   expect(await cost()).toBe(0)
 })
+
+test('material that lies at a second works is issued, picked and used from there', async () => {
+  const { inside, post, get } = await openCompany(app, 705)
+  const { id: second } = await post('/wms/warehouse/save', newStore('二厂原料仓', '原料'))
+  await inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '钢板', unit: 'kg', price: 5 }))
+    const fresh = { name: '钢板', unit: 'kg' }
+    await stockShelf(change, [
+      { sku: 'M-1', wh: 'WH-01', qty: 5, fresh },
+      { sku: 'M-1', wh: second, qty: 1000, fresh },
+    ])
+  })
+  const held = () =>
+    inside(async (change) => [
+      (await stockAt(change, 'M-1', 'WH-01'))!.qty,
+      (await stockAt(change, 'M-1', second))!.qty,
+    ])
+  const bill = { product_code: 'G1', product_name: '货架', mat_name: '', sku: 'M-1', qty: 1, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const items = [{ product_code: 'G1', product_name: '', unit: '个', qty: 100, price: 20 }]
+  const head = { customer_id: 0, customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const work = { order, qty: 100, unit: '个', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', work)
+  await post('/bom/pick', { no })
+  expect(await held()).toEqual([5, 900])
+
+  const input = { sku: 'M-1', kind: '原料', name: '钢板', qty: 1, unit: 'kg', basis: 'batch' }
+  const output = { outKind: 'semi', outName: '半成品', outSku: '', outQty: 1, outUnit: '个', yield: 100 }
+  const pay = { mode: '计件', rate: 0.5, stdH: 0, speed: 0, speedUnit: '件/小时', workMode: '人工' }
+  const step = { name: '裁切', ...output, ...pay, maxWorkers: 9, ins: [input] }
+  const { code } = await post('/route/save', { prod: '台架', base: 1, unit: '个', steps: [step] })
+  const station = { code: `RTS-${code}-1`, worker: 'u3' }
+  const taking = [{ sku: 'M-1', name: '钢板', unit: 'kg', qty: 50 }]
+  const asked = await post('/floor/pick/request', { ...station, inputs: taking }, 'staff')
+  await post('/floor/pick/issue', { no: asked.no })
+  expect(await held()).toEqual([5, 850])
+  // The storekeeper has chosen the first works, which lacks it.
+  const again = await post('/floor/pick/request', { ...station, inputs: taking }, 'staff')
+  await expect(post('/floor/pick/issue', { no: again.no, wh: 'WH-01' })).rejects.toThrow('库存不足')
+  expect((await get('/floor/picks/store')).waiting).toHaveLength(1)
+})

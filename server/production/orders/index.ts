@@ -5,7 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { outputTables } from '../output'
 import { costs } from './costs'
 import { operations } from './operations'
-import { openWorkOrders, overviews, runningWorkOrders } from './overviews'
+import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'
 import { shareWhatLiesAtLine } from './shared-at-line'
 import { goodsCodeTables, steps } from './steps'
 
@@ -13,6 +13,6 @@ export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
   tables: { goodsCodes: goodsCodeTables, dailyOutput: outputTables },
   upgrades: { shareWhatLiesAtLine },
-  waiting: [openWorkOrders],
+  waiting: [openWorkOrders, finishedWorkOrders],
   figures: [runningWorkOrders],
 }

@@ -257,6 +257,15 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   const told = next ? `${named}，下一道：${next.name}` : named
   await audit(change, '工序完工', named)
   await notify(change, op.ownerId ?? [], '✅ 工序完工', told, '生产', workOrder.no)
+  if (next?.ownerId && next.ownerId !== op.ownerId)
+    await notify(
+      change,
+      next.ownerId,
+      '▶ 轮到你的工序',
+      `${reference(workOrder, next)} ${next.name}`,
+      '生产',
+      workOrder.no,
+    )
 }
 
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`

@@ -1,5 +1,5 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
-import { percent, strictPercent } from '../../../api/money'
+import { exact, percent, strictPercent } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
@@ -8,9 +8,10 @@ import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
-import type { Teller, Waiting } from '../../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { batchesUsed } from '../../warehouse/batches'
 import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
@@ -121,11 +122,32 @@ export const openWorkOrders: Waiting<'wo'> = {
   // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
   right: PLANNING,
   async find(sql, session, most) {
-    const unfinished = (await unfinishedWorkOrders({ sql, session })).toReversed()
-    const items = unfinished.slice(0, most).map(({ no, prod, qty, due, st }) => {
+    const reading = { sql, session }
+    const own = (await unfinishedWorkOrders(reading)).toReversed().map(({ no, prod, qty, due, st }) => {
       return { no, name: prod, qty, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
-    return { count: unfinished.length, items }
+    const chained = (await CHAIN_WORK.open(reading)).map(({ wo_no, product_name, qty, pe, status }) => {
+      return { no: wo_no, name: product_name, qty, due: shortDay(pe), status, chained: true as const }
+    })
+    return firstOf([...own, ...chained], most, (item) => item)
+  },
+}
+
+const unstored = WORKORDERS.telling(({ no, prod, done, unit, st, inDone, receipt }) =>
+  WORK_ORDER_STATES[st].open || inDone || !done
+    ? undefined
+    : { no, name: prod, qty: exact(done - (receipt?.qty ?? 0)), unit },
+)
+
+export const finishedWorkOrders: Waiting<'receive'> = {
+  type: 'receive',
+  icon: '📥',
+  name: '完工待入库',
+  title: '已完工、成品还没有入库的工单',
+  sub: '有成品等待入库',
+  right: PLANNING,
+  async find(sql, session, most) {
+    return firstOf(await unstored({ sql, session }), most, (item) => item)
   },
 }
 

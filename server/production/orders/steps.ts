@@ -174,6 +174,7 @@ export const steps: Endpoints<StepsApi> = {
         as: 'other',
         no: receipt.no,
         rel: `${no} 完工入库`,
+        told: true,
       })
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       await WORKORDERS.put(change, {

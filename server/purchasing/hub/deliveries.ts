@@ -1,6 +1,6 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
 import { exact } from '../../../api/money'
-import { BUYING, ORDERING } from '../../../api/purchasing/duties'
+import { BUYERS, BUYING, ORDERING, PAYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
@@ -20,6 +20,8 @@ import { audit } from '../../base/audit'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
+import { notify } from '../../messaging/notices'
+import { whoSeesTo } from '../../org/people'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import {
@@ -144,9 +146,16 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           no,
           rel: `${po} 验收入库`,
           vid: order.supId,
+          vendor: order.sup,
           date: head.date,
           summary: `采购入库 ${no} ${order.sup}`,
         })
+      }
+      const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)
+      if (rejected.length) {
+        const told = `${po} ${order.sup}：${rejected.join('、')}`
+        const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
+        await notify(change, people, '↩ 验收有不合格', told, '采购单', po)
       }
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)

@@ -20,7 +20,8 @@ await post('/stock/perm/set', { user_id: 2, see_price: 1 })
 
 /** Two people send the same at once. Exactly one of them succeeds. */
 async function byBoth(path: string, body: object) {
-  const replies = await Promise.all([app.admin, app.manager].map((token) => post(path, body, token)))
+  const sent = { ...body, twins: {} }
+  const replies = await Promise.all([app.admin, app.manager].map((token) => post(path, sent, token)))
   expect(replies.map(({ ok }) => ok).sort(), replies[0]!.msg).toEqual([false, true])
   return replies.find(({ ok }) => ok)!.data
 }
@@ -228,16 +229,19 @@ test('paying less opens the difference again, and a prepayment may settle a paym
   expect(entered).toMatchObject({ number: typed.number, payment: no })
   expect((await post('/fin/invoice/to-voucher', { ids: [entered.id] })).data).toMatchObject({ created: 0 })
 
-  // One that was posted from the register first, and then used for a payment order, is told.
+  // One that was posted from the register first isn't paid again.
   const { id } = (await post('/fin/invoice/save', { ...typed, number: '20000003' })).data
   await post('/fin/invoice/to-voucher', { ids: [id] })
   const another = await order('S004', '纸箱', 10, 10)
   await post('/pur/po/receive', receipt(another, 10))
-  const { no: second } = (await post('/pur/pay/request', request(another, 100, '20000003'))).data
-  const { items } = await get('/fin/health')
-  expect(items.find(({ name }: { name: string }) => name === '发票入账').hint).toContain(
-    `发票 20000003 已入账，又用于付款单 ${second}`,
-  )
+  expect((await post('/pur/pay/request', request(another, 100, '20000003'))).msg).toContain('发票已入账')
+
+  // What was paid ahead for the order itself is a part of its payment.
+  await post('/pur/prepay/save', { ...prepayment('S004', 30), seen: { prepayments: 1 }, po: another })
+  const waiting = (await post('/pur/pay/request', request(another, 100, '20000004'))).data
+  expect(waiting).toMatchObject({ amt: 100, offset: 30 })
+  await post('/pur/prepay/save', { ...prepayment('S004', 50), seen: { prepayments: 2 }, po: another })
+  expect(await get(`/pur/pay?no=${waiting.no}`)).toMatchObject({ amt: 100, offset: 80 })
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {

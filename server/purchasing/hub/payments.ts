@@ -2,8 +2,9 @@
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
-import { exceeds } from '../../../api/purchasing/amounts'
-import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
+import { foldedName } from '../../../api/names'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   cashOf,
   doublePaymentFault,
@@ -23,17 +24,25 @@ import {
   Offset,
   type Payment,
   PaymentProof,
+  type Prepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { cusDue } from '../../../api/sales/customers/party-rules'
+import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
+import { postPriceGap } from '../../finance/ledger/purchase-invoices'
+import { notifyThoseWho } from '../../messaging/notices'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
@@ -66,10 +75,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const file = await fileOf(change, po)
       refuseFor(gateFault(file))
       const figures = orderFigures(file)
-      const amt = openAmount(figures)
+      const open = openAmount(figures)
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
+      const amt = round(change.body.amt ?? open)
+      if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
+      if (await isInvoiceBooked(change, typed))
+        refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
 
       const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
       const { supId, sup } = file.order
@@ -92,10 +105,11 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         invoice: { ...invoice, img: await keepPictures(change, typed.img) },
         offset: 0,
       })
+      const covered = await offsetOwn(change, payment)
       file.order.pays.unshift(no)
-      file.payments.unshift(payment)
+      file.payments.unshift(covered)
       await saveOrder(change, file)
-      return payment
+      return covered
     },
   },
 
@@ -107,14 +121,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
       refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
-      const amt = round(change.body.amt)
-      for (const drawn of drawOn(newestFirst, amt)) await PREPAYMENTS.put(change, drawn)
-      await postOffset(change, { amount: amt, summary: offsetText(payment) })
-      return SUPPLIER_PAYMENTS.put(change, {
-        ...payment,
-        offset: round(payment.offset + amt),
-        offsetAt: dayText(),
-      })
+      return offsetBy(change, payment, newestFirst, round(change.body.amt))
     },
   },
 
@@ -124,7 +131,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     limit: WITH_PICTURES,
     stands: offsetSoFar,
     async run(change) {
-      const { cash, date, way, serial, proof } = change.body
+      const { cash, date, way, serial, proof, isFinal } = change.body
       const payment = await unpaid(change, change.body)
       refuseFor(proofFault(payment, change.body))
       refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
@@ -138,9 +145,25 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
       })
-      await saveOrder(change, await fileOf(change, payment.po))
-      const summary = `付款 ${paid.no} ${paid.sup}`
-      await postPayment(change, { amount: cash, way, date: paid.paidDate, summary })
+      if (way === '抵应收') await settleBills(change, paid, cash)
+      else
+        await postPayment(change, {
+          amount: cash,
+          way,
+          date: paid.paidDate,
+          summary: `付款 ${paid.no} ${paid.sup}`,
+          party: payee(paid),
+          names: { payment: paid.no, order: paid.po },
+        })
+      await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
+      await notifyThoseWho(
+        change,
+        BUYERS,
+        '💳 供应商已付款',
+        `${paid.po} ${paid.sup} ${yuan(cash)}`,
+        '采购单',
+        paid.po,
+      )
       return paid
     },
   },
@@ -185,11 +208,66 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         way,
         date: prepaid.date,
         summary: `预付款 ${prepaid.no} ${name}`,
+        party: payee(prepaid),
+        ...(po && { names: { order: po } }),
       })
+      const waiting = po
+        ? (await fileOf(change, po)).payments.find(({ st }) => !PAYMENT_STATES[st].paid)
+        : undefined
+      if (waiting) await offsetOwn(change, waiting)
       return prepaid
     },
   },
 }
+
+/** What was paid ahead for an order is a part of its payment, so nobody pays it again. */
+async function offsetOwn(change: InCompany, payment: Payment) {
+  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
+  const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
+  return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
+}
+
+async function offsetBy(
+  change: InCompany,
+  payment: Payment,
+  prepayments: readonly Prepayment[],
+  amt: number,
+) {
+  for (const drawn of drawOn(prepayments, amt)) await PREPAYMENTS.put(change, drawn)
+  await postOffset(change, { amount: amt, summary: offsetText(payment), party: payee(payment) })
+  return SUPPLIER_PAYMENTS.put(change, {
+    ...payment,
+    offset: round(payment.offset + amt),
+    offsetAt: dayText(),
+  })
+}
+
+/** The supplier is a customer, too: what they owe is settled with what they are owed. */
+async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amount: number) {
+  const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
+  if (!customer) return refuse(`客户档案中没有「${sup}」，不能抵应收`)
+  const due = cusDue(customer)
+  if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
+  const { id: party, name: cus } = customer
+  const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: `抵付款单 ${no}` }
+  await bookPayment(change, offset, await openReceivables(change, party))
+}
+
+/**
+ * An order that has come in full costs what is paid for it. More than it asked for belongs to its goods; what is still open
+ * is taken off them once nobody will pay it.
+ */
+async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, isFinal = false) {
+  const file = await fileOf(change, po)
+  const { payable, paid, isFull } = orderFigures(file)
+  const dearer = isFull ? round(paid - payable) : 0
+  if (!dearer || (dearer < 0 && !isFinal)) return file
+  const summary = `货款差额 ${no} ${sup}`
+  await postPriceGap(change, { dearer, bought: payable, summary, party: { id: supId, name: sup } })
+  return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
+}
+
+const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })
 
 export const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
 
@@ -206,6 +284,22 @@ export const waitingPayments: Waiting<'payment'> = {
       const { no, sup, planDate: due } = payment
       return { no, sup, amt: cashOf(payment), due }
     })
+  },
+}
+
+export const unaskedPayments: Waiting<'payable'> = {
+  type: 'payable',
+  icon: '🧾',
+  name: '待申请付款',
+  title: '货已验收，收到供应商发票后申请付款',
+  sub: '有已验收的采购单还没有申请付款',
+  right: BILLED,
+  async find(sql, { company }, most) {
+    const orders = await sql<{ no: string; sup: string; payable: number; paid: number }>`
+      select no, sup, payable, paid from hub_orders
+      where company = ${company} and payable > paid and notes > 0 order by place`
+    const unasked = orders.filter(({ payable, paid }) => exceeds(payable, paid))
+    return firstOf(unasked, most, ({ no, sup, payable, paid }) => ({ no, sup, amt: rest(payable, paid) }))
   },
 }
 

@@ -34,6 +34,7 @@ export const hubTables = [
   create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
     paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
   `create index hub_orders_sums on hub_orders (company, date, amount, transit_qty, transit_amt)`,
+  `create index hub_orders_unpaid on hub_orders (company, place, notes, payable, paid, sup, no) where payable > paid`,
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */

@@ -1,8 +1,10 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { BOOKKEEPING } from '../../../api/finance/duties'
+import { PAYABLE } from '../../../api/finance/ledger/subjects'
+import { round, sum, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
-import { ORDERING } from '../../../api/purchasing/duties'
+import { ORDERING, RETURNING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import {
   type ArrivalsApi,
@@ -19,10 +21,12 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
-import { ownerOf } from '../../org/people'
+import { balancesByParty } from '../../finance/ledger/parties'
+import { notify, notifyThoseWho } from '../../messaging/notices'
+import { ownerOf, whoSeesTo } from '../../org/people'
 import {
   addDocument,
   bookStock,
@@ -31,7 +35,9 @@ import {
   type StockLine,
   stockAt,
 } from '../../warehouse/stock'
+import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
+import { SUPPLIERS } from '../suppliers'
 import { purchased, PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
@@ -95,6 +101,18 @@ export const arrivals: Endpoints<ArrivalsApi> = {
     run: acceptedWorth,
   },
 
+  'GET /pur/receipt/owed': {
+    right: 'prices',
+    async run(reading) {
+      const vendors = new Set((await VENDORS.all(reading)).map(({ id }) => id))
+      const hub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
+      const own = [...(await balancesByParty(reading, PAYABLE)).values()].filter(
+        ({ ids }) => ids.some((id) => vendors.has(id)) && !ids.some((id) => hub.has(id)),
+      )
+      return toYuan(sum(own, ({ end }) => Math.max(0, -end)))
+    },
+  },
+
   'POST /pur/receipt/create': {
     right: ORDERING,
     body: Arrival,
@@ -128,10 +146,16 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         st: got >= line.qty ? '已入库' : '部分到货',
       })
 
+      const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
+      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付')
       const rate = rejectRate(change.body)
-      if (rate > 10) {
-        const { id } = await ownerOf(change)
-        await notify(change, id, '⚠ 来料不合格率偏高', `${po} 不合格率 ${rate}%（${why}）`, '质检', qc_no)
+      if (bad > 0) {
+        const people = [
+          ...(rate > 10 ? [(await ownerOf(change)).id] : []),
+          ...(await whoSeesTo(change, { module: 'qc', edit: true })),
+        ]
+        const title = rate > 10 ? '⚠ 来料不合格率偏高' : '↩ 来料部分不合格'
+        await notify(change, people, title, `${po} 不合格率 ${rate}%（${why}）`, '质检', qc_no)
       }
       await audit(change, '到货质检', `${po} 合格${good} 不合格${bad}`)
       return { st, returnNo }
@@ -157,6 +181,22 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       await audit(change, '处理退货单', `${no} ${way}`)
       return null
     },
+  },
+}
+
+const openReturns = RETURNS.telling(({ no, mat, qty, unit, vendor, st }) =>
+  RETURN_STATES[st].open ? { no, name: mat, qty, unit, vendor } : undefined,
+)
+
+export const waitingReturns: Waiting<'return'> = {
+  type: 'return',
+  icon: '↩️',
+  name: '来料退货',
+  title: '到货质检不合格，等待与供应商处理',
+  sub: '有退货待处理',
+  right: RETURNING,
+  async find(sql, session, most) {
+    return firstOf(await openReturns({ sql, session }), most, (item) => item)
   },
 }
 
@@ -202,6 +242,7 @@ function takeIn(
     as: 'purchase',
     rel,
     vid,
+    vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   })
 }

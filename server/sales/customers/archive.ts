@@ -43,7 +43,16 @@ import { SUPPLIERS } from '../../purchasing/suppliers'
 import { ordersOf } from '../orders/orders'
 import { PAYMENTS } from '../orders/records'
 import { inRowNames } from './former-names'
-import { addCustomer, CUSTOMERS, editedTeam, firstTeam, listOf, seenParty, teamsNow } from './parties'
+import {
+  addCustomer,
+  CUSTOMERS,
+  editedTeam,
+  firstTeam,
+  listOf,
+  seenParty,
+  teamsNow,
+  tellOwner,
+} from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { purchaseDocuments } from './trade'
 
@@ -142,7 +151,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const name = checkedName(partyName(party).trim() || refuse('名称不能为空'), '名称')
       const team = mayUse(session, ASSIGNING) ? await editedTeam(change, party, body) : {}
       const names = isCustomer(before) ? { name } : { name, formerly: formerNames(before, name) }
-      await listOf(id).put(change, { ...party, ...team, ...names })
+      await tellOwner(change, before, await listOf(id).put(change, { ...party, ...team, ...names }))
       await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
       return null
     },
@@ -167,7 +176,8 @@ export const archive: Endpoints<ArchiveApi> = {
       if (!owner) refuse('请选择负责人')
       const collabIds = [...new Set(collabs)].filter((id) => id !== owner)
       const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }
-      await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
+      const after = await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
+      await tellOwner(change, party, after)
       const told = [named.owner, ...named.collabs].join('、')
       await audit(change, '分配档案', `${party.id} ${partyName(party)} → ${told}`)
       return named

@@ -20,7 +20,16 @@ import { dropFile } from '../../shell/files'
 import { addFollow, productOf, saveProduct } from './archive'
 import { EDIT } from './crm'
 import { crmCustomer, recordOf, type TypedCustomer } from './crm-record'
-import { addCustomer, CUSTOMERS, editedTeam, firstTeam, seenCustomer, seenParty, teamsNow } from './parties'
+import {
+  addCustomer,
+  CUSTOMERS,
+  editedTeam,
+  firstTeam,
+  seenCustomer,
+  seenParty,
+  teamsNow,
+  tellOwner,
+} from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
 import { dealingsOf } from './trade'
 
@@ -40,6 +49,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
         : { ...was, ...declared(NewCustomer, body) }
       const team = mayUse(session, ASSIGNING) ? await editedTeam(change, before, edit) : {}
       const after = await CUSTOMERS.put(change, { ...recordOf(before, was, now), ...team })
+      await tellOwner(change, before, after)
       await audit(
         change,
         isEdit(body) ? '编辑客户' : '新增客户',

@@ -18,6 +18,7 @@ import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
+import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { SUPPLIERS } from '../../purchasing/suppliers'
@@ -142,6 +143,20 @@ export async function editedTeam(change: InCompany, stored: Team, edit: Edit<Typ
   team.collabs = [...new Set(collabs.split(/[,，、\s]+/).filter(Boolean))]
   for (const name of team.collabs) team.collabIds.push(await idOf(name))
   return team
+}
+
+/** Whoever is put in charge of a record hears of it. */
+export async function tellOwner(change: Acting, before: Party, after: Party) {
+  const { id, ownerId } = after
+  if (!ownerId || ownerId === before.ownerId || ownerId === change.session.user) return
+  await notify(
+    change,
+    ownerId,
+    `👤 新的${kindOf(id) === 'customer' ? '客户' : '供应商'}由你负责`,
+    `${partyName(after)}（${change.session.name} 分配）`,
+    '档案',
+    id,
+  )
 }
 
 const ownedBy =

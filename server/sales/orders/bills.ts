@@ -9,7 +9,13 @@ import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import { type Bands, creditCheck, daysOverdue, deliveredWorth } from '../../../api/sales/orders/rules'
+import {
+  AGAINST_DEBT,
+  type Bands,
+  creditCheck,
+  daysOverdue,
+  deliveredWorth,
+} from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
@@ -21,10 +27,12 @@ import {
   postReceipt,
   postSale,
   postUsedAdvance,
+  receiptKey,
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
+import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
 
 export const receivableTables = [
@@ -38,6 +46,12 @@ export const receivableTables = [
   // The ages are told by this index alone, however many bills are settled.
   `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
     where received < amount`,
+  // Who typed a bill, and who an amount that was received and when, tells whether the same is entered on another screen.
+  `alter table receivables add column typed_by text not null default '';
+  alter table receivables add column typed_by_id bigint not null default 0;
+  alter table receivables add column paid_by text not null default '';
+  alter table receivables add column paid_at text not null default '';
+  alter table receivables add column paid_cents bigint not null default 0`,
 ]
 
 /** A row of the table. Amounts are cents. */
@@ -46,7 +60,17 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
   party: string
   /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
   receipted: number
+  /** Who typed it; empty for the bill of a delivery. */
+  typed_by: string
+  typed_by_id: number
+  /** The last amount that somebody typed as received. */
+  paid_by: string
+  paid_at: string
+  paid_cents: number
 }
+
+/** Fields of a bill that nobody has typed. */
+const UNTYPED = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
 
 /** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
 export async function bookPayment(
@@ -54,13 +78,25 @@ export async function bookPayment(
   payment: Omit<Payment, 'no' | 'by' | 'advance'>,
   bills: Bill[],
 ) {
-  const left = await settle(change, bills, toCents(payment.amount))
+  const typed = await typedAsReceived(change, payment)
+  if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
+  const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
+  const left = await settle(change, open, toCents(payment.amount))
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
   const advance = toYuan(left)
-  await postReceipt(change, { key: receiptKey(no), amount, advance, way, date, summary: `收款 ${no} ${cus}` })
+  await postReceipt(change, {
+    key: receiptKey(no),
+    amount,
+    advance,
+    way,
+    date,
+    summary: `收款 ${no} ${cus}`,
+    party: partyOf(payment),
+    ...(payment.bill && { names: { bill: payment.bill } }),
+  })
   return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
 }
 
@@ -70,7 +106,8 @@ export async function bookPayment(
  */
 export async function takeBackPayment(change: Acting, no: string) {
   const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
-  const { party, cus, amount, advance, bill: own = 0 } = payment
+  const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
+  if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
   const settled = await change.sql<Bill>`select * from receivables
     where company = ${change.session.company} and party = ${party} and receipted > 0
     order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
@@ -87,13 +124,13 @@ export async function takeBackPayment(change: Acting, no: string) {
   }
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, { key: receiptKey(no), advance, summary: `撤销收款 ${no} ${cus}` })
+  await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}`, party: partyOf(payment) })
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
 
-/** Under this key, a payment is booked. */
-export const receiptKey = (no: string) => `receipt ${no}`
+/** Under whose name the ledger holds it. */
+const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
 export async function raiseReceivable(
@@ -103,11 +140,31 @@ export async function raiseReceivable(
   share = 1,
 ) {
   const id = newId()
-  const unpaid = { received: 0, receipted: 0, invoice_no: '', bill_date: dayText() }
-  await changeBill(change, undefined, { ...sale, ...unpaid, id, amount: toCents(amount) })
+  const cents = toCents(amount)
+  const bill = {
+    ...sale,
+    ...UNTYPED,
+    id,
+    amount: cents,
+    received: 0,
+    receipted: 0,
+    invoice_no: '',
+    bill_date: dayText(),
+  }
+  let unbilled = cents
+  for (const ahead of await billedAhead(change, sale, cents, Math.round(cents / share))) {
+    const { taken, rest } = split(ahead, unbilled)
+    unbilled -= taken.amount
+    bill.received += taken.received
+    bill.receipted += taken.receipted
+    bill.invoice_no ||= ahead.invoice_no
+    await replaceBill(change, ahead, rest)
+  }
+  await changeBill(change, undefined, bill)
   const { order_no: order, customer } = sale
   const summary = `销售发货 ${order} ${customer}`
-  await postSale(change, { key: saleKey(id), amount, order, share, summary })
+  const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
+  await postSale(change, { key: saleKey(id), amount, order, share, summary, ...own })
 }
 
 /** Under this key, the sale of a receivable is booked. */
@@ -154,7 +211,13 @@ async function giveBack(change: InCompany, party: string, cents: number) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
-    await postNewAdvance(change, { amount: toYuan(part), summary: `${payment.no} ${payment.cus} 转为预收款` })
+    const { no, cus } = payment
+    await postNewAdvance(change, {
+      no,
+      amount: toYuan(part),
+      summary: `${no} ${cus} 转为预收款`,
+      party: partyOf(payment),
+    })
     left -= part
   }
 }
@@ -167,8 +230,14 @@ export async function useAdvances(change: InCompany, party: string) {
   for (const payment of paid) {
     const advance = toYuan(await settle(change, bills, toCents(payment.advance)))
     await PAYMENTS.put(change, { ...payment, advance })
+    const { no, cus } = payment
     const amount = payment.advance - advance
-    await postUsedAdvance(change, { amount, summary: `预收款 ${payment.no} ${payment.cus} 抵应收` })
+    await postUsedAdvance(change, {
+      no,
+      amount,
+      summary: `预收款 ${no} ${cus} 抵应收`,
+      party: partyOf(payment),
+    })
   }
 }
 
@@ -212,9 +281,11 @@ async function replaceBill(change: InCompany, before: Bill | undefined, after: B
   if (before) await sql`delete from receivables where company = ${session.company} and id = ${before.id}`
   if (after)
     await sql`insert into receivables
-      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
+      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
+        typed_by, typed_by_id, paid_by, paid_at, paid_cents)
       values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
-        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date})`
+        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
+        ${after.typed_by}, ${after.typed_by_id}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
   for (const party of new Set([before?.party, after?.party])) {
     if (!party) continue
     const grown = (of: (bill: Bill) => number) =>

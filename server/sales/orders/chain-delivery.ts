@@ -1,4 +1,5 @@
 /** An order of the chain leaves: its goods, its shipments, its bill, and the end of its work. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
@@ -14,6 +15,7 @@ import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { notifyThoseWho } from '../../messaging/notices'
 import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
@@ -63,6 +65,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
+        const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
+        await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
       } else if (close) await postCostOf(change, order_no)
       const after = { ...order, items, billed: worth }
       if (close && !isWhole) {
@@ -89,6 +93,11 @@ async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOr
   const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
     const wanted = undeliveredOf(line)
+    // An older order may count in a unit that its goods don't have. It can be closed all the same.
+    if (!wanted) {
+      items.push(line)
+      continue
+    }
     const { sku, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
     const held = left.get(sku) ?? heldIn(rows)

@@ -8,6 +8,7 @@ import {
   Finish,
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
+import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
@@ -26,11 +27,11 @@ import { leftOf, matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
-import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
+import { CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
-    right: CHAIN,
+    right: SEES_CHAIN_WORK,
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
       const [running, made] = [await countRunning(reading), (await madeWork(reading)).length]
@@ -39,7 +40,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 
   'GET /wo/detail': {
-    right: CHAIN,
+    right: SEES_CHAIN_WORK,
     async run(reading) {
       const work = await workOf(reading, Number(reading.query.id))
       const stock = await stockByCode(reading)
@@ -52,7 +53,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 
   'GET /wo/board': {
-    right: CHAIN,
+    right: SEES_CHAIN_WORK,
     async run(reading) {
       const open = [...(await CHAIN_WORK.open(reading)).map(workSummary), ...(await plannedWork(reading))]
       const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
@@ -63,7 +64,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 
   'POST /wo/issue': {
-    right: CHAIN_EDIT,
+    right: MAKING,
     body: ByWorkOrder,
     async run(change) {
       const work = await workOf(change, change.body.wo_id)
@@ -96,7 +97,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 
   'POST /wo/finish': {
-    right: CHAIN_EDIT,
+    right: MAKING,
     body: Finish,
     async stands(change) {
       const work = await CHAIN_WORK.get(change, change.body.wo_id)

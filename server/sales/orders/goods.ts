@@ -5,7 +5,7 @@ import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { bookStock, freeRowsOf, inStockUnit, type Movement, takenFrom } from '../../warehouse/stock'
+import { bookStock, freeRowsOf, inStockUnit, type Movement, storeFor, takenFrom } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
@@ -23,7 +23,7 @@ interface Wanted {
   unit?: string
 }
 
-/** Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short. */
+/** Takes the goods from the warehouse `first`, or one that holds enough, then from the others, or refuses the whole action with all that is short. */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
@@ -44,6 +44,9 @@ export async function takeGoods(
   })
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
-  const lines = [...totals.values()].map(({ sku, qty }) => takenFrom(stock.get(sku)!, qty, first))
+  const lines = [...totals.values()].map(({ sku, qty }) => {
+    const rows = stock.get(sku)!
+    return takenFrom(rows, qty, storeFor(rows, qty, first))
+  })
   await bookStock(change, lines.flat(), movement)
 }

@@ -28,6 +28,7 @@ import {
   settleAdvances,
   tellUnmade,
 } from './upgrades'
+import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -62,6 +63,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     waitingQuote: demoWaitingQuote,
     decidedQuotes: demoDecidedQuotes,
   },
-  waiting: [waitingInvoices],
+  waiting: [unplannedOrders, ordersToShip, waitingInvoices, overdueBills],
   figures: [ordersOfToday, ordersToDispatch],
 }

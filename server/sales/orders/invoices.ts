@@ -12,15 +12,18 @@ import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { CHAIN_ORDERS, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 /** The finance office issues what sales has asked for. */
 const ISSUING = 'fin.edit'
 
-type Own = 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+type Own =
+  | 'GET /sales/invoice-totals'
+  | 'GET /sales/uninvoiced'
+  | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
-const invoiced = INVOICES.telling(({ order, st, total }) => ({ order, st, total }))
+const invoiced = INVOICES.telling(({ order, st, total, tax, at }) => ({ order, st, total, tax, at }))
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
 
 /** What has been invoiced of each order, with tax, or is asked for. */
@@ -35,12 +38,31 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     async run(reading) {
       const all = await invoiced(reading)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
+      const { month } = reading.query
+      const ofMonth = issued.filter(({ at }) => month && at.startsWith(month))
       return {
         all: all.length,
         issued: issued.length,
         waiting: all.filter(({ st }) => INVOICE_STATES[st].waiting).length,
         amount: sum(issued, ({ total }) => total),
+        dated: month
+          ? { amount: sum(ofMonth, ({ total }) => total), tax: round(sum(ofMonth, ({ tax }) => tax)) }
+          : undefined,
       }
+    },
+  },
+
+  'GET /sales/uninvoiced': {
+    right: SEES_INVOICES,
+    async run(reading) {
+      const asked = await invoicedByOrder(reading)
+      const orders = (await CHAIN_ORDERS.all(reading)).flatMap(
+        ({ order_no: order, customer_name: cus, billed = 0 }) => {
+          const amount = round(billed - (asked.get(order) ?? 0))
+          return exceeds(amount, 0) ? [{ order, cus, amount }] : []
+        },
+      )
+      return orders.toReversed()
     },
   },
 
@@ -81,6 +103,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         title: title.trim() || customer.name,
         at: dayText(),
         st: '待开票',
+        byId: change.session.user,
       })
       const { id, cus, total } = invoice
       await audit(change, '开票申请', `${id} ${cus} ${roundedYuan(total)}`)
@@ -93,8 +116,10 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
+      const { id, cus, total, tax, byId } = await moveOn(change, change.body.id, '待开票', '已开票')
       await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
+      if (byId && byId !== change.session.user)
+        await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
       return null
     },
@@ -130,7 +155,9 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
   const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
   if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
   await settleNoticesOf(change, '财务', id)
-  return INVOICES.put(change, { ...invoice, st: to })
+  // An invoice bears the day on which it was issued.
+  const at = INVOICE_STATES[to].issued ? dayText() : invoice.at
+  return INVOICES.put(change, { ...invoice, st: to, at })
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>

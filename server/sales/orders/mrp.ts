@@ -2,7 +2,7 @@
 import { Type } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { MRP, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
+import { BUYERS, MRP, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import {
   ByPlan,
   Demand as TypedDemand,
@@ -17,10 +17,12 @@ import { isShort } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, monthDay, timeText } from '../../../api/times'
 import { buyable } from '../../../api/warehouse/units'
+import { mayAll } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
 import { materialsByCode } from '../../warehouse/materials'
@@ -96,6 +98,7 @@ export const mrp: Endpoints<PlansApi> = {
         refuse('订单、库存或在途数量已有变化，请重新推算')
 
       const orders = await placeOrders(change, short)
+      await settleNoticesOf(change, '缺料', plan.plan_no)
       const numbers = orders.map(({ no }) => no).join('、')
       await change.sql`update material_plans set po_no = ${numbers}
         where company = ${change.session.company} and id = ${plan.id}`
@@ -202,6 +205,7 @@ async function keepOrdersPlan(change: Acting, reckoned: Reckoned) {
   const same = earlier.find(({ data }) => data === JSON.stringify(reckoned))
   if (same) return same
   await sql`delete from material_plans where company = ${session.company} and of_orders = 1 and po_no = ''`
+  for (const { plan_no } of earlier) await settleNoticesOf(change, '缺料', plan_no)
   return keepPlan(change, `销售订单推算 ${monthDay(dayText())}`, reckoned, 1)
 }
 
@@ -215,6 +219,15 @@ async function keepPlan(change: Acting, title: string, reckoned: Reckoned, ofOrd
     values (${change.session.company}, ${id}, ${plan_no}, ${title}, ${at}, ${need_count}, ${need_amount}, '',
       ${ofOrders}, ${JSON.stringify(reckoned)})`
   await audit(change, '保存物料计划', `${plan_no} ${title}`)
+  if (need_count && !mayAll(change.session, BUYERS))
+    await notifyThoseWho(
+      change,
+      BUYERS,
+      '🛒 物料计划有缺料，请采购',
+      `${plan_no} ${title}：${need_count} 项`,
+      '缺料',
+      plan_no,
+    )
   return { id, title, plan_no, at, need_count, need_amount }
 }
 

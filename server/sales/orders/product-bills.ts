@@ -50,18 +50,25 @@ export interface Need {
 }
 
 /**
- * Finds what so much of an order's line takes of each material. It answers nothing without a bill, or where the order's
- * unit can't be told in that of the product, for whose one the bill speaks.
+ * Finds how many of a product a quantity in another unit is. A bill speaks of one of them: of 本 where the order counts in
+ * 万本, and otherwise of what the stock counts. It answers nothing where no factor is known.
  */
-export async function needsOf(reading: InCompany) {
-  const bills = await billsOf(reading)
+export async function productsIn(reading: InCompany) {
   const stock = new Map((await stockRows(reading)).toReversed().map(({ sku, unit }) => [sku, unit]))
   const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  return (code: string, qty: number, given = '') => {
+    const unit = singleUnit(stock.get(code) || given)
+    return { qty: inUnit(qty, given, unit, weights.get(code)), unit }
+  }
+}
+
+/** Finds what so much of an order's line takes of each material; nothing without a bill, or where its unit doesn't fit. */
+export async function needsOf(reading: InCompany) {
+  const [bills, products] = [await billsOf(reading), await productsIn(reading)]
   return (line: Product & Pick<OrderLine, 'unit'>, qty: number): Need[] | undefined => {
     const bill = billOf(bills, line)
-    const code = bill?.[0]?.product_code ?? ''
-    const products = inUnit(qty, line.unit, singleUnit(stock.get(code) || line.unit), weights.get(code))
-    if (!bill || products === undefined) return undefined
-    return bill.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, products) }))
+    const made = bill && products(bill[0]!.product_code, qty, line.unit).qty
+    if (made === undefined) return undefined
+    return bill!.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, made) }))
   }
 }

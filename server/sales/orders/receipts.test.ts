@@ -1,7 +1,7 @@
 /** What customers pay: a receipt that was entered by mistake is taken back as if it had never been there. */
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { dayText, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { stockShelf } from '../../testing/shelf'
@@ -47,6 +47,8 @@ async function books() {
   return { cf, list }
 }
 
+const balance = async (code: string) => (await books()).list.find((each) => each.code === code)?.end ?? 0
+
 test.each([
   ['a mistyped amount', [3000], [30_000]],
   ['a part of a bill', [1000], [400]],
@@ -84,6 +86,27 @@ test('an advance that a later bill has used is taken back too, and what the book
   await send('POST /fin/voucher/del', { id })
   await send('POST /sales/payment/undo', { no: deleted.no })
   expect([await customer.standing(), await books()]).toMatchObject([{ due: 13_000 }, before])
+})
+
+test('a receipt leaves the books on its own day, also when its voucher was deleted and a bill has used its advance', async () => {
+  const customer = await newCustomer()
+  const day = lastDayOf(monthBefore(thisMonth()))
+  const bank = async () => (await send('GET /fin/report', undefined, `?period=${day.slice(0, 7)}`)).cash_bs
+  const payment = { party: customer.id, way: '银行转账', at: day, note: '', confirmed: true }
+  const { no } = (await send('POST /sales/payment/save', { ...payment, amount: 1000 })) as { no: string }
+  await customer.bill(400)
+  const [before, owed] = [await bank(), await balance('1122')]
+  await send('POST /sales/payment/undo', { no })
+  expect([await bank(), await balance('1122')]).toEqual([before - 1000, owed + 400])
+
+  const second = (await send('POST /sales/payment/save', { ...payment, amount: 700 })) as { no: string }
+  await customer.bill(500)
+  const { list } = await send('GET /fin/voucher/list', undefined, `?period=${day.slice(0, 7)}`)
+  await send('POST /fin/voucher/del', { id: list.find(({ summary }) => summary.includes(second.no))!.id })
+  await send('POST /sales/payment/undo', { no: second.no })
+  expect(await customer.standing()).toMatchObject({ due: 900 })
+  // Nothing of the receipt is left: the 400 that it had settled count as before it, the 500 were typed and never booked.
+  expect(await balance('1122')).toBe(owed + 400)
 })
 
 test('the receivable whose received amount is too high names the receipt to take back, also without a customer', async () => {

@@ -18,6 +18,7 @@ import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
+import { enteredAsPayment, refuseBilled } from './bill-twins'
 import {
   type Bill,
   billOf,
@@ -136,7 +137,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
         refuse(last ? `${told}。登记有误时，请在「收款记录」里撤销 ${last.no}` : told)
       }
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+      const { user, name } = change.session
       const bill = {
+        ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
         id: before?.id ?? newId(),
         party: party?.id ?? '',
         customer: party?.name ?? customer,
@@ -148,11 +151,16 @@ export const receivables: Endpoints<ReceivablesApi> = {
         bill_date: checkedDay(typed.bill_date, '开单日'),
         due_date: checkedDay(typed.due_date, '到期日'),
       }
+      if (!before) await refuseBilled(change, bill)
+      const paid_cents = received - (before?.received ?? 0)
+      bill.received -= await enteredAsPayment(change, bill, paid_cents)
+      if (bill.received !== before?.received)
+        Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       await changeBill(change, before, bill)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
-        `${toldBill(bill)} 已收 ${roundedYuan(toYuan(received))}`,
+        `${toldBill(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
       )
       return { id: bill.id }
     },
@@ -184,12 +192,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!bal) refuse('这笔应收已结清')
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
+      const { way = '银行转账' } = change.body
+      const at = checkedDay(change.body.at ?? '', '收款日期') || dayText()
+      if (at > dayText()) refuse('收款日期不能晚于今天')
       const note = `应收收款 ${bill.order_no}`.trim()
-      await bookPayment(
-        change,
-        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note, bill: bill.id },
-        [bill],
-      )
+      const { id, party, customer: cus } = bill
+      await bookPayment(change, { party, cus, amount, at, way, note, bill: id }, [bill])
       return { status: amount === bal ? 2 : 1 }
     },
   },

@@ -1,17 +1,24 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
-import { round } from '../../../api/money'
+import { BOOKKEEPING } from '../../../api/finance/duties'
+import { round, roundedYuan } from '../../../api/money'
+import type { Right } from '../../../api/rights'
+import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
+import { mayUse } from '../../base/caller'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { notifyThoseWho } from '../../messaging/notices'
+import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
 import { orderShipped } from './dispatch'
 import { addShipment } from './goods'
-import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
+import { chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
 
@@ -78,7 +85,19 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         '销售出库',
         `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
       )
-      return { no, name, unit, wh, left: round(held - qtyN, 6) }
+      // The order is billed in the chain, and anything else among the receivables.
+      const isChained = order && (await chainOrderOf(change, order))
+      const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
+      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+      const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
+      return { no, name, unit, wh, left: round(held - qtyN, 6), billers }
     },
   },
+}
+
+/** Who does what the caller may not. */
+async function namesOfOthers(change: Acting, right: Right) {
+  if (mayUse(change.session, right)) return undefined
+  const others = await whoSeesTo(change, right)
+  return (await activeMembers(change)).flatMap(({ id, name }) => (others.includes(id) ? name : []))
 }

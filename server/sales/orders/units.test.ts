@@ -67,6 +67,9 @@ test.each(ORDERS)(
       expect(await post('/so/deliver', { order_id: id })).toEqual({ amount })
     }
     expect(await detail()).toEqual({ status: 3, sent: qty })
+    await post('/cost/wo/calc')
+    // Its material cost ¥0.02 each.
+    expect((await get('/cost/wo/list')).list).toMatchObject([{ qty: pieces, mat_cost: 0.02 * pieces }])
   },
 )
 

@@ -95,7 +95,9 @@ export async function vApprovalCenter(scope?: Scope) {
   }
 
   function draw() {
-    const scopes = Object.entries(SCOPES) as [Scope, string][]
+    const scopes = (Object.entries(SCOPES) as [Scope, string][]).filter(
+      ([key]) => centre.counts[key] !== undefined,
+    )
     const types = [...new Set([...centre.types, view.type])].filter(Boolean)
     c(
       page(

@@ -10,6 +10,7 @@ import {
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
+import { isClaim } from '../../../../api/approval/templates'
 import { round } from '../../../../api/money'
 import { actionBar, button, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -96,7 +97,13 @@ export function decisionPanel(
       alert: true,
       done: outcome,
       next(doc) {
-        if (proof) toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档`)
+        if (proof) {
+          // Only expense claims are booked by their payout.
+          const left = isClaim({ id: doc.template ?? '', name: type })
+            ? ''
+            : '；这类单据不自动记账，请财务新建会计凭证'
+          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${left}`)
+        }
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
         return doNav('todo')

@@ -28,6 +28,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome } from './document'
+import { takeOverButtons } from './take-over'
 import { typedFacts } from './typed-rows'
 
 const { leave, overtime: ot, transfer, quote } = BUILT_IN
@@ -77,6 +78,7 @@ export async function vTodoDetail(no?: string) {
             </div>`,
           )
         : nothing,
+      takeOverButtons(doc),
       stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
     ),
   )

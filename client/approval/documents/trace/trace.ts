@@ -18,6 +18,7 @@ import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
+import { takeOverButtons } from '../detail/take-over'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
@@ -58,6 +59,7 @@ export async function vDocTrace(no?: string) {
       ]),
       card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
       stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
+      takeOverButtons(doc),
       resubmitButton(doc),
     ),
   )

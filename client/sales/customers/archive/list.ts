@@ -29,7 +29,7 @@ import { worded } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { backTo, c, chosenHere, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
@@ -46,7 +46,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
   const records = partiesOf(kind)
   const ofCustomers = kind === 'customer'
   const other = ofCustomers ? 'supplier' : 'customer'
-  let query = ''
+  const view = chosenHere({ query: '' })
 
   // A long list takes a while to reach a new page, so its top is drawn first.
   const top = records.length ? undefined : await topOf(kind)
@@ -83,10 +83,10 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
             )
           : nothing,
         figures(kind, totals),
-        chips(asOptions(filters), filter, (key) => (([filter, query] = [key, '']), again())),
-        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
+        chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
+        search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
         button(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind), 'main'),
-        rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
+        rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
         restComing(!isWhole),
         foot(from),
       ),

@@ -13,6 +13,7 @@ import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
 import { documentsSection, wan } from '../pieces'
 import { loadNodes, nodeList } from './nodes'
@@ -64,7 +65,10 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
     ),
     file.ordered ? card('执行进度', ordersProgress(contract, file.ordered)) : nothing,
     card('履约节点（交付 / 付款 / 验收）', nodes),
-    card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`),
+    // What a real company has signed stands in its own papers.
+    isDemoCompany()
+      ? card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`)
+      : nothing,
     documentsSection(documents),
     actions(
       file.editable

@@ -12,7 +12,7 @@ import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { ifMay, may } from '../../../shell/may'
 import { apiGet } from '../../../shell/rest'
-import { nav } from '../../../shell/routing'
+import { chosenHere, nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { creditTab } from './credit'
@@ -38,7 +38,7 @@ export function vCRM(wanted?: Tab) {
   state.v = 'crm2'
   tab = wanted ?? tab
   const customers = customerPages()
-  let query = ''
+  const view = chosenHere({ query: '' })
   let known: CrmDashboard | undefined
   let shown: readonly [Tab, CrmDashboard, (reload: Reload) => View] | undefined
 
@@ -59,8 +59,8 @@ export function vCRM(wanted?: Tab) {
   function loadTab() {
     switch (tab) {
       case 'cust':
-        return drawn(customers.load(query), (found, reload) => [
-          customerRows(found.list, query, reload),
+        return drawn(customers.load(view.query), (found, reload) => [
+          customerRows(found.list, view.query, reload),
           customers.more(found, reload),
         ])
       case 'lead':
@@ -82,7 +82,7 @@ export function vCRM(wanted?: Tab) {
           title: '👥 客户管理',
           sub: '线索 · 客户 · 商机 · 跟进 · 漏斗',
         },
-        tabs(TABS, tab, (key) => (([tab, query] = [key, '']), redraw(), reload())),
+        tabs(TABS, tab, (key) => (([tab, view.query] = [key, '']), redraw(), reload())),
         content,
       ),
     load,
@@ -93,7 +93,7 @@ export function vCRM(wanted?: Tab) {
         tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
           ? html`<form class="crm-search" @submit=${(event: Event) => (event.preventDefault(), reload())}>
-              ${search(query, '搜索客户/联系人/电话', (text) => (query = text) || reload())}
+              ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || reload())}
               <button class="btn">搜索</button>
               ${ifMay(
                 'crm.edit',

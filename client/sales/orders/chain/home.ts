@@ -1,6 +1,7 @@
 /** The business chain: four tabs over the back end's orders and work orders. */
 import { tabs } from '../../../kit/choices'
 import { notes, page, type View } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
 import { nav, show } from '../../../shell/routing'
@@ -21,9 +22,13 @@ type Tab = (typeof TABS)[number][0]
 let openTab: Tab = 'so'
 const [ordersReach, workReach] = [reach(), reach()]
 
+/** Production has the work orders here, and whoever sells everything. */
+const shownTabs = () => (may('chain.view') ? TABS : TABS.filter(([tab]) => tab === 'wo' || tab === 'board'))
+
 /** With a tab it opens there; otherwise as it was left. */
-export function vChain(tab = openTab): Promise<void> {
+export function vChain(wanted = openTab): Promise<void> {
   state.v = 'chain'
+  const tab = shownTabs().some(([shown]) => shown === wanted) ? wanted : 'wo'
   openTab = tab
   const frame = (content: View) =>
     page(
@@ -32,7 +37,7 @@ export function vChain(tab = openTab): Promise<void> {
         title: '🔗 业务全链路',
         sub: '销售订单 · 生产工单 · 排产 · 总览',
       },
-      tabs(TABS, tab, showTab),
+      tabs(shownTabs(), tab, showTab),
       content,
     )
   switch (tab) {

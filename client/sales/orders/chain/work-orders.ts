@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
 import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
+import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -48,13 +49,13 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
         button('详情', () => showWorkOrder(id), 'small'),
         open && (unissued || status === WO.waiting)
           ? ifMay(
-              'chain.edit',
+              MAKING,
               button('领料', () => issueMaterials(id, reload), 'small main'),
             )
           : nothing,
         open && !unissued
           ? ifMay(
-              'chain.edit',
+              MAKING,
               button('完工', () => finishWorkOrder({ id, done_qty }, reload), 'small main'),
             )
           : nothing,

@@ -18,7 +18,7 @@ import { loadBehind, restComing } from '../../../shell/behind'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
-import { backTo, c, here, show } from '../../../shell/routing'
+import { backTo, c, chosenHere, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/demo-words'
@@ -32,9 +32,9 @@ export async function openCustomers() {
   let first = top && top.seen > top.first.length ? top.first.filter((party) => isCustomer(party)) : undefined
   if (!first) await ready([CUSTOMERS])
   const { data: totals } = await here(counting)
-  let query = ''
+  const view = chosenHere({ query: '' })
   const matches = ({ name, contact, phone }: Customer) =>
-    asDrawn(`${name}\n${contact}\n${phone}`).toLowerCase().includes(query.trim().toLowerCase())
+    asDrawn(`${name}\n${contact}\n${phone}`).toLowerCase().includes(view.query.trim().toLowerCase())
   const draw = (): void =>
     c(
       page(
@@ -48,7 +48,7 @@ export async function openCustomers() {
           ),
         },
         totals ? figures(totals) : nothing,
-        search(query, '搜索客户 / 联系人 / 电话', (text) => ((query = text), draw())),
+        search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
         card(
           '销售管理',
           entrances(

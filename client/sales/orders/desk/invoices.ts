@@ -1,16 +1,20 @@
 /** Sales invoices and the request for one. */
 import { html, nothing } from 'lit-html'
+import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { round, roundedYuan } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
 import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
+import { shortDay } from '../../../../api/times'
 import { button, link } from '../../../kit/buttons'
+import { monthChoice } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card, facts, page } from '../../../kit/page'
+import { callout, card, facts, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { newestIn, windowOf } from '../../../shell/mirrors'
@@ -24,15 +28,19 @@ import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
 const invoicesReach = reach()
+/** The month whose invoices are shown; all without one. */
+let shownMonth = ''
+const pick = (month: string) => ((shownMonth = month), redraw())
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   state.v = 'inv'
-  const [invoices, totals, titles] = await ready(
+  const [invoices, totals, titles, uninvoiced] = await ready(
     [],
-    windowOf('salesInvoices', { newest: invoicesReach.newest }),
-    apiGet('/sales/invoice-totals'),
+    windowOf('salesInvoices', { newest: shownMonth ? MOST_IN_WINDOW : invoicesReach.newest }),
+    apiGet(`/sales/invoice-totals?month=${shownMonth}`),
     apiGet('/sales/invoice-titles'),
+    apiGet('/sales/uninvoiced'),
   )
   c(
     page(
@@ -51,12 +59,30 @@ export async function vInvoices() {
         kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
         kpi('开票金额', whole(totals.amount), '', '含税累计'),
       ),
+      uninvoiced.length
+        ? card(
+            `已发货未开票（${uninvoiced.length}）`,
+            rows(uninvoiced, ({ order, cus, amount }) =>
+              row({ title: cus, text: order, end: whole(amount) }),
+            ),
+          )
+        : nothing,
       card('开票列表', [
+        html`<div>
+          ${monthChoice('开票月份', shownMonth, pick)}
+          ${shownMonth ? link('全部月份', () => pick('')) : nothing}
+        </div>`,
+        totals.dated
+          ? callout(
+              `${shownMonth} 已开票 ${whole(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
+            )
+          : nothing,
         table(
-          invoices.rows,
+          invoices.rows.filter(({ at }) => at.startsWith(shownMonth)),
           [
             ['票号', ({ id }) => id],
             ['客户', ({ cus }) => firstWord(cus), 'name'],
+            ['日期', ({ at }) => shortDay(at)],
             ['订单', ({ order }) => order || '—'],
             ['不含税', ({ amt }) => whole(amt), 'n'],
             ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
@@ -71,7 +97,7 @@ export async function vInvoices() {
               : '暂无发票。开票申请由业务在「ERP 业务 → 成品销售 → 发票管理」提交，提交后在这里开具',
           },
         ),
-        invoicesReach.more('查看更早的发票', invoices.more),
+        invoicesReach.more('查看更早的发票', invoices.more && !shownMonth),
       ]),
       card(
         '客户开票抬头',

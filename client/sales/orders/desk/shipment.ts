@@ -126,7 +126,7 @@ export async function vShipNew() {
         {
           done: ({ name, unit, wh, left }) =>
             `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-          next: ({ no }) => leadOn(no, awaited().includes(order) ? order : ''),
+          next: ({ no, billers }) => leadOn(no, awaited().includes(order) ? order : '', billers),
         },
       )
     },
@@ -157,14 +157,16 @@ function locationsOf(held: ReturnType<typeof rowsIn>, sku?: string) {
 }
 
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn(no: string, order: string) {
+async function leadOn(no: string, order: string, billers: string[] = []) {
+  const place = order ? '在「业务全链路」结算' : '在「应收账款」登记'
+  const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
     ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
     ['', '回到销售管理'] as const,
   ]
   const way = await askWhich(
-    order ? '已出库，还没有生成应收账款。接下来：' : '已出库，不会自动生成应收账款。接下来：',
+    `${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)

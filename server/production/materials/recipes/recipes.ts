@@ -1,4 +1,5 @@
 /** The recipes, and the pick of all that a work order's products need. */
+import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
 import { pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
 import type {
@@ -15,13 +16,17 @@ import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import {
   bookStock,
+  freeRowsOf,
+  inStockUnit,
   stockAt,
   stockByCode,
   type StockLine,
   stockRows,
+  storeFor,
+  takenFrom,
   toldInStock,
 } from '../../../warehouse/stock'
-import { warehouseOf } from '../../../warehouse/warehouses'
+import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
 import { allRecipes, recipeFor } from './products'
@@ -70,24 +75,26 @@ export const recipes: Endpoints<RecipesApi> = {
       if (!needs.length) refuse('该工单所需的物料已领齐')
       if (shortages(needs)) refuse(`部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
 
-      const { name: from } = await warehouseOf(change, RAW_STORE)
+      const stores = new Map((await WAREHOUSES.all(change)).map(({ id, name }) => [id, name]))
       const items = []
       const lines: StockLine[] = []
-      for (const { sku, need, unit } of needs) {
-        const raw = (await stockAt(change, sku, RAW_STORE))!
-        const { name, cat } = raw
-        const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0 }
+      const left = new Set<string>()
+      for (const { sku, need: qty, unit } of needs) {
+        const rows = await storedRows(change, sku)
+        const { name, cat, unit: own } = rows[0]!
+        const needed = await inStockUnit(change, { qty, unit }, rows[0]!)
+        const taken = takenFrom(rows, needed, storeFor(rows, needed, RAW_STORE))
+        const from = taken.map(({ wh }) => stores.get(wh) ?? wh)
+        for (const store of from) left.add(store)
+        const fresh = { name, unit: own, cat: cat || '原料', min: 0 }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
-        lines.push(
-          { sku, wh: RAW_STORE, qty: -need, unit },
-          { sku, wh: LINE_STORE, qty: need, unit, loc, fresh, wo: no },
-        )
-        items.push({ sku, name, qty: need, unit, from })
+        lines.push(...taken, { sku, wh: LINE_STORE, qty, unit, loc, fresh, wo: no })
+        items.push({ sku, name, qty, unit, from: from.join('、') })
       }
       await bookStock(change, lines, {
         as: 'issue',
         order,
-        loc: `${from} → 线边仓`,
+        loc: `${[...left].join('、')} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
       })
       const pick = await bookPick(change, no, { items })
@@ -98,21 +105,27 @@ export const recipes: Endpoints<RecipesApi> = {
 }
 
 async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<WorkOrder, 'no' | 'qty'>) {
-  const rows = new Map((await stockRows(reading, RAW_STORE)).map((row) => [row.sku, row]))
+  const rows = groupBy(
+    (await stockRows(reading)).filter(({ wh }) => wh !== LINE_STORE),
+    ({ sku }) => sku,
+  )
   const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
   const known = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
   for (const item of recipe.items) {
     const { sku } = item
-    const row = rows.get(sku)
     const own = picks.filter((each) => each.sku === sku)
     known.set(sku, {
       picked: await toldIn(reading, item, own),
-      stock: await toldIn(reading, item, row && [row]),
+      stock: await toldIn(reading, item, rows.get(sku)),
     })
   }
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
-  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc }))
+  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.[0]?.loc }))
 }
+
+/** What the stores hold of a code. What lies at the line has been issued already. */
+const storedRows = async (reading: InCompany, sku: string) =>
+  (await freeRowsOf(reading, sku)).filter(({ wh }) => wh !== LINE_STORE)
 
 /** What these amounts of an item are together, in the item's unit. */
 async function toldIn(

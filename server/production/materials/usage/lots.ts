@@ -2,6 +2,7 @@
  * Batches of raw material that near the end of their shelf life, and their disposal. They are the batches of the stock
  * by batch that have an expiry date; the demonstration has rows of its own.
  */
+import { BUYERS, PAYING } from '../../../../api/purchasing/duties'
 import { sum } from '../../../../api/money'
 import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
@@ -10,6 +11,7 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
+import { whoSeesTo } from '../../../org/people'
 import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
 import { materialsByCode } from '../../../warehouse/materials'
@@ -53,7 +55,9 @@ export const lots: Endpoints<LotsApi> = {
       else await disposeOfBatch(change, Number(id), way, leaves)
       await audit(change, '批次处置', `${no} ${way}`)
       const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE))
-      await notify(change, keepers, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
+      const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
+      const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
+      await notify(change, people.flat(), '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
       return { taken }
     },
   },

@@ -1,0 +1,38 @@
+/** Keeps forms that are being filled in, on this device and for this user. */
+import { DAY } from '../../../api/times'
+import type { Held } from '../../kit/fieldset'
+import { useStore } from '../../kit/half-written'
+import { toast } from '../../kit/toast'
+import { opened } from '../openings'
+import { device, HALF_WRITTEN, personalKey } from './device'
+
+type Kept = Record<string, { at: number; held: Held }>
+
+/** Longer than that, nobody remembers the form. */
+const KEPT = 3 * DAY
+/** A form that holds more has pictures in it. */
+const LONGEST = 50_000
+
+const all = () => device.read<Kept>(personalKey(HALF_WRITTEN), {})
+
+useStore({
+  place() {
+    const { name, values } = opened().step
+    return JSON.stringify([name, values])
+  },
+  find: (key) => all()[key]?.held,
+  keep(key, held) {
+    // At a sign-out, the page outlives its user for a moment.
+    if (device.get('ly_user') === null) return
+    const before = all()
+    const isEmpty = !held || !Object.keys(held).length || JSON.stringify(held).length > LONGEST
+    if (isEmpty && !(key in before)) return
+    const { [key]: _, ...others } = before
+    const recent = Object.entries(others).filter(([, { at }]) => at > Date.now() - KEPT)
+    const kept: Kept = Object.fromEntries(recent)
+    if (!isEmpty) kept[key] = { at: Date.now(), held }
+    if (Object.keys(kept).length) device.write(personalKey(HALF_WRITTEN), kept)
+    else device.remove(personalKey(HALF_WRITTEN))
+  },
+  restored: () => toast('已恢复上次没有提交的内容'),
+})

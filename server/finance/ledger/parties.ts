@@ -1,0 +1,121 @@
+/** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
+import { CASH_SUBJECTS, DEBTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { foldedName } from '../../../api/names'
+import type { InCompany } from '../../base/lists'
+import { employeesOf } from '../../org/employees'
+import { SUPPLIERS } from '../../purchasing/suppliers'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { VENDORS } from '../../warehouse/vendors'
+import type { Upgrade } from '../../base/upgrades'
+import type { VoucherLine } from './vouchers'
+
+/** In cents, on the debit side. `moved` is what the period itself changed. */
+export interface PartyBalance {
+  name: string
+  /** The records by which it is known: a firm may stand in both purchase books. */
+  ids: string[]
+  open: number
+  debit: number
+  credit: number
+  end: number
+}
+
+interface Known {
+  id: string
+  name: string
+}
+
+/** Whom an account's lines may name. */
+async function partiesOn(reading: InCompany, code: string): Promise<readonly Known[]> {
+  if (['1121', '1122', '2203'].includes(code)) return CUSTOMERS.all(reading)
+  if (['1123', '2201', '2202'].includes(code))
+    return [...(await SUPPLIERS.all(reading)), ...(await VENDORS.all(reading))]
+  const employees = await employeesOf(reading.sql, reading.session.company)
+  return employees.map(({ no: id, name }) => ({ id, name }))
+}
+
+/** Names the lines on debts that name nobody by the only party whose name stands in the voucher's summary. */
+export async function withParties<Line extends VoucherLine>(
+  reading: InCompany,
+  summary: string,
+  lines: readonly Line[],
+): Promise<Line[]> {
+  const named = []
+  for (const line of lines) {
+    const isOpen = DEBTS.includes(line.code) && !line.who
+    const found = isOpen
+      ? (await partiesOn(reading, line.code)).filter(({ name }) => summary.includes(name))
+      : []
+    // A short name may be a part of a longer one.
+    const [longest] = found.toSorted((one, other) => other.name.length - one.name.length)
+    const isClear = found.every(({ name }) => longest!.name.includes(name))
+    named.push(longest && isClear ? { ...line, party: longest.id, who: longest.name } : line)
+  }
+  return named
+}
+
+/** Lines of older versions named nobody, but their summaries did. */
+export const nameParties: Upgrade = async (change) => {
+  const { sql, session } = change
+  const rows = await sql<VoucherLine & { voucher: number; place: number; summary: string }>`
+    select voucher, place, code, summary from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and who = '' and code in ('1121', '1122', '1123', '2201', '2202', '2203')`
+  for (const { summary, ...row } of rows) {
+    const [line] = await withParties(change, summary, [row])
+    if (line?.who)
+      await sql`update fin_lines set party = ${line.party!}, who = ${line.who}
+        where company = ${session.company} and voucher = ${row.voucher} and place = ${row.place}`
+  }
+}
+
+/** Those with a balance or a movement, by the name of today. What names nobody stands under an empty one. */
+export async function balancesByParty(reading: InCompany, code: string, period = '9999-12') {
+  const { sql, session } = reading
+  type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & { party: string; who: string }
+  const rows = await sql<Row>`
+    select party, who, sum(case when period < ${period} then debit - credit else 0 end) as open,
+      sum(case when period = ${period} then debit else 0 end) as debit,
+      sum(case when period = ${period} then credit else 0 end) as credit
+    from fin_lines where company = ${session.company} and code = ${code} and period <= ${period} group by party, who`
+  const openings = await sql<Row>`
+    select '' as party, who, debit - credit as open, 0 as debit, 0 as credit from fin_opening_parties
+    where company = ${session.company} and code = ${code}`
+  const known = await partiesOn(reading, code)
+  const names = new Map(known.map(({ id, name }) => [id, name]))
+  const parties = new Map<string, PartyBalance>()
+  for (const { party, who, open, debit, credit } of [...openings, ...rows]) {
+    const name = names.get(party) ?? who
+    const own = parties.get(foldedName(name)) ?? { name, ids: [], open: 0, debit: 0, credit: 0, end: 0 }
+    own.open += Number(open)
+    own.debit += Number(debit)
+    own.credit += Number(credit)
+    own.end = own.open + own.debit - own.credit
+    parties.set(foldedName(name), own)
+  }
+  for (const { id, name } of known) parties.get(foldedName(name))?.ids.push(id)
+  return parties
+}
+
+/** What an account consists of in a month: a debt by its parties, the taxes by what their lines say. */
+export async function partsOf(reading: InCompany, code: string, period: string) {
+  if (DEBTS.includes(code)) return [...(await balancesByParty(reading, code, period)).values()]
+  if (code !== TAX_PAYABLE) return []
+  const rows = await reading.sql<Record<'name' | 'open' | 'debit' | 'credit', string | number>>`
+    select memo as name, sum(case when period < ${period} then debit - credit else 0 end) as open,
+      sum(case when period = ${period} then debit else 0 end) as debit,
+      sum(case when period = ${period} then credit else 0 end) as credit
+    from fin_lines where company = ${reading.session.company} and code = ${code} and period <= ${period}
+    group by memo order by memo`
+  return rows.map(({ name, ...amounts }) => {
+    const [open, debit, credit] = [Number(amounts.open), Number(amounts.debit), Number(amounts.credit)]
+    return { name: String(name), open, debit, credit, end: open + debit - credit }
+  })
+}
+
+/** What a tax line that was written by hand is: paid, within a purchase, or within a sale. */
+export function taxMemo({ debit = 0 }: VoucherLine, lines: readonly VoucherLine[]) {
+  if (!debit) return '销项税额'
+  const others = lines.filter(({ code }) => code !== TAX_PAYABLE)
+  return others.every(({ code }) => CASH_SUBJECTS.includes(code)) ? '已交税金' : '进项税额'
+}

@@ -1,0 +1,96 @@
+/** The same payment, or the same debt, that was booked already: by somebody else, or on another screen. */
+import {
+  CASH_SUBJECTS,
+  PAYABLE,
+  RECEIVABLE,
+  TAX_PAYABLE,
+  WAGES_OWED,
+} from '../../../api/finance/ledger/subjects'
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import { sum, toYuan, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
+import { timeOfId } from '../../base/ids'
+import { isSame } from '../../base/twins'
+import type { Posting, VoucherDraft } from './vouchers'
+
+/** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
+const ALIKE = [CASH_SUBJECTS, [RECEIVABLE, '2203'], [PAYABLE, '1123'], [WAGES_OWED], [TAX_PAYABLE]]
+
+/** Days within which the same amount may be the same event. */
+const NEAR = 31
+
+interface Booked {
+  id: number
+  vno: string
+  vdate: string
+  summary: string
+  source: VoucherSource
+  source_key: string | null
+  names: string
+  by_id: number
+  by_name: string
+  road: string
+}
+
+export const twinKey = (id: number) => `voucher ${id}`
+
+/** The records that a voucher names, and its party: one firm may stand in several lists, but under one name. */
+export function namesIn({ names, party, lines }: VoucherDraft) {
+  const named = new Set([party?.name, ...lines.map(({ who }) => who)].filter(Boolean))
+  const [name] = named
+  return { ...names, ...(named.size === 1 && { party: foldedName(name!) }) }
+}
+
+/**
+ * Asks whether a voucher of the same amount books the same event, and answers it then. Money moves seldom by the same
+ * amount, and is asked about always; two deliveries may well cost the same, so a debt only where one of the two was written
+ * by hand. `givesWay` tells that no record depends on it. Otherwise the new one isn't booked, unless it can join it.
+ */
+export async function twinOf(change: Posting, draft: VoucherDraft) {
+  const { entry } = change
+  if (!entry) return undefined
+  for (const codes of ALIKE) {
+    const net = sum(draft.lines, ({ code, debit = 0, credit = 0 }) =>
+      codes.includes(code) ? debit - credit : 0,
+    )
+    for (const booked of net ? await bookedAlike(change, draft, codes, net) : []) {
+      if (isOther(change, draft, booked)) continue
+      const { id, vno, summary, by_name, source, source_key } = booked
+      const isInvoice = source === 'expense' && !source_key
+      const givesWay = draft.source !== 'manual' && (source === 'manual' || (isInvoice && !draft.joins))
+      const told = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
+      const question = `${by_name || '有人'} 已登记过 ${yuan(toYuan(Math.abs(net)))}（${told}）。是同一笔吗？`
+      const drops = givesWay || draft.joins ? undefined : true
+      if (await isSame(change, { id: twinKey(id), question, same: '同一笔', drops }))
+        return { ...booked, givesWay }
+      // Who has said of one that it is another event isn't asked about older ones, too.
+      if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
+    }
+  }
+  return undefined
+}
+
+/** The vouchers with a line of this amount on one of the accounts, newest first. */
+function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: string[], net: number) {
+  const { date = dayText(), source } = draft
+  const [first, last] = [-NEAR, NEAR].map((days) => dayText(days, instantOf(date))) as [string, string]
+  const [one = '', two = one, three = one] = codes
+  const always = codes === CASH_SUBJECTS || source === 'manual' ? 1 : 0
+  return sql<Booked>`
+    select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road
+    from fin_lines as line join fin_vouchers as voucher
+      on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and line.period >= ${first.slice(0, 7)}
+      and line.period <= ${last.slice(0, 7)} and code in (${one}, ${two}, ${three}) and debit - credit = ${net}
+      and vdate >= ${first} and vdate <= ${last} and undone = 0 and (${always} = 1 or source = 'manual')
+    order by voucher.id desc limit 50`
+}
+
+/** Whether it is another event for certain. What one person enters on one screen is told by what its form has seen. */
+function isOther({ session, entry }: Posting, draft: VoucherDraft, booked: Booked) {
+  if (booked.by_id === session.user && booked.road === entry?.road) return true
+  const own: Record<string, unknown> = namesIn(draft)
+  const others = Object.entries(JSON.parse(booked.names) as object)
+  return others.some(([kind, name]) => own[kind] !== undefined && own[kind] !== name)
+}

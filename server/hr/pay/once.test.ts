@@ -1,0 +1,71 @@
+/** Wages that somebody has booked by hand are paid once, and an advance is taken off once. */
+import { expect, test } from 'vitest'
+import type { Employee } from '../../../api/org/people'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { saveEmployee } from '../../testing/employees'
+import { person } from '../../testing/people'
+
+const app = await shareTestApp()
+await app.database.change(
+  ({ sql }) => sql`update members set role = 'admin' where company = ${OTHER_COMPANY} and user_id = 2`,
+)
+const [boss, accountant] = [
+  await person(app, 'admin', OTHER_COMPANY),
+  await person(app, 'manager', OTHER_COMPANY),
+]
+const month = monthBefore(thisMonth())
+await boss.must('POST /hr/emp/enrol', {})
+for (const { no, name, dept } of (await boss.must('GET /hr/emps')) as Employee[])
+  await saveEmployee(app, boss.token, { no, name, dept, pos: '', salary: 8000, join: '2020-01-01' })
+
+/** Pays one month's wages to everybody whose slip was approved. */
+async function approve(of: string) {
+  const { no } = await boss.must('POST /hr/pay/submit', { month: of, dept: '全部部门', note: '' })
+  const imgs = ['data:image/png;base64,AAAA']
+  const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs }
+  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';)
+    ({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
+}
+const bank = async () => (await boss.must(`GET /fin/report?period=${thisMonth()}`)).cash_bs as number
+
+test('an advance that a colleague has entered on the slip is asked about when it is taken off for all', async () => {
+  const slip = await boss.must(`GET /hr/pay/slip?month=${month}&no=E003`)
+  const { deduct } = slip
+  await boss.must('POST /hr/pay/edit', { month, no: 'E003', was: { deduct }, now: { deduct: deduct + 500 } })
+  const batch = { month, dept: '全部部门', field: 'deduct', amount: 500, note: '' }
+  const asked = await accountant.call('POST /hr/pay/batch', { ...batch, twins: {} })
+  expect(asked.msg).toMatch(/^岚峪 已登记过 李小满 的其他扣款 ¥?500.*。是同一笔吗？$/)
+  expect((await accountant.call('POST /hr/pay/batch', { ...batch, amount: 30, twins: {} })).ok).toBe(true)
+})
+
+test('wages that were booked by hand give way to the slips, and aren’t booked by hand again', async () => {
+  await approve(month)
+  const before = await bank()
+  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${month}`)
+  expect(slips).toHaveLength(3)
+  await boss.must('POST /hr/pay/pay', { month })
+  const net = before - (await bank())
+  const items = [
+    { code: '2211', debit: net, credit: 0 },
+    { code: '1002', debit: 0, credit: net },
+  ]
+  const voucher = { period: thisMonth(), vdate: dayText(), attach: 0, summary: '发工资', items }
+  const asked = await accountant.call('POST /fin/voucher', { ...voucher, twins: {} })
+  expect(asked.msg).toContain(`岚峪 已登记过 ¥${net.toLocaleString('en')}（发放 ${month} 工资`)
+
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
+  const open = await bank()
+  const paid = before - net - open
+  const one = items.map(({ code, debit, credit }) => ({
+    code,
+    debit: debit && -paid,
+    credit: credit && -paid,
+  }))
+  await accountant.must('POST /fin/voucher', { ...voucher, items: one })
+  const again = await boss.call('POST /hr/pay/pay', { month, no: 'E003', twins: {} })
+  expect(again.msg).toContain('已登记过')
+  const twins = { [(again as { twin?: { id: string } }).twin!.id]: 'same' }
+  await boss.must('POST /hr/pay/pay', { month, no: 'E003', twins })
+  expect(before - (await bank())).toBe(net)
+})

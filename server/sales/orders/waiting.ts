@@ -1,0 +1,68 @@
+/** What waits on the to-do board for whoever sells, plans the work, or collects the money. */
+import { toYuan } from '../../../api/money'
+import { DISPATCHING } from '../../../api/production/duties'
+import { COLLECTING, MAKING, SELLING } from '../../../api/sales/orders/duties'
+import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
+import { dayText, shortDay } from '../../../api/times'
+import { mayUse } from '../../base/caller'
+import { firstOf, type Waiting } from '../../base/subsystem'
+import type { Bill } from './bills'
+import { isReady } from './chain-delivery'
+import { ORDERS } from './orders'
+import { CHAIN_ORDERS } from './records'
+
+/** Either the workshop dispatches an order, or whoever sells hands it to production in the chain. */
+export const unplannedOrders: Waiting<'order'> = {
+  type: 'order',
+  icon: '🗓',
+  name: '待安排生产',
+  title: '已接单、还没有生产工单的订单',
+  sub: '有订单等待安排生产',
+  right: MAKING,
+  async find(sql, session, most) {
+    const reading = { sql, session }
+    if (mayUse(session, DISPATCHING)) {
+      const waiting = (await ORDERS.open(reading)).filter(({ st }) => ORDER_STATES[st].undispatched)
+      return firstOf(waiting, most, ({ id, cus, del }) => ({ no: id, customer: cus, due: shortDay(del) }))
+    }
+    if (!mayUse(session, SELLING)) return { count: 0, items: [] }
+    const waiting = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.taken)
+    return firstOf(waiting, most, told)
+  },
+}
+
+export const ordersToShip: Waiting<'ship'> = {
+  type: 'ship',
+  icon: '🚚',
+  name: '待发货结算',
+  title: '成品已入库，或已出库还没有生成应收账款的订单',
+  sub: '有订单可以发货或结算',
+  right: SELLING,
+  async find(sql, session, most) {
+    return firstOf((await CHAIN_ORDERS.open({ sql, session })).filter(isReady), most, told)
+  },
+}
+
+const told = ({ order_no, customer_name, dd }: { order_no: string; customer_name: string; dd: string }) => ({
+  no: order_no,
+  customer: customer_name,
+  due: shortDay(dd),
+})
+
+export const overdueBills: Waiting<'overdue'> = {
+  type: 'overdue',
+  icon: '⏰',
+  name: '应收逾期',
+  title: '客户到期未付的货款',
+  sub: '有应收账款已逾期',
+  right: COLLECTING,
+  async find(sql, { company }, most) {
+    const bills = await sql<Bill & { count: number }>`select *, count(*) over () as count from receivables
+      where company = ${company} and due_date <> '' and due_date < ${dayText()} and received < amount
+      order by due_date limit ${most}`
+    const items = bills.map(({ order_no, customer, amount, received, due_date }) => {
+      return { no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }
+    })
+    return { count: bills[0]?.count ?? 0, items }
+  },
+}
