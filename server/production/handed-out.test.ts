@@ -160,3 +160,23 @@ test('a pick covers its quantity: what goes beyond it leaves the store', async (
   expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 800 })
   expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(200 * 8)
 })
+
+test('a second planner reads what a colleague has handed out, and what was reported in any way', async () => {
+  const { post, get, rt, dispatch, station, ways } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const standing = async () => {
+    const [{ qty, done, left }] = await get(`/floor/step-orders?code=${station(1).code}`)
+    return [qty, done, left]
+  }
+  await ways.工序报工(10, no, 1)
+  expect(await standing()).toEqual([100, 10, 90])
+  await post('/floor/dispatch/save', { rt, step: 1, qty: 50, hours: 0, plan: '', members: [WORKER.id] })
+  expect(await standing()).toEqual([100, 10, 40])
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [LEADER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [LEADER], steps: [1] }
+  await post('/line/dispatch', { lineId, rt, qty: 30, ...terms })
+  expect(await standing()).toEqual([100, 10, 10])
+  await ways.扫码报工(20, no, 1)
+  expect(await standing()).toEqual([100, 30, 10])
+})

@@ -27,7 +27,7 @@ const SIGNED_IN = ['admin', 'manager', 'staff'] as const
 
 /** Whom a report has paid, and how much steel it has drawn from the store. */
 interface Told {
-  paid: { name: string; user: number; role?: (typeof SIGNED_IN)[number] }
+  paid: { name: string; user: number; role: (typeof SIGNED_IN)[number] | undefined }
   drawn: number
   isUnpaid?: boolean
 }

@@ -72,6 +72,11 @@ export interface Task {
 
 /** A work order on which a step's pieces can count. */
 export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
+  /** Its plan at the step and what has been reported there, in the step's unit. */
+  qty: number
+  done: number
+  /** What of that is left for somebody to be given: no open dispatch names it. */
+  left: number
   /** What of the step's materials was picked for it and isn't used yet. */
   picked: Issued
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */
