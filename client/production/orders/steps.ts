@@ -28,7 +28,7 @@ import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
@@ -274,6 +274,7 @@ function submitReceipt(receipt: NewReceipt, awaited: number) {
   const rest = round(awaited - receipt.qty, 6)
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
+    refused: redraw,
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
       `质检：${receipt.quality}\n\n` +
