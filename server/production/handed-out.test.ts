@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
+import { stockAt } from '../warehouse/stock'
 
 const app = await shareTestApp()
 let companies = 7300
@@ -140,4 +141,42 @@ test('a manager who confirms what a colleague has entered is told, and can turn 
   const same = { ...confirm, twins: { [`work ${log.no}`]: 'same' } }
   expect(await post('/prodreport/confirm', same)).toEqual({ status: '已驳回' })
   expect(await wages()).toBe(20)
+})
+
+test('a pick covers its quantity: what goes beyond it leaves the store', async () => {
+  const { inside, post, get, dispatch, pick, station, onDuty } = await newPlant([{}])
+  const no = await dispatch('货架', 200, '裁切')
+  await pick(no, 120)
+  await onDuty(1)
+  const picked = async () => (await get(`/floor/step-orders?code=${station(1).code}`))[0].picked
+  for (const [covered, qty] of [
+    [120, 0],
+    [20, 80],
+  ]) {
+    expect(await picked()).toEqual({ 'M-1 kg': covered })
+    const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
+    await post('/floor/quick-report', { ...station(1), qty: 100, hours: 0, inputs, wo: no }, 'staff')
+  }
+  expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 800 })
+  expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(200 * 8)
+})
+
+test('a second planner reads what a colleague has handed out, and what was reported in any way', async () => {
+  const { post, get, rt, dispatch, station, ways } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const standing = async () => {
+    const [{ qty, done, left }] = await get(`/floor/step-orders?code=${station(1).code}`)
+    return [qty, done, left]
+  }
+  await ways.工序报工(10, no, 1)
+  expect(await standing()).toEqual([100, 10, 90])
+  await post('/floor/dispatch/save', { rt, step: 1, qty: 50, hours: 0, plan: '', members: [WORKER.id] })
+  expect(await standing()).toEqual([100, 10, 40])
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [LEADER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [LEADER], steps: [1] }
+  await post('/line/dispatch', { lineId, rt, qty: 30, ...terms })
+  expect(await standing()).toEqual([100, 10, 10])
+  await ways.扫码报工(20, no, 1)
+  expect(await standing()).toEqual([100, 30, 10])
 })

@@ -166,7 +166,10 @@ test('what was picked for a work order leaves the stock and is charged once', as
   const station = { code: `RTS-${rt}-2`, worker: 'u3' }
   // Nobody has set up the operations of the other order, so it is reported at any step of its product.
   const atStep = await get(`/floor/step-orders?code=${station.code}`, 'staff')
-  expect(atStep).toMatchObject([other.no, no].map((no) => ({ no, picked: ['M-1', '胶'], isByRouting: true })))
+  expect(atStep).toMatchObject([
+    { no: other.no, picked: { 'M-1 kg': 50 }, isByRouting: true },
+    { no, picked: { 'M-1 kg': 200 }, isByRouting: true },
+  ])
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
   await post('/floor/quick-report', { ...station, wo: no, qty: 15, hours: 0, inputs: [] }, 'staff')
   expect(await held()).toEqual([250, 235])

@@ -55,7 +55,7 @@ test('pieces that workers report for a chain’s work order count once, and its 
   const { wo_id, no } = await chain()
   await post('/wo/issue', { wo_id })
   expect(await get(`/floor/step-orders?code=${station(1).code}`)).toEqual([
-    { no, prod: '货架', picked: ['M-1', '钢材'], isByRouting: true },
+    { no, prod: '货架', qty: 100, done: 0, left: 100, picked: { 'M-1 kg': 100 }, isByRouting: true },
   ])
 
   await ways.扫码报工(100, no, 1)

@@ -14,7 +14,7 @@ import { inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
-import { pickedFor, useAtLine } from './floor/picked'
+import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
 import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
@@ -51,6 +51,8 @@ export interface BookedWork {
   log: ProcessLog
   /** The number of the work order that has taken the pieces, or an empty text. */
   wo: string
+  /** What it has used, and how much of that had been picked for its work order. */
+  uses: Use[]
   /** What has left the line-side store. */
   consumed: Consumed[]
   /** The number of the first dispatch on which it has counted. */
@@ -74,12 +76,15 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   if (by && dispatch?.of !== 'step') {
     const entered = { by, day, qty, unit, filedBy, waits: work.report !== undefined }
     const same = await sameWork(change, target, entered)
-    if (same) return { log: same, wo, consumed: [], isSame: true }
+    if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
   }
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const inputs = work.inputs ?? (await pickedNeeds(change, target, { qty, hours: work.hours }))
-  const consumed = await useAtLine(change, wo, name, inputs)
+  const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
+  const atLine = work.inputs
+    ? uses
+    : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
+  const consumed = await useAtLine(change, wo, name, atLine)
 
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
@@ -123,11 +128,12 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     worker: by?.id || undefined,
     filedBy,
     report: work.report,
+    used: Object.keys(used).length ? used : undefined,
     at: timeText(),
     road: change.entry?.road,
   })
   const counted = by && (await countOnDispatches(change, { ...log, wo }, dispatch?.of))
-  return { log, wo, consumed, dispatch: counted }
+  return { log, wo, uses, consumed, dispatch: counted }
 }
 
 /** What this work would earn if it was booked now. */
@@ -212,12 +218,8 @@ export async function countOnOrder(
   return { moved: Math.max(0, Math.min(qty, round(plan - piecesOf(told, unit), 6))), finished }
 }
 
-/** What the step has used of the material that was picked for its work order. */
-async function pickedNeeds(reading: InCompany, { order, at }: Target, work: Pick<Work, 'qty' | 'hours'>) {
-  if (!order || !at) return []
-  const picked = await pickedFor(reading, order.no)
-  return at.step.ins
-    .filter(({ sku, name }) => picked.has(sku || name))
-    .map((input) => ({ ...input, qty: neededOf(input, at.routing.base, work) ?? 0 }))
-    .filter(({ qty }) => qty)
+/** What a step's routing says that this much work has used. */
+function needsAt(at: AtStep | undefined, work: Pick<Work, 'qty' | 'hours'>) {
+  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, at.routing.base, work) ?? 0 }))
+  return needs?.filter(({ qty }) => qty) ?? []
 }

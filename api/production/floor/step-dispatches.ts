@@ -4,6 +4,7 @@ import { Adding, type ByNumber, Figure, Newest, Text } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
+import type { Issued } from './issued'
 import type { Worker } from './steps'
 
 declare module '../../lists' {
@@ -71,8 +72,13 @@ export interface Task {
 
 /** A work order on which a step's pieces can count. */
 export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
-  /** The codes and the names of the materials that were picked for it. */
-  picked: string[]
+  /** Its plan at the step and what has been reported there, in the step's unit. */
+  qty: number
+  done: number
+  /** What of that is left for somebody to be given: no open dispatch names it. */
+  left: number
+  /** What of the step's materials was picked for it and isn't used yet. */
+  picked: Issued
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */
   isByRouting: boolean
 }

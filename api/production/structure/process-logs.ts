@@ -45,6 +45,8 @@ export interface ProcessLog {
   filedBy: number
   /** The id of the report, where a manager has confirmed it. */
   report?: number
+  /** What it has used of the material that was picked for its work order, by the code or name, in the pick's unit. */
+  used?: Record<string, number>
   /** When it was entered, and by which request. Older reports don't tell. */
   at?: string
   road?: string
@@ -84,6 +86,8 @@ export interface Consumed {
   unit: string
   used: number
   taken: number
+  /** It had been picked for the work order, which bears its cost already. */
+  isPicked?: true
 }
 
 export interface ProcessLogsApi {

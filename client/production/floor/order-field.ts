@@ -1,5 +1,6 @@
 /** The choice of the work order on which a step's pieces count. */
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
+import { fmt } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -13,7 +14,9 @@ export function orderField(
   when?: () => boolean,
 ) {
   const choices = () => [
-    ...orders().map(({ no, prod }) => [no, `${no} · ${prod}`] as const),
+    ...orders().map(
+      ({ no, prod, qty, done }) => [no, `${no} · ${prod}（已报 ${fmt(done)}/${fmt(qty)}）`] as const,
+    ),
     [NONE, '不计入工单'] as const,
   ]
   return field.select<string>('关联工单', choices, { value, when, required: '请选择关联工单' })
@@ -43,10 +46,23 @@ export async function loadOrdersAt(code: string) {
  */
 export function dispatchOrders(changed: () => void) {
   let [at, orders]: [string, StepOrder[]] = ['', []]
-  const isOpen = () => orders.filter(({ isByRouting }) => isByRouting).length > 1
+  const fitting = () => orders.filter(({ isByRouting }) => isByRouting)
+  const isOpen = () => fitting().length > 1
+  let proposed = { for: '', qty: undefined as number | undefined }
   return {
     field: orderField(() => orders, undefined, isOpen),
     sent: (chosen?: string) => (isOpen() ? orderChosen(orders, chosen) : undefined),
+    /**
+     * The quantity for the order that is chosen, or the only one: what no colleague has handed out and nobody has reported.
+     * What the user has typed stays.
+     */
+    quantity({ wo, qty }: { wo?: string; qty?: number }) {
+      const order = isOpen() ? orders.find(({ no }) => no === wo) : fitting()[0]
+      const key = `${at} ${order?.no}`
+      if (key === proposed.for || (qty !== undefined && qty !== proposed.qty)) return qty
+      proposed = { for: key, qty: order?.left || undefined }
+      return proposed.qty
+    },
     async look(code: string) {
       if (code === at) return
       at = code

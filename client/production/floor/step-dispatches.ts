@@ -98,7 +98,11 @@ export async function vStepDispatchNew() {
         return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
-  const works = dispatchOrders(() => order.set({ wo: undefined }))
+  const works = dispatchOrders(() => (order.set({ wo: undefined }), propose()))
+  const propose = () => {
+    const qty = works.quantity(order.draft)
+    if (qty !== order.draft.qty) order.set({ qty })
+  }
   const order = form(
     {
       rt: field.select('工艺路线', routings, {
@@ -117,6 +121,7 @@ export async function vStepDispatchNew() {
     },
     ({ rt = '', step }) => {
       if (step) void works.look(stepCode(rt, { id: step }))
+      propose()
       if (rt === chosenRouting) return
       chosenRouting = rt
       order.set({ step: manned()[0]?.[0], members: [] })

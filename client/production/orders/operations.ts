@@ -51,12 +51,21 @@ export async function vWoOps(woNo: string) {
     apiGet('/routing/list'),
     loadWorkers(),
   )
-  const next = form({
-    name: firstOf('工序名称', operationNames(workOrder, library)),
-    machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
-    owner: firstOf('负责人', workerChoices()),
-    qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
-  })
+  const names = operationNames(workOrder, library)
+  let named = names[0]?.[0]
+  const next = form(
+    {
+      name: firstOf('工序名称', names),
+      machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
+      owner: firstOf('负责人', workerChoices()),
+      qty: quantityField('计划数量', '请输入计划数量', { value: unassigned(workOrder, named) }),
+    },
+    ({ name }) => {
+      if (name === named) return
+      named = name
+      next.set({ qty: unassigned(workOrder, name) })
+    },
+  )
 
   const act: Act = async (request, told) => {
     const reply = await here(request)
@@ -82,11 +91,12 @@ export async function vWoOps(woNo: string) {
           'mes.edit',
           card(
             '添加工序',
-            next.view('＋ 添加工序', ({ owner, ...values }) => {
+            next.view('＋ 添加工序', async ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
               const whose = { owner: worker.name, ownerId: userOf(worker) }
               const seen = { newest: newestOf(workOrder).id }
-              return addOperation({ no: woNo, ...values, ...whose, seen }, act)
+              await addOperation({ no: woNo, ...values, ...whose, seen }, act)
+              next.set({ qty: unassigned(workOrder, named) })
             }),
           ),
         ),
@@ -98,6 +108,12 @@ export async function vWoOps(woNo: string) {
       ),
     )
   draw()
+}
+
+/** How much of an operation nobody is responsible for. Where all is given away, another one begins with the whole plan. */
+function unassigned({ qty, ops }: WorkOrder, name = '') {
+  const given = ops.filter((op) => op.name === name && (op.ownerId || op.owner !== '—'))
+  return Math.max(0, qty - sum(given, (op) => op.qty)) || qty
 }
 
 function figures(ops: Operation[]) {

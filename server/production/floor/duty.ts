@@ -1,7 +1,7 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
+import { round } from '../../../api/money'
 import { leftAfter, usedOf } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
-import { neededOf } from '../../../api/production/floor/needs'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
@@ -16,7 +16,6 @@ import { audit } from '../../base/audit'
 import { reportedSince } from '../same-work'
 import { bookShift } from '../shift-pieces'
 import { bookWork } from '../work'
-import { pickedFor } from './picked'
 import { pickWithReport } from './picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { energyReported, keepShift, openShifts, type shifts } from './shifts'
@@ -145,19 +144,14 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         (await ON_DUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const needed = step.ins.map((input) => ({
-        ...input,
-        qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
-      }))
-      const { log, dispatch, ...work } = await bookWork(change, {
+      const { log, dispatch, uses } = await bookWork(change, {
         at: { routing, step },
         wo,
         by: worker,
         qty,
         hours,
       })
-      const picked = await pickedFor(change, work.wo)
-      const others = needed.filter(({ sku, name }) => !picked.has(sku || name))
+      const others = uses.map(({ input, picked }) => ({ ...input, qty: round(input.qty - picked, 6) }))
       const held = usedOf(duty.issued, others, inputs)
       const picks = await pickWithReport(change, log, inputs, held)
       await ON_DUTY.put(change, { ...duty, issued: leftAfter(duty.issued, held) })

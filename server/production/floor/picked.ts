@@ -1,63 +1,134 @@
 /**
  * Material that was picked for a work order has been charged to it. A step's report on that order doesn't take it from
  * the raw store or charge it again; it only leaves the line-side store, where a pick by recipe has put it. What no step
- * has reported leaves there when the order is finished.
+ * has reported leaves there when the order is finished. A pick covers its quantity: what goes beyond it is drawn from the stock.
  */
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
+import type { Issued } from '../../../api/production/floor/issued'
+import { withIssued } from '../../../api/production/floor/issued'
+import { type NamedGoods, rowsOf } from '../../../api/production/floor/needs'
 import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { rowsOf } from '../../../api/production/floor/needs'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
-import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import {
+  type Booker,
+  bookStock,
+  inStockUnit,
+  stockNamed,
+  stockRows,
+  toldInStock,
+} from '../../warehouse/stock'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
+import { PROCESS_LOGS } from '../structure/process-logs'
 
-/**
- * The codes and the names of what was picked for a work order. A step's input goes by its name where the stock didn't know
- * it yet when the routing was saved.
- */
-export async function pickedFor(reading: InCompany, wo: string) {
-  const picks = (wo ? await PICKS.all(reading, { of: wo }) : []).filter(({ report }) => !report)
-  const issued = (await chainedOf(reading, wo))?.mats.filter(({ issued_qty }) => issued_qty) ?? []
-  return new Set([
-    ...picks.flatMap(({ items }) => items.flatMap(({ sku, name }) => [sku, name])),
-    ...issued.flatMap(({ sku, mat_name }) => [sku, mat_name]),
-  ])
+/** Material that was picked for a work order and that none of its steps has used yet. */
+interface Picked {
+  sku: string
+  name: string
+  unit: string
+  qty: number
+}
+
+const keyOf = ({ sku, name }: NamedGoods) => sku || name
+
+async function leftOfPicks(reading: InCompany, wo: string): Promise<Picked[]> {
+  if (!wo) return []
+  const picks = (await PICKS.all(reading, { of: wo })).filter(({ report }) => !report)
+  const items: Picked[] = picks.flatMap((pick) => pick.items)
+  const needs = (await chainedOf(reading, wo))?.mats.filter((need) => need.issued_qty) ?? []
+  for (const { sku, mat_name: name, issued_qty: qty } of needs) {
+    const [row] = await stockNamed(reading, { sku, name: sku ? '' : name })
+    items.push({ sku, name, qty, unit: row?.unit ?? '' })
+  }
+  if (!items.length) return []
+  const logs = await PROCESS_LOGS.all(reading, { of: wo })
+  return [...groupBy(items, keyOf)].map(([key, all]) => {
+    const used = sum(logs, (log) => log.used?.[key] ?? 0)
+    return { ...all[0]!, qty: Math.max(0, round(sum(all, ({ qty }) => qty) - used, 6)) }
+  })
+}
+
+/** A step's input goes by its name where the stock didn't know it yet when the routing was saved. */
+const isFor = (input: NamedGoods) => (left: Picked) =>
+  input.sku ? left.sku === input.sku : left.name === input.name
+
+/** How much of each input of a step is there for the work order: in the input's own unit. */
+export async function pickedFor(reading: InCompany, wo: string, inputs: readonly StepInput[]) {
+  const left = await leftOfPicks(reading, wo)
+  let picked: Issued = {}
+  for (const input of new Map(inputs.map((input) => [keyOf(input) + input.unit, input])).values()) {
+    const found = left.find(isFor(input))
+    if (!found?.qty) continue
+    // Where nobody knows how the units go together, the pick is taken for enough.
+    const each = (await toldInStock(reading, { qty: 1000, unit: input.unit }, found)) ?? 0
+    const qty = each ? round((found.qty * 1000) / each, 6) : Number.MAX_SAFE_INTEGER
+    picked = withIssued(picked, [{ ...input, qty }])
+  }
+  return picked
+}
+
+/** What a step uses, and how much of it had been picked for its work order. */
+export interface Use {
+  input: StepInput
+  picked: number
+}
+
+/** Takes what steps use out of what was picked. `used` is that by its code or name, in the unit of the pick. */
+export async function takePicked(reading: InCompany, wo: string, inputs: readonly StepInput[]) {
+  const left = await leftOfPicks(reading, wo)
+  const used: Record<string, number> = {}
+  const uses: Use[] = []
+  for (const input of inputs) {
+    const found = left.find(isFor(input))
+    const wanted = found && ((await toldInStock(reading, input, found)) ?? 0)
+    const taken = found ? Math.min(found.qty, wanted!) : 0
+    // Without a common unit, what was picked covers the whole.
+    const share = !found?.qty ? 0 : wanted ? taken / wanted : 1
+    uses.push({ input, picked: round(input.qty * share, 6) })
+    if (!found || !taken) continue
+    found.qty = round(found.qty - taken, 6)
+    used[keyOf(found)] = round((used[keyOf(found)] ?? 0) + taken, 6)
+  }
+  return { uses, used }
 }
 
 /**
  * Takes what a step has used off the line-side store: of material that was picked for the work order, only what lies
  * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
  */
-export async function useAtLine(change: Booker, wo: string, step: string, inputs: StepInput[]) {
-  if (!inputs.length) return []
-  const [held, picked, shares, served] = await Promise.all([
+export async function useAtLine(change: Booker, wo: string, step: string, uses: readonly Use[]) {
+  if (!uses.length) return []
+  const [held, shares, served] = await Promise.all([
     stockRows(change, LINE_STORE),
-    pickedFor(change, wo),
     sharesFor(change, wo),
     eitherWorkOrder(change, wo),
   ])
   const laid = new Set(shares.map(({ sku }) => sku))
-  const uses = []
-  for (const input of inputs) {
-    const { name, unit, qty } = input
+  const parts = []
+  for (const { input, picked } of uses) {
+    const { name, unit } = input
     const [row] = rowsOf(held, input)
     const sku = row?.sku ?? input.sku
-    if (picked.has(sku || name) && !laid.has(sku)) continue
-    const told = row
-      ? { unit: row.unit, used: await inStockUnit(change, { qty, unit }, row) }
-      : { unit, used: qty }
-    uses.push({ sku, name, ...told })
+    for (const isPicked of [true, false]) {
+      const qty = isPicked ? picked : round(input.qty - picked, 6)
+      if (qty <= 0 || (isPicked && !laid.has(sku))) continue
+      const told = row
+        ? { unit: row.unit, used: await inStockUnit(change, { qty, unit }, row) }
+        : { unit, used: qty }
+      parts.push({ sku, name, ...told, isPicked: isPicked || undefined })
+    }
   }
-  const lines = uses.map(({ sku, used }) => {
-    const own = picked.has(sku) ? wo : undefined
-    return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: own } as const
+  const lines = parts.map(({ sku, used, isPicked }) => {
+    return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: isPicked && wo } as const
   })
   const booked = await bookStock(change, lines, {
     as: 'line',
     order: served?.order,
     rel: `耗材消耗 ${step}`,
   })
-  return uses.map((use, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
+  return parts.map((part, at): Consumed => ({ ...part, taken: Math.abs(booked.lines[at]!.moved) }))
 }

@@ -23,7 +23,7 @@ import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { pickedFor } from './picked'
+import { standingAt } from './standing'
 import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { tasksOf } from './tasks'
@@ -127,15 +127,13 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'GET /floor/step-orders': {
     right: { module: 'mes' },
     async run(reading) {
-      const found = await findStep(reading, reading.query.code ?? '')
+      const at = await findStep(reading, reading.query.code ?? '')
+      if (!at) return []
+      const own = await ordersAt(reading, at)
+      const chained = (await chainedAt(reading, at.routing)).map((chained) => ({ chained, isKnown: true }))
       const orders: StepOrder[] = []
-      for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
-        const { no, prod } = order
-        const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, picked, isByRouting: isKnown })
-      }
-      for (const { wo_no: no, product_name: prod } of found ? await chainedAt(reading, found.routing) : [])
-        orders.push({ no, prod, picked: [...(await pickedFor(reading, no))], isByRouting: true })
+      for (const { isKnown, ...meant } of [...own, ...chained])
+        orders.push({ ...(await standingAt(reading, at, meant)), isByRouting: isKnown })
       return orders
     },
   },

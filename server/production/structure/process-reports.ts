@@ -14,7 +14,6 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
@@ -70,9 +69,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 
 /** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
 async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, consumed: Consumed[]) {
-  const picked = await pickedFor(change, wo)
   const items = consumed
-    .filter(({ sku, name, taken }) => taken && !picked.has(sku || name))
+    .filter(({ taken, isPicked }) => taken && !isPicked)
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
   const workOrder = items.length && (await eitherWorkOrder(change, wo))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })

@@ -56,19 +56,22 @@ export function quickReport(
     },
   )
   const needed = (input: StepInput) => neededOf(input, routing.base, work.draft)
-  /** How much of each input the worker has been issued since the check-in. It isn't taken from the stock again. */
-  function issued() {
-    const duty = onDutyList(code).find(({ worker }) => worker === work.draft.worker)
+  /** How much of each input needn't come from the stock: it was picked for the work order, or issued to the worker. */
+  function covered() {
     const wanted = step.ins.map((input) => ({ ...input, qty: needed(input) ?? input.qty }))
-    return new Map(coveredBy(duty?.issued, wanted).map((qty, at) => [step.ins[at]!, qty]))
+    const ofOrder = coveredBy(orders.find(({ no }) => no === work.draft.wo)?.picked, wanted)
+    const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))
+    const duty = onDutyList(code).find(({ worker }) => worker === work.draft.worker)
+    const issued = coveredBy(duty?.issued, rest)
+    return new Map(step.ins.map((input, at) => [input, { picked: ofOrder[at]!, issued: issued[at]! }]))
   }
-  /** Whether it was picked for the work order, which is not taken from the stock again either. */
-  const isOfOrder = ({ sku, name }: StepInput) =>
-    orders.some(({ no, picked }) => no === work.draft.wo && picked.includes(sku || name))
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,
-    (input) => (isOfOrder(input) ? 0 : exact((needed(input) ?? input.qty) - issued().get(input)!)),
+    (input) => {
+      const { picked, issued } = covered().get(input)!
+      return exact((needed(input) ?? input.qty) - picked - issued)
+    },
   )
 
   const submitReport = () =>
@@ -76,8 +79,14 @@ export function quickReport(
       if (qty <= 0) return toast('请填写完成数量', false)
       const shown = String(picked.values())
       // A report whose answer was lost goes out as it was, whatever it has taken meanwhile.
-      if (!isLost('/floor/quick-report')) await lookAgain()
-      if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
+      if (!isLost('/floor/quick-report')) {
+        // A colleague may have used what was picked for the order.
+        const { data: now } = await here(loadOrdersAt(code))
+        if (now.length) orders = now
+        await lookAgain()
+      }
+      if (shown !== String(picked.values()))
+        return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined
       const order = { wo: orderChosen(orders, wo), seen: seenOf(newest, 'newest') }
@@ -121,9 +130,11 @@ export function quickReport(
       [
         '应领',
         (input) => {
-          const given = issued().get(input)
+          const { picked, issued } = covered().get(input)!
           const need = needed(input) ?? standard(input)
-          const told = isOfOrder(input) ? '已随工单领料' : given && `已发料 ${given}`
+          const told = [picked && `已随工单领料 ${picked}`, issued && `已发料 ${issued}`]
+            .filter(Boolean)
+            .join('，')
           return told ? html`${need} <small class="note">（${told}）</small>` : need
         },
         'n',

@@ -1,6 +1,7 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
 import { html, nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
+import { coveredBy } from '../../../../api/production/floor/issued'
 import { isHandedOn, servingRow } from '../../../../api/production/floor/needs'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
@@ -58,7 +59,7 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
   let mode: DutyMode = '专职'
   /** Where an input comes from that the stock needn't hold: a pick for a work order here, or the step before. */
   function broughtBy(input: StepInput) {
-    if (orders.some(({ picked }) => picked.includes(input.sku || input.name))) return '已随工单领料'
+    if (orders.some(({ picked }) => coveredBy(picked, [input])[0])) return '已随工单领料'
     return isHandedOn(input, servingRow(WSTOCK, input, LINE_STORE)) ? '上道工序移交' : undefined
   }
   const isCovered = step.ins.every((input) => broughtBy(input) || atHand(input).covers)

@@ -35,7 +35,11 @@ export async function vDispatchNew(preset?: string) {
   const products = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
-  const works = dispatchOrders(() => order.set({ wo: undefined }))
+  const works = dispatchOrders(() => (order.set({ wo: undefined }), propose()))
+  const propose = () => {
+    const qty = works.quantity(order.draft)
+    if (qty !== order.draft.qty) order.set({ qty })
+  }
   const order = form(
     {
       lineId: field.select('生产线', lines, {
@@ -52,7 +56,7 @@ export async function vDispatchNew(preset?: string) {
       by: field.text('派工人', { value: myName(), max: 40 }),
       note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
     },
-    () => (lookForOrders(), draw()),
+    () => (lookForOrders(), propose(), draw()),
   )
   const routing = () => routingOf(order.draft.rt ?? '')
   const steps = () => routing()?.steps ?? []

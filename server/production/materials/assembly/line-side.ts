@@ -84,7 +84,9 @@ export const lineSide: Endpoints<LineSideApi> = {
       SEMI_OUTPUTS.sameSince(change, ({ no, sku, name, qty, unit, wo, by }) => {
         const { body } = change
         const isSame = sku === body.sku || (!body.sku && name === body.name.trim())
-        const isAlike = isSame && qty === body.qty && wo === (body.wo || '—')
+        // Colleagues who each enter their own don't stop each other.
+        const isTheirs = by === (body.by.trim() || '—')
+        const isAlike = isSame && isTheirs && qty === body.qty && wo === (body.wo || '—')
         return isAlike && `${by} 刚录入过 ${name} ${qty} ${unit}（${no}）`
       }),
     async run(change) {

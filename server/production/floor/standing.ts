@@ -1,0 +1,43 @@
+/** How far a work order has come at a step, by all ways in which somebody was given the work or has reported it. */
+import { round, sum } from '../../../api/money'
+import type { StepOrder } from '../../../api/production/floor/step-dispatches'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
+import { inUnit } from '../../../api/warehouse/units'
+import type { InCompany } from '../../base/lists'
+import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
+import { PROCESS_LOGS } from '../structure/process-logs'
+import { LINE_DISPATCHES } from '../structure/records'
+import { pickedFor } from './picked'
+import { STEP_DISPATCHES } from './records'
+
+const openAtLines = LINE_DISPATCHES.telling(({ wo, rt, steps, st }) =>
+  wo && LINE_DISPATCH_STATES[st].open ? { wo, rt, steps } : undefined,
+)
+
+export async function standingAt(
+  reading: InCompany,
+  { routing, step }: AtStep,
+  { order, chained }: Meant,
+): Promise<Omit<StepOrder, 'isByRouting'>> {
+  const unit = stepUnit(routing, step)
+  const [no, prod] = order ? [order.no, order.prod] : [chained!.wo_no, chained!.product_name]
+  const told = (pieces: number) => (order && inUnit(pieces, order.unit, unit)) ?? pieces
+  const here = order ? operationsAt(order.ops, routing, step) : []
+  const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter((log) => isLoggedAt(log, step))
+  const qty = told(sum(here, (op) => op.qty) || (order ?? chained!).qty)
+  const done = here.length ? told(sum(here, (op) => op.done)) : piecesOf(logs, unit)
+
+  const toPeople = (await STEP_DISPATCHES.open(reading)).filter(
+    (each) => each.wo === no && each.rt === routing.code && each.stepId === step.id,
+  )
+  const toLines = (await openAtLines(reading))
+    .filter((each) => each.wo === no && each.rt === routing.code)
+    .flatMap(({ steps }) => steps.filter(({ id }) => id === step.id))
+  const given = [
+    ...toPeople.map((each) => each.qty - each.reported),
+    ...toLines.map((each) => Math.max(0, each.plan - each.done)),
+  ]
+  const left = Math.max(0, round(qty - done - sum(given, (each) => each), 6))
+  return { no, prod, qty, done, left, picked: await pickedFor(reading, no, step.ins) }
+}
