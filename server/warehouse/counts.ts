@@ -10,7 +10,7 @@ import { type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
-import { activeMembers, memberByName } from '../org/people'
+import { activeMembers, memberByName, membersWho } from '../org/people'
 import { demoCounts } from './demo'
 import { freeAtLine } from './line-store'
 import { addDocument, type Booked, bookStock, stockAt } from './stock'
@@ -73,7 +73,7 @@ export const counts: Endpoints<CountsApi> = {
         since: Date.now(),
       })
       const found = `${warehouse.name} ${count.items} 项差异`
-      const approvers = await keepersOf(change, await warehouseOf(change, RAW_STORE), decide)
+      const approvers = await approversOf(change, count)
       await audit(change, '提交盘点单', found)
       await notify(
         change,
@@ -147,6 +147,14 @@ export const counts: Endpoints<CountsApi> = {
       return null
     },
   },
+}
+
+/** Whoever decides for the stores, but not about what they have counted themselves, unless nobody else may. */
+async function approversOf(reading: InCompany, { byId }: StockCount) {
+  const deciding = await keepersOf(reading, await warehouseOf(reading, RAW_STORE), decide)
+  const all = (await membersWho(reading, decide)).map(({ id }) => id)
+  const others = [deciding, all].map((people) => people.filter((id) => id !== byId))
+  return others.find(({ length }) => length) ?? deciding
 }
 
 /** A count that began before goods moved would book that movement once more. */

@@ -250,7 +250,12 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
     }
   })
   const as = reason as Movement['as']
-  await bookStock({ ...change, entry: undefined }, lines, { as, order, rel: `并入 ${rel}` })
+  await bookStock({ ...change, entry: undefined }, lines, {
+    as,
+    order,
+    rel: `并入 ${rel}`,
+    told: true,
+  })
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
