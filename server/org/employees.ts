@@ -4,13 +4,14 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
 import type { Employee, EmployeeState } from '../../api/org/people'
+import { isEmployee, type Who } from '../../api/org/who'
 import { dayText, isDay } from '../../api/times'
 import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
-import { departmentId, departmentNames, NO_DEPT } from './department-ids'
+import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
 import { nothingSaid, pastAfter, recordOn } from './former'
 import { logOrg } from './log'
 import { postOf } from './people'
@@ -94,7 +95,9 @@ export async function employeeOf({ sql, session }: InCompany, user: number): Pro
 /** The caller's own record. */
 export const ownRecord = (reading: Acting) => employeeOf(reading, reading.session.user)
 
-/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
+/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department, and its
+ * head those of the departments below it too.
+ */
 export async function scopeOf(reading: Acting): Promise<Scope> {
   const { no = '', deptId = reading.session.deptId, isHead } = (await ownRecord(reading)) ?? {}
   const keepsRecords = mayUse(reading.session, { module: 'hr' })
@@ -103,6 +106,7 @@ export async function scopeOf(reading: Acting): Promise<Scope> {
     all: mayUse(reading.session, { role: 'admin', module: 'hr' }),
     dept: keepsRecords ? deptId : undefined,
     isHead,
+    below: keepsRecords && isHead && deptId ? await departmentsBelow(reading, deptId) : undefined,
   }
 }
 
@@ -161,9 +165,18 @@ export async function keepEmployee(
   const before: Employee | undefined = row && JSON.parse(row.data)
   const deptId = await departmentId(sql, company, employee.dept)
   const record = { ...employee, ...stayAfter(before, employee, day), deptId }
+  // The mark of a head belongs to the department, not to the person: it doesn't move along.
+  if (before && before.deptId !== deptId && record.isHead === before.isHead)
+    record.isHead = await isHeadOf(sql, company, deptId, { ...record, userId })
   if (before) record.past = pastAfter(before, record, day)
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
+}
+
+async function isHeadOf(sql: Sql, company: number, deptId: number, person: Employee) {
+  const [dept] = await sql<{ heads: string }>`
+    select heads from departments where company = ${company} and id = ${deptId}`
+  return (JSON.parse(dept?.heads ?? '[]') as Who[]).some((head) => isEmployee(head, person))
 }
 
 /** Whoever comes back has been away since they left. */

@@ -65,7 +65,7 @@ export async function vSalary() {
       buttons(
         ifMay(
           'hr.edit',
-          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), 'small main'),
+          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small'),
         ),
         button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
@@ -132,15 +132,26 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   const reads = [link('记录', () => show('vPayLog', no)), link('PDF', () => printPayslip(slip))]
   if (!may('hr.edit') || slip.own) return buttons(reads)
   const last = {
-    待发放: link('发放', () => payOne(sheet, slip)),
+    待发放: button('发放', () => payOne(sheet, slip), 'small'),
     已发放: link('撤回', () => takeBack(slip)),
     已确认: undefined,
   }[st]
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
+    slip.changed && isUnpaid(slip) ? link('提交核算', () => submitOne(slip)) : nothing,
     last,
   )
+}
+
+/** After a correction, the approver reads this slip alone. */
+async function submitOne({ month, no, name, dept, ...slip }: Slip) {
+  if (await ask(`提交 ${name} 的工资核算？\n实发 ${money(payFigures(slip).net)}`))
+    await saved(apiPost('/hr/pay/submit', { month, dept, no, note: '' }), {
+      alert: true,
+      done: (calculation) => `工资核算单已提交\n单号：${calculation.no}`,
+      next: redraw,
+    })
 }
 
 function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
