@@ -1,7 +1,8 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { busy } from './buttons'
+import { thisMonth } from '../../api/times'
+import { busy, link } from './buttons'
 import { typed } from './drawing'
 import type { View } from './page'
 
@@ -101,3 +102,9 @@ export function monthChoice(label: string, month: string, pick: (month: string) 
   }
   return html`<input class="search" type="month" aria-label=${label} .value=${month} @change=${tell} />`
 }
+
+/** Narrows a list to one month, or shows all of it while there is none. */
+export const monthFilter = (label: string, month: string, pick: (month: string) => unknown) =>
+  month
+    ? html`<div>${monthChoice(label, month, pick)} ${link('全部月份', () => pick(''))}</div>`
+    : html`<div>${link('按月查看', () => pick(thisMonth()))}</div>`

@@ -4,8 +4,8 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
-import { actions, button, link } from '../../kit/buttons'
-import { monthChoice } from '../../kit/choices'
+import { actions, button } from '../../kit/buttons'
+import { monthFilter } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -56,10 +56,7 @@ export function vFinInvoices() {
             button('入账', () => bookInvoices(bookable, reload)),
           ),
         ),
-        html`<div>
-          ${monthChoice('开票月份', shownMonth, pick)}
-          ${shownMonth ? link('全部月份', () => pick('')) : nothing}
-        </div>`,
+        monthFilter('开票月份', shownMonth, pick),
         dated
           ? callout(
               `${shownMonth} 开具 ${dated.count} 张，价税合计 ${yuan(dated.total)}，可抵扣进项税额 ${yuan(dated.tax)}`,

@@ -24,6 +24,9 @@ type Own =
   | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
 const invoiced = INVOICES.telling(({ order, st, total, tax, at }) => ({ order, st, total, tax, at }))
+const delivered = CHAIN_ORDERS.telling(({ order_no: order, customer_name: cus, billed = 0 }) => {
+  return { order, cus, billed }
+})
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
 
 /** What has been invoiced of each order, with tax, or is asked for. */
@@ -56,12 +59,10 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: SEES_INVOICES,
     async run(reading) {
       const asked = await invoicedByOrder(reading)
-      const orders = (await CHAIN_ORDERS.all(reading)).flatMap(
-        ({ order_no: order, customer_name: cus, billed = 0 }) => {
-          const amount = round(billed - (asked.get(order) ?? 0))
-          return exceeds(amount, 0) ? [{ order, cus, amount }] : []
-        },
-      )
+      const orders = (await delivered(reading)).flatMap(({ order, cus, billed }) => {
+        const amount = round(billed - (asked.get(order) ?? 0))
+        return exceeds(amount, 0) ? [{ order, cus, amount }] : []
+      })
       return orders.toReversed()
     },
   },

@@ -8,7 +8,7 @@ import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button, link } from '../../../kit/buttons'
-import { monthChoice } from '../../../kit/choices'
+import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
@@ -68,10 +68,7 @@ export async function vInvoices() {
           )
         : nothing,
       card('开票列表', [
-        html`<div>
-          ${monthChoice('开票月份', shownMonth, pick)}
-          ${shownMonth ? link('全部月份', () => pick('')) : nothing}
-        </div>`,
+        monthFilter('开票月份', shownMonth, pick),
         totals.dated
           ? callout(
               `${shownMonth} 已开票 ${whole(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
