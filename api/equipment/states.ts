@@ -22,11 +22,13 @@ export const DEVICE_STATES: Record<DeviceStatus, Device> = {
 }
 export const DEVICE_STATUSES = Object.keys(DEVICE_STATES) as DeviceStatus[]
 
-export type RepairState = '待维修' | '维修中' | '已修复'
-export const REPAIR_STATES: Record<RepairState, { tone: Tone; open?: true }> = {
+export type RepairState = '待维修' | '维修中' | '已修复' | '已取消'
+export const REPAIR_STATES: Record<RepairState, { tone: Tone; open?: true; mended?: true }> = {
   待维修: { tone: 'amber', open: true },
   维修中: { tone: 'blue', open: true },
-  已修复: { tone: 'green' },
+  已修复: { tone: 'green', mended: true },
+  // The device was scrapped before anybody had mended it.
+  已取消: { tone: 'gray' },
 }
 
 interface Inspection {

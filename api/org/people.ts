@@ -219,10 +219,26 @@ export interface Applicant {
   role: ServerRole
 }
 
+/** An invitation by phone that waits for its guest. */
+export interface SentInvite {
+  name: string
+  phone: string
+  dept: string
+  pos: string
+  role: ServerRole
+  by: string
+  created_at: string
+}
+
+export const ByPhone = Type.Object({ phone: Mobile })
+
 export interface InvitationsApi {
   'POST /company/invite/create': { body: NewCode; data: { code: string } }
   'POST /company/invite/direct': { body: DirectInvite; data: null }
   'GET /company/invite/pending': { data: Applicant[] }
+  /** Those by phone that nobody has accepted yet, newest first. */
+  'GET /company/invite/sent': { data: SentInvite[] }
+  'POST /company/invite/withdraw': { body: Static<typeof ByPhone>; data: null }
   'POST /company/invite/approve': { body: Decision; data: null }
   /** `?code=` */
   'GET /company/invite/info': { open: true; data: { companyName: string; deptName: string } }

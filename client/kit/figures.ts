@@ -27,7 +27,10 @@ export function tinted(text: View, colour: Colour): TemplateResult {
   return html`<span class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
-/** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. */
+/** Nothing to warn of: "0" and "¥0", but not a rate. */
+const isZero = (value: View) => value === 0 || (typeof value === 'string' && /^[¥￥]?0(\.0+)?$/.test(value))
+
+/** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger, both only of more than 0. */
 export function kpi(
   label: View,
   value: View,
@@ -36,7 +39,9 @@ export function kpi(
   mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
   const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
-  return html`<div class="kpi ${mark ?? ''} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
+  const warns = mark === 'wn' || mark === 'dn'
+  const look = warns && unit !== '%' && isZero(value) ? '' : (mark ?? '')
+  return html`<div class="kpi ${look} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
     <span class="label">${label}</span
     ><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}

@@ -69,7 +69,13 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
   const redraw = () => {
     for (const draw of parts) draw()
     changed?.(self.draft)
-    noteTyping(halfWritten)
+    if (isTouched) noteTyping(halfWritten)
+  }
+  /** What a screen fills in by itself isn't worth keeping. */
+  let isTouched = false
+  const touch = () => {
+    isTouched = true
+    redraw()
   }
   const halfWritten: HalfWritten = {
     id,
@@ -82,7 +88,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     },
     fill(typed) {
       Object.assign(held, typed)
-      redraw()
+      touch()
     },
   }
   let isDrawn = false
@@ -107,7 +113,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     fields(...names) {
       firstDrawn()
       return part(
-        () => drawFields(fields, held, redraw, id, names.length ? (names as string[]) : undefined),
+        () => drawFields(fields, held, touch, id, names.length ? (names as string[]) : undefined),
         parts,
       )
     },

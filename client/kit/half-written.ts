@@ -39,7 +39,7 @@ export async function takeUp(form: HalfWritten) {
   const key = keyOf(form, field, store)
   keys.set(form, key)
   const held = store.find(key)
-  if (!held || Object.keys(form.typed()).length) return
+  if (!held || changed.has(form)) return
   form.fill(held)
   store.restored()
 }

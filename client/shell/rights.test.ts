@@ -12,6 +12,7 @@ afterEach(() => void vi.restoreAllMocks())
 const vWms = () =>
   c(
     html`${ifMay('wms.edit', html`<button>入库</button>`)}
+      <form role="search"><input type="search" /></form>
       <p>库存</p>`,
   )
 const vMatNew = () => c(html`<form><input value="铜版纸" /></form>`)

@@ -15,8 +15,9 @@ export async function endTickets(sql: Sql, user: number) {
   await sql`delete from desktop_tickets where user_id = ${user}`
 }
 
-/** Ends a former member's sessions at the company, and withdraws the invitations that they sent. */
+/** Ends a former member's sessions at the company, and the invitations that they sent or could still come back by. */
 export async function endMembership(sql: Sql, company: number, user: number) {
   await sql`delete from sessions where company = ${company} and user_id = ${user}`
-  await sql`delete from invites where company = ${company} and inviter = ${user}`
+  await sql`delete from invites where company = ${company}
+    and (inviter = ${user} or phone = (select phone from users where id = ${user}))`
 }

@@ -23,6 +23,7 @@ import { monthly } from '../base/numbers'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
+import { dependOnPeople } from '../org/duties'
 import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
@@ -274,3 +275,24 @@ async function confirmerIn(reading: Acting) {
   const own = (await ownRecord(reading))?.no
   return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (owner || emp !== own))
 }
+
+const punchesFor = async (reading: InCompany, user = 0) =>
+  (await FIELD_PUNCHES.open(reading)).filter(({ approverId }) => approverId && approverId === user)
+
+dependOnPeople('外勤确认', {
+  find: async (reading, { userId }) => (await punchesFor(reading, userId)).map(({ no }) => no),
+  pass: {
+    right: 'member',
+    async to(change, { id, name }, { userId }) {
+      for (const punch of await punchesFor(change, userId))
+        await FIELD_PUNCHES.put(change, { ...punch, approver: name, approverId: id })
+    },
+  },
+  async passOwned(change, next, former) {
+    for (const punch of await punchesFor(change, former.id)) {
+      const { deptId = 0 } = (await employeeByNo(change, punch.emp)) ?? {}
+      if ((await headsOf(change, deptId)).some(({ id }) => id === former.id)) continue
+      await FIELD_PUNCHES.put(change, { ...punch, approver: next.name, approverId: next.id })
+    }
+  },
+})

@@ -56,8 +56,11 @@ test('a scheduled announcement is published once, however many back ends look', 
 
 test("a schedule is its author's or an administrator's, and a draft only its author's", async () => {
   const ofAdmin = (await announce(admin, '年会', { when: IN_AN_HOUR, needRead: false })).data!
-  expect((await post(manager, '/ann/unschedule', ofAdmin)).msg).toBe('只有发布人或管理员可以操作')
+  expect((await post(manager, '/ann/unschedule', ofAdmin)).msg).toBe('公告不存在')
   const { id } = (await announce(manager, '调休', { when: IN_AN_HOUR })).data!
+  const opens = async (token: string) => (await app.call(`GET /ann/detail?id=${id}`, { token })).ok
+  expect(await Promise.all([admin, manager, staff].map(opens))).toEqual([true, true, false])
+  expect(JSON.stringify(await get(staff, '/dashboard/cfg'))).not.toContain('调休')
   expect((await post(admin, '/ann/unschedule', { id })).ok).toBe(true)
   const sees = async (token: string) =>
     (await get(token, '/ann/list')).list.some((each: { id: number }) => each.id === id)

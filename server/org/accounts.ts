@@ -80,6 +80,7 @@ export const accounts: Endpoints<AccountsApi> = {
           values (${id}, ${account}, ${phone || null}, ${hash}, 1, ${Date.now()})`
         await sql`insert into members (company, user_id, name, role, dept, status)
           values (${session.company}, ${id}, ${name}, ${role}, ${dept}, ${body.st === '启用'})`
+        await sql`delete from invites where company = ${session.company} and phone = ${phone}`
         await linkRecords(sql, session.company)
         await logOrg(sql, session, '员工', '新增账号', name, `${account} · ${body.r}`)
         await audit(

@@ -23,6 +23,7 @@ import { mayUse } from '../base/caller'
 import { demand, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
+import { notify } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
 import { employeesOf, enrolMembers, joinRecords, keepEmployee } from './employees'
@@ -251,6 +252,15 @@ async function markedHeads(change: Acting, dept: number, numbers: string[] = [])
     if (isHead !== (employee.isHead ?? false)) await keepEmployee(sql, company, { ...employee, isHead })
   }
   return heads
+}
+
+/** Whoever moves somebody hears which other departments still name them as their head. */
+export async function tellWhatTheyHead(change: Acting, person: Employee) {
+  const depts = headed(await departmentsOf(change.sql, change.session.company), person)
+  const others = depts.filter(({ id }) => id !== person.deptId).map(({ name }) => `「${name}」`)
+  if (!others.length) return
+  const text = `${person.name} 已调到「${person.dept}」，${others.join('、')}的主管仍是 TA。如要换人，请到部门设置里另选主管`
+  await notify(change, change.session.user, '👤 调岗后仍是部门主管', text, 'info')
 }
 
 const headed = (depts: ServerDept[], person: Leaver) =>

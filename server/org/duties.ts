@@ -17,6 +17,8 @@ interface Duty {
     right: Right
     to(change: Acting, next: Person, person: Leaver): Promise<unknown>
   }
+  /** Gives the company's new owner what had fallen to the former one only as the owner. */
+  passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
 
 const duties = new Map<string, Duty>()
@@ -24,6 +26,11 @@ const duties = new Map<string, Duty>()
 /** A subsystem names what depends on people, so that whoever lets somebody go hands it over. */
 export function dependOnPeople(what: string, duty: Duty) {
   duties.set(what, duty)
+}
+
+/** Call this once the new owner is the owner. */
+export async function handOverCompany(change: Acting, next: Person, former: Person) {
+  for (const { passOwned } of duties.values()) await passOwned?.(change, next, former)
 }
 
 const mayPass = ({ session }: Acting, { pass }: Duty) => pass !== undefined && mayUse(session, pass.right)

@@ -4,6 +4,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
 import type { Employee, EmployeeState } from '../../api/org/people'
+import { isEmployee, type Who } from '../../api/org/who'
 import { dayText, isDay } from '../../api/times'
 import { type Caller, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
@@ -161,9 +162,18 @@ export async function keepEmployee(
   const before: Employee | undefined = row && JSON.parse(row.data)
   const deptId = await departmentId(sql, company, employee.dept)
   const record = { ...employee, ...stayAfter(before, employee, day), deptId }
+  // The mark of a head belongs to the department, not to the person: it doesn't move along.
+  if (before && before.deptId !== deptId && record.isHead === before.isHead)
+    record.isHead = await isHeadOf(sql, company, deptId, { ...record, userId })
   if (before) record.past = pastAfter(before, record, day)
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
+}
+
+async function isHeadOf(sql: Sql, company: number, deptId: number, person: Employee) {
+  const [dept] = await sql<{ heads: string }>`
+    select heads from departments where company = ${company} and id = ${deptId}`
+  return (JSON.parse(dept?.heads ?? '[]') as Who[]).some((head) => isEmployee(head, person))
 }
 
 /** Whoever comes back has been away since they left. */

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
+import { DEVICES } from '../equipment/devices/records'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
+import { FAN } from '../testing/devices'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
@@ -87,4 +90,52 @@ test('an order that is closed takes along what the workshop does for it, and nob
     await expect(post('/floor/dispatch/done', { no: dispatch }, 'manager')).rejects.toThrow('派工单')
   }
   expect((await get('/proc/summary')).all.wage).toBe(0)
+})
+
+test('a device that is scrapped asks nobody for its repair, and a line that is deleted keeps no machines', async () => {
+  const house = await openCompany(app, 4702)
+  const { post, get } = house
+  const { id: line } = await post('/line/save', {
+    name: '甲线',
+    wsId: '',
+    type: '',
+    leader: { id: 'u1', name: '' },
+    members: [],
+  })
+  const { id } = await post('/bizdata/device/save', { ...FAN, line })
+  await post('/device/repair/report', { id, fault: '异响', level: '高', by: '' })
+  const { no } = (await get('/todo/board')).groups.find(({ type }: any) => type === 'repair').items[0]
+  await post('/device/repair/assign', { id: no, assignee: '李小满', assigneeId: 3, estH: 1, sku: '', qty: 0 })
+  expect((await openFor(house, 'staff')).todos).toEqual(['mend'])
+  await post('/device/shelve', { id, as: '报废', reason: '到期' })
+  const { todos, notices } = await openFor(house, 'staff')
+  expect([todos, notices.length]).toEqual([[], 1])
+  expect(notices[0]).toContain(`已报废，不用再修\n维修单 ${no}：异响`)
+  await post('/line/del', { id: line })
+  expect((await house.inside((change) => DEVICES.get(change, id)))!.line).toBe('')
+})
+
+test('a pass ends with its day, and who has left receives nobody', async () => {
+  const { post, get, inside } = await openCompany(app, 4703)
+  await post('/hr/emp/enrol')
+  const blank = { phone: '', org: '', reason: '', plate_no: '', idcard: '' }
+  const agreed = async (name: string, visit_at = '') => {
+    const { id, qr } = await post('/park/access/visitor/save', { ...blank, name, host_id: 3 })
+    await post('/park/access/visitor/approve', { id, pass: 1 }, 'staff')
+    if (visit_at)
+      await inside(
+        ({ sql }) => sql`update visitors set visit_at = ${visit_at} where company = 4703 and id = ${id}`,
+      )
+    return { id, qr }
+  }
+  const late = await agreed('旧客', `${dayText(-2)} 10:00`)
+  await expect(post('/park/access/visitor/verify', { qr: late.qr })).rejects.toThrow('已过期')
+
+  const [first, second] = [await agreed('王强'), await agreed('李强')]
+  const leaver = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
+  const { duties } = await get(`/hr/emp/duties?no=${leaver.no}`)
+  expect(duties).toMatchObject([{ what: '待接待访客', names: ['王强', '李强'] }])
+  await post('/park/access/visitor/del', { id: second.id })
+  await post('/hr/emp/state', { no: leaver.no, st: '离职', account: true })
+  await expect(post('/park/access/visitor/verify', { qr: first.qr })).rejects.toThrow('已离职')
 })

@@ -11,6 +11,14 @@ export interface Endings {
   /** At the step at which a work order's operation is done. */
   operation: { no: string; rt: string; id: number }
   salesOrder: string
+  /** By its id. */
+  meeting: number
+  /** One that is scrapped, by its id. */
+  device: string
+  /** Of production, by its id. */
+  line: string
+  /** An item of the expenses, by its id. */
+  expenseItem: number
   /** A step that a routing loses. */
   step: { rt: string; id: number }
 }

@@ -8,7 +8,7 @@ import { backups, backupsTables } from './backups'
 import { departmentsTables } from './department-ids'
 import { departments } from './departments'
 import { employeesTables } from './employees'
-import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
+import { expiredInviteCodes, expiredInvites, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
 import { bindRoles, linkByIds, noteWhoLeft, trustCollectors, undatedAccounts } from './links'
 import { orgLogTables } from './log'
@@ -39,7 +39,7 @@ export const org: Subsystem<OrgApi> = {
     backups: backupsTables,
   },
   upgrades: { peopleByIds: linkByIds, noteWhoLeft, bindRoles, undatedAccounts, trustCollectors },
-  jobs: { expiredInviteCodes },
+  jobs: { expiredInviteCodes, expiredInvites },
   waiting: [applicants],
   reminders: [nobodyElse],
   figures: [headCount],

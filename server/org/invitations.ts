@@ -4,10 +4,12 @@ import { randomInt } from 'node:crypto'
 import {
   type Applicant,
   Application,
+  ByPhone,
   Decision,
   DirectInvite,
   type InvitationsApi,
   NewCode,
+  type SentInvite,
 } from '../../api/org/people'
 import { countAttempt } from '../base/attempts'
 import { type Caller, hashOf, newToken } from '../base/caller'
@@ -41,6 +43,12 @@ export const expiredInviteCodes = pruning(
   (sql, now) => sql`delete from invite_codes where expires_at < ${now}`,
 )
 
+/** Whoever hasn't accepted by then is invited anew, or has come in another way. */
+const INVITED_FOR = 30 * DAY
+export const expiredInvites = pruning(
+  (sql, now) => sql`delete from invites where created_at < ${now - INVITED_FOR}`,
+)
+
 const right = INVITING
 
 export const invitations: Endpoints<InvitationsApi> = {
@@ -72,6 +80,29 @@ export const invitations: Endpoints<InvitationsApi> = {
         values (${newToken()}, ${company}, ${session.user}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos},
           ${body.role}, ${Date.now()})`
       await logOrg(sql, session, '员工', '邀请', name, `${body.deptName} ${body.pos}`.trim())
+      return null
+    },
+  },
+
+  'GET /company/invite/sent': {
+    right,
+    async run({ sql, session }) {
+      const rows = await sql<Omit<SentInvite, 'created_at'> & { created_at: number }>`
+        select i.name, i.phone, i.dept, i.pos, i.role, coalesce(m.name, '') as "by", i.created_at
+        from invites i left join members m on m.company = i.company and m.user_id = i.inviter
+        where i.company = ${session.company} order by i.created_at desc`
+      return rows.map((row) => ({ ...row, created_at: timeText(row.created_at) }))
+    },
+  },
+
+  'POST /company/invite/withdraw': {
+    right,
+    body: ByPhone,
+    async run({ sql, session, body }) {
+      const [invite] = await sql<{ name: string }>`
+        delete from invites where company = ${session.company} and phone = ${body.phone} returning name`
+      if (!invite) return refuse('该邀请已被接受或撤回')
+      await logOrg(sql, session, '员工', '撤回邀请', invite.name)
       return null
     },
   },

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
+import { NODES } from '../sales/customers/records'
 import { addDevice } from '../park/office/devices'
 import { openCompany } from '../testing/company'
 import { newStore } from '../testing/materials'
+import { WAREHOUSES } from '../warehouse/warehouses'
 
 const app = await shareTestApp()
 
@@ -130,6 +132,8 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   const [dept] = await post('/dept/save', { name: '生产部' })
   await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [owner.no, leaver.no] } })
   await inside((change) => addCustomer(change, { name: '远帆贸易', owner: leaver.name, ownerId: 2 }))
+  const node = { id: 1, contract: 1, kind: 'pay', name: '首付款', dueDate: dayText(9), amount: 1 } as const
+  await inside((change) => NODES.put(change, { ...node, owner: leaver.name, ownerId: 2, status: '待完成' }))
   const visitor = { name: '王强', phone: '', org: '', reason: '', plate_no: '', idcard: '', host_id: 2 }
   await post('/park/access/visitor/save', visitor)
   await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))
@@ -139,6 +143,7 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
   const all = [
     '客户 远帆贸易',
+    '合同履约节点 首付款',
     '产线 甲线',
     '巡检点 配电房,锅炉房',
     '部门主管 生产部',
@@ -164,4 +169,64 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   expect([await waiting('admin'), await waiting('staff')]).toEqual([false, true])
   await post('/hr/emp/state', { no: next.no, st: '离职', account: false })
   expect(await waiting('admin')).toBe(true)
+})
+
+test('who moves to another department heads it only where it names them, and the mover hears what they still head', async () => {
+  const { post, get } = await openCompany(app, 46)
+  await post('/hr/emp/enrol')
+  const record = async () => (await get('/hr/emps')).find(({ userId }: any) => userId === 2)
+  const { no } = await record()
+  const depts = new Map<string, number>()
+  for (const name of ['生产部', '财务部', '仓储部'])
+    for (const dept of await post('/dept/save', { name })) depts.set(dept.name, dept.id)
+  const move = async (name: string) => {
+    const was = { deptId: (await record()).deptId }
+    await post('/hr/emp/save', { no, was, now: { deptId: depts.get(name) } })
+  }
+  const lead = (name: string) =>
+    post('/dept/save', { id: depts.get(name), was: { heads: [] }, now: { heads: [no] } })
+  await move('生产部')
+  await lead('生产部')
+  await lead('仓储部')
+  expect(await record()).toMatchObject({ dept: '生产部', isHead: true })
+  await move('财务部')
+  expect(await record()).toMatchObject({ dept: '财务部', isHead: false })
+  expect((await get('/notice/list')).list[0].content).toContain('「生产部」、「仓储部」的主管仍是 TA')
+  await move('仓储部')
+  expect(await record()).toMatchObject({ dept: '仓储部', isHead: true })
+})
+
+test('what waited for the owner, and the stores that came with the company, pass to the next one', async () => {
+  const { post, get, inside } = await openCompany(app, 47)
+  await post('/hr/emp/enrol')
+  const day = dayText(1)
+  await post('/hr/leave/submit', { type: '事假', from: day, to: day, reason: '搬家', days: 1 }, 'staff')
+  await inside(async (change) => {
+    const [store] = await WAREHOUSES.all(change)
+    await WAREHOUSES.put(change, { ...store!, mgr: '岚峪', mgrId: 1 })
+  })
+  const waiting = async (role: 'admin' | 'manager') =>
+    (await get('/todo/board', role)).groups.flatMap(({ type, items }: any) => (type === 'appr' ? items : []))
+  const [{ no }] = await waiting('admin')
+  await post('/perm/transfer', { uid: 2 })
+  expect([await waiting('admin'), await waiting('manager')]).toMatchObject([[], [{ no }]])
+  const decision = { no, step: 1, ok: true, op: '同意', mentions: [], next: [] }
+  await expect(post('/approval/decide', decision)).rejects.toThrow('当前不是由您审批')
+  expect((await inside((change) => WAREHOUSES.all(change)))[0]).toMatchObject({ mgr: '陈国梁', mgrId: 2 })
+})
+
+test('an invitation ends with the membership of its guest, with an account made by hand, and when it is withdrawn', async () => {
+  const { post, get } = await openCompany(app, 48)
+  const guest = { name: '新人', phone: '13700000048', deptName: '', pos: '', role: 'manager' }
+  const sent = async () => (await get('/company/invite/sent')).map(({ name }: any) => name)
+  await post('/company/invite/direct', guest)
+  expect(await sent()).toEqual(['新人'])
+  await post('/company/invite/withdraw', { phone: guest.phone })
+  expect(await sent()).toEqual([])
+  await expect(post('/company/invite/withdraw', { phone: guest.phone })).rejects.toThrow('撤回')
+
+  await post('/company/invite/direct', guest)
+  const account = { u: 'xinren48', n: '新人', r: '员工', st: '启用', ph: guest.phone, dept: '', password: '' }
+  await post('/account/save', account)
+  expect(await sent()).toEqual([])
 })

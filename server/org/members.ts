@@ -11,7 +11,7 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../base/sign-outs'
 import { departmentNames, NO_DEPT } from './department-ids'
-import { departmentsOf } from './departments'
+import { departmentsOf, tellWhatTheyHead } from './departments'
 import { employeesOf, keepEmployee, renameMember, scopeOf } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
@@ -84,7 +84,10 @@ export const members: Endpoints<MembersApi> = {
         await linkRecords(sql, company)
         if (deptId === old.deptId) return
         const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
-        if (record) await keepEmployee(sql, company, { ...record, dept: dept || NO_DEPT })
+        if (!record) return
+        const moved = { ...record, dept: dept || NO_DEPT, deptId }
+        await keepEmployee(sql, company, moved)
+        await tellWhatTheyHead(change, moved)
       })
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))

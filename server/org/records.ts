@@ -19,6 +19,7 @@ import { edited } from '../base/edits'
 import { demand, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { departmentNames, NO_DEPT } from './department-ids'
+import { tellWhatTheyHead } from './departments'
 import {
   addEmployee,
   employeeByNo,
@@ -141,6 +142,7 @@ async function changeRecord(
   }
   if (from > thisMonth()) refuse('生效月份不能晚于本月')
   await keepEmployee(sql, session.company, after, from < thisMonth() ? `${from}-01` : undefined)
+  if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {
     if (before.userId === session.user) refuse(CHANGES_OWN_PHONE)

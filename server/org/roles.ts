@@ -19,7 +19,9 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
+import { handOverCompany } from './duties'
 import { logOrg } from './log'
+import { memberById, ownerOf } from './people'
 
 export const rolesTables = [
   `create table role_changes (
@@ -161,6 +163,9 @@ export const roles: Endpoints<RolesApi> = {
       if (!former) refuse('你已不是主管理员', 403)
       await sql`update members set owner = 1, role = 'admin', role_id = null
         where company = ${company} and user_id = ${body.uid}`
+      const change = { sql, session }
+      const [to, from] = [await ownerOf(change), await memberById(change, user)]
+      if (from) await handOverCompany(change, to, from)
       await logChange(sql, session, next.name, next.role, OWNER_ROLE.name)
       await logChange(sql, session, session.name, OWNER_ROLE.name, '')
       await logOrg(sql, session, '角色', '移交主管理员', next.name)

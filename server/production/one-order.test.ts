@@ -126,6 +126,10 @@ test('what the store has issued to a worker is taken from the stock once, and co
   await post('/floor/quick-report', { ...station, qty: 20, hours: 0, inputs: taking(0) }, 'staff')
   expect(await issued()).toEqual([10])
   expect((await get(`/prod/wo/cost?no=${wo}`)).cost).toBe(20 * 8)
+  // The worker still holds it on the next day.
+  await post('/floor/check-out', station, 'staff')
+  await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
+  expect(await issued()).toEqual([10])
   await post('/floor/quick-report', { ...station, qty: 15, hours: 0, inputs: taking(5) }, 'staff')
   expect(await issued()).toEqual([0])
   expect((await get(`/prod/wo/cost?no=${wo}`)).cost).toBe(35 * 8)

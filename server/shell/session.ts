@@ -18,6 +18,7 @@ import { Beside, type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { hashPassword } from '../base/passwords'
 import { issueTicket, redeemTicket } from '../base/tickets'
+import { notify } from '../messaging/notices'
 import { takePhone } from '../org/phones'
 import { linkRecords } from '../org/record-links'
 import { signOut } from '../base/sign-outs'
@@ -117,15 +118,25 @@ export const session: Endpoints<SessionApi> = {
             dept: string
             pos: string
             role: string
+            inviter: number | null
           }>`
-          delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role`
+          delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role, inviter`
           if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
           const user = proven.known ? proven.user! : await claimPhone(sql, invite.phone, password)
           await sql`insert into members (company, user_id, name, role, dept, pos)
           values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
           on conflict (company, user_id) do nothing`
           await linkRecords(sql, invite.company)
-          return openSession(sql, user, invite.company, proven.device)
+          const { company, name, dept, pos, inviter } = invite
+          const place = [dept, pos].filter(Boolean).join(' ') || '本企业'
+          await notify(
+            { sql, session: { company } },
+            inviter ?? [],
+            '🎉 已接受邀请',
+            `${name} 已加入 ${place}`,
+            '账号',
+          )
+          return openSession(sql, user, company, proven.device)
         }),
       )
     },

@@ -458,6 +458,18 @@ export async function addDocument(change: Booker, document: NewDocument) {
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
 
+/** The papers of these codes that were written about just that, newest first. */
+export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
+  const papers = await Promise.all(
+    skus.map(
+      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'by' | 'at'>>`
+        select no, sku, mat, qty, unit, loc, handler as by, at from stock_docs
+        where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
+    ),
+  )
+  return papers.flat()
+}
+
 /** The next number with that prefix: "W-1000", "PR-1100". */
 export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
   return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`

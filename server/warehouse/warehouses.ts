@@ -86,4 +86,8 @@ dependOnPeople('仓库', {
         await WAREHOUSES.put(change, { ...warehouse, mgr: next.name, mgrId: next.id })
     },
   },
+  async passOwned(change, next, former) {
+    for (const warehouse of (await WAREHOUSES.all(change)).filter(({ mgrId }) => mgrId === former.id))
+      await WAREHOUSES.put(change, { ...warehouse, mgr: next.name, mgrId: next.id })
+  },
 })

@@ -91,6 +91,23 @@ export function standIn(before: Doc, gone: number, owner: Who, at: string, why =
   return doc
 }
 
+/** The company has a new owner. They take the former one's place wherever that only stood in for somebody. */
+export function passOwnership(before: Doc, former: number, owner: Who, at: string): Doc {
+  const doc = structuredClone(before)
+  doc.step++
+  for (const node of doc.nodes.filter(({ state }) => !state || state === 'open')) {
+    const held = node.standIns?.includes(former) && node.users.find(({ id }) => id === former)
+    if (!held) continue
+    replace(node, held, owner)
+    node.standIns = node.standIns!.map((id) => (id === former ? owner.id : id))
+    node.agreed = node.agreed?.filter((id) => id !== owner.id)
+    if (node.state !== 'open') continue
+    const op = `主管理员已移交，审批转交给 ${owner.name}`
+    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+  }
+  return doc
+}
+
 interface Turn {
   doc: Doc
   actor: Who

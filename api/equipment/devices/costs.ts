@@ -20,7 +20,7 @@ export type RepairStats = ReturnType<typeof repairStats>
 
 /** The repairs come newest first. */
 export function repairStats(repairs: readonly Repair[]) {
-  const repaired = repairs.filter(({ st }) => !REPAIR_STATES[st].open)
+  const repaired = repairs.filter(({ st }) => REPAIR_STATES[st].mended)
   const people = [...groupBy(repairs, repairerOf).values()].map((own) => {
     const { by, byId, assignee, assigneeId } = own[0]!
     const newest = { by, byId, assignee, assigneeId }

@@ -3,10 +3,12 @@ import { cellsOf, linesOf } from '../../csv'
 import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
-/** Tabs part the fields, or commas. A line of fewer than four has no `bill`; the back end judges the others. */
+/** Tabs part the fields, or commas, or "|" where there is neither. A line of fewer than four has no `bill`; the back end judges the others. */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   return linesOf(text).map((typed) => {
-    const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cellsOf(typed)
+    const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cellsOf(
+      /[\t,，]/.test(typed) ? typed : typed.replaceAll('|', '\t'),
+    )
     if (qty === undefined) return { typed }
     return {
       typed,

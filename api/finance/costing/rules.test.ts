@@ -127,6 +127,7 @@ test('pasted bills part at tabs and commas only, and numbered products come firs
     '9',
     '10',
     'B1',
+    'A',
     '09',
   ])
 })

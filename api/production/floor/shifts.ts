@@ -12,6 +12,7 @@ import { AtStep, withInputs, type WorkerChoice } from './steps'
 declare module '../../lists' {
   interface Lists {
     onDuty: Duty
+    heldMaterial: HeldMaterial
   }
 }
 
@@ -29,9 +30,12 @@ export interface Duty {
   ts: number
   /** The device that checked in. */
   dev: string
-  /** What the store has issued to the worker at this step since then, less what their reports have used up. */
+  /** What the store has issued to the worker at this step, less what their reports have used up. */
   issued?: Issued
 }
+
+/** What a worker who has checked out still holds for a step. It is theirs again at the next check-in there. */
+type HeldMaterial = Required<Pick<Duty, 'key' | 'issued'>>
 
 export interface Shift {
   id: number

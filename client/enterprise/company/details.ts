@@ -10,6 +10,7 @@ import { field, form } from '../../kit/form'
 import { safeUrl } from '../../kit/links'
 import { card, locked, page, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
+import { myIndustry } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { formSaved } from '../../shell/giving-way'
@@ -21,6 +22,14 @@ import { companyKey, device } from '../../shell/storage/device'
 import '../enterprise.css'
 
 const INDUSTRIES: string[] = ['印刷包装', '机械制造', '电子信息', '商贸流通', '建筑工程', '食品加工', '其他']
+/** What is suggested, by the industry that the company was registered for. */
+const REGISTERED: Record<string, string> = {
+  print: '印刷包装',
+  metal: '机械制造',
+  electron: '电子信息',
+  shop: '商贸流通',
+  food: '食品加工',
+}
 
 /** The back end takes the other fields; these stay with whoever enters them. */
 const HERE = '仅保存在本机'
@@ -55,7 +64,7 @@ function editor(profile: CompanyProfile) {
     }),
     legal: field.text('法定代表人', { value: kept.legal, hint: '姓名', note: HERE }),
     industry: field.select('所属行业', INDUSTRIES, {
-      value: profile.industry || INDUSTRIES[0],
+      value: profile.industry || REGISTERED[myIndustry()] || '其他',
       required: true,
     }),
     phone: field.text('联系电话', {

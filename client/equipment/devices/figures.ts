@@ -18,7 +18,7 @@ export const meanUtilisation = (devices: readonly Device[]) =>
 
 /** The mean hours between failures, and the share of time in which the device is in order. */
 export function healthOf({ runH }: Pick<Device, 'runH'>, repairs: Pick<Repair, 'st' | 'durH'>[]) {
-  const mttr = meanHours(repairs.filter(({ st }) => !REPAIR_STATES[st].open)) || 4
+  const mttr = meanHours(repairs.filter(({ st }) => REPAIR_STATES[st].mended)) || 4
   const mtbf = Math.max(1, round(runH / (repairs.length || 1), 0))
   return { mtbf, inOrder: round((mtbf / (mtbf + mttr)) * 100, 0) }
 }

@@ -65,7 +65,7 @@ export async function vSalary() {
       buttons(
         ifMay(
           'hr.edit',
-          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), 'small main'),
+          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small'),
         ),
         button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
@@ -132,7 +132,7 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   const reads = [link('记录', () => show('vPayLog', no)), link('PDF', () => printPayslip(slip))]
   if (!may('hr.edit') || slip.own) return buttons(reads)
   const last = {
-    待发放: link('发放', () => payOne(sheet, slip)),
+    待发放: button('发放', () => payOne(sheet, slip), 'small'),
     已发放: link('撤回', () => takeBack(slip)),
     已确认: undefined,
   }[st]

@@ -131,7 +131,8 @@ function riskCards(risks?: Risks): Entry[] {
       : ['今日休息', `在职 ${headcount} 人 · 共 ${total} 项风险`]
   const cards = levels.map((level): Entry => {
     const [name, holds, colour] = LEVELS[level]
-    return [`${name} ${risks?.summary[level] ?? '—'}`, holds, 'vHrRisk', colour]
+    const count = risks?.summary[level]
+    return [`${name} ${count ?? '—'}`, holds, 'vHrRisk', count ? colour : undefined]
   })
   return [...cards, [title, line, 'vHrRisk', 'green']]
 }

@@ -35,6 +35,7 @@ export async function vAnnEdit(templateId?: number) {
       scope: field.select<string>('通知范围', [...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)], {
         required: true,
         value: '全员',
+        note: '决定通知谁；公告发布后，全公司都能看到',
       }),
       body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
       scheduled: field.toggle('⏰ 定时发布'),

@@ -1,21 +1,24 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
 import { INVITING } from '../../../api/org/duties'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
-import type { Applicant, DirectInvite } from '../../../api/org/people'
+import type { Applicant, DirectInvite, SentInvite } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
+import { ROLE_NAMES } from '../../../api/rights'
 import { actions, button, decision } from '../../kit/buttons'
-import { say } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
+import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { may, rolesToGive, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { service } from '../../shell/service'
+import { service, together } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
+import { saved } from '../../shell/saving'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loadEmployees } from '../people/choices'
@@ -95,6 +98,9 @@ async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code:
       <p class="note">对方用「扫一扫」扫描下方二维码</p>
       ${qrPicture(code)}
       <b>${code}</b>
+      <p class="note">
+        手机自带的扫一扫只会显示邀请码：请打开 ${location.origin}/factory/，点「有邀请码？点此加入」
+      </p>
       <p class="note">部门：${deptName} · 有效期 ${expireDays} 天</p>
       ${button('复制邀请码', () => copyText(code, `邀请码已复制：${code}`, '邀请码：'))}
     </div>`,
@@ -126,12 +132,33 @@ export async function vPendingPage() {
   const forms = new Map<number, ApplicantForm>()
   return service({
     frame: (content) => page({ back: toAddressBook, title: '待审核申请' }, content),
-    load: () => apiGet('/company/invite/pending'),
-    content(applicants, { reload }) {
-      if (!applicants.length) return card('', empty('暂无待审核申请', undefined, '🎉'))
+    load: () => together(apiGet('/company/invite/pending'), apiGet('/company/invite/sent')),
+    content([applicants, sent], { reload }) {
       for (const each of applicants) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
-      return applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
+      return [
+        applicants.length
+          ? applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
+          : card('', empty('暂无待审核申请', undefined, '🎉')),
+        sent.length
+          ? card(
+              '已发出的邀请',
+              rows(sent, (each) => invitationRow(each, reload)),
+            )
+          : nothing,
+      ]
     },
+  })
+}
+
+function invitationRow({ name, phone, dept, pos, role, by, created_at }: SentInvite, reload: () => unknown) {
+  const withdraw = async () => {
+    if (await ask(`撤回给 ${name}（${phone}）的邀请？`))
+      await saved(apiPost('/company/invite/withdraw', { phone }), { done: '已撤回', next: reload })
+  }
+  return row({
+    title: `${name} ${phone}`,
+    text: `${[dept, pos, ROLE_NAMES[role]].filter(Boolean).join(' · ')} · ${by} 邀请于 ${minuteOf(created_at)}`,
+    end: button('撤回', withdraw, 'small'),
   })
 }
 

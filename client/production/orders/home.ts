@@ -36,6 +36,9 @@ export async function vMes() {
     loadWorkOrders(10, '生产中'),
     apiGet('/ind/my'),
   )
+  // Before anything runs, the day begins with what waits for its start.
+  const isWaiting = !running.length && counts.待开工 > 0
+  const [today] = isWaiting ? await ready([], loadWorkOrders(10, '待开工')) : [running]
   const leads = state.role !== 'staff'
   const draw = (): void =>
     c(
@@ -43,7 +46,7 @@ export async function vMes() {
         { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
         isDemoCompany()
           ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
-          : ownFigures(counts, running),
+          : ownFigures(counts, today),
         entries([
           ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
           ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
@@ -127,7 +130,7 @@ const FIRST_STEP =
   '管理层在 ERP 的订单详情点「派工安排生产」后，工单出现在这里。业务全链路「转生产」的工单在那里领料、完工。'
 
 /** A real company's figures are those of its work orders. */
-function ownFigures(counts: Counts, running: WorkOrder[]) {
+function ownFigures(counts: Counts, today: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(isRunning)
   return [
     kpisInLine(
@@ -140,7 +143,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
     card(
       '今日排产',
       table(
-        running,
+        today,
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],

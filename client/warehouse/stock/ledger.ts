@@ -7,11 +7,11 @@ import { button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { toast } from '../../kit/toast'
-import { card, failed, loading, page } from '../../kit/page'
+import { card, empty, failed, loading, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { may } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, newest } from '../../shell/routing'
+import { c, chosenHere, newest, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { $ } from '../../kit/dom'
 import type { View } from '../../kit/page'
@@ -25,12 +25,13 @@ export function vStock() {
   let lines: View = loading()
 
   async function loadLines(shown: LedgerLine[] = []) {
+    const asked = view.query.trim()
     const path = `/stock/list?limit=200&from=${shown.length}&kw=${encodeURIComponent(view.query)}` as const
     const reply = await newest('ledger', apiGet(path))
     if (reply.ok) {
       const [all, { total }] = [[...shown, ...reply.data.list], reply.data]
       const more = `继续显示（已显示 ${fmt(all.length)} / ${fmt(total)} 行）`
-      lines = [ledgerTable(all), all.length < total ? button(more, () => loadLines(all)) : nothing]
+      lines = [ledgerTable(all, asked), all.length < total ? button(more, () => loadLines(all)) : nothing]
     } else if (shown.length) toast(reply.msg || '加载失败', false)
     else lines = failed('加载失败', load)
     draw()
@@ -46,7 +47,11 @@ export function vStock() {
       page(
         { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
         summary ? figures(summary) : nothing,
-        html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), load())}>
+        html`<form
+          role="search"
+          class="wms-search"
+          @submit=${(event: Event) => (event.preventDefault(), load())}
+        >
           ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
           <button class="btn main">搜索</button>
           ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
@@ -66,7 +71,19 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
   )
 }
 
-const ledgerTable = (lines: LedgerLine[]) =>
+/** A search that finds nothing says so; a store without any stock leads to its first receipt. */
+const nothingThere = (searched: string) =>
+  searched
+    ? '没有匹配的物料'
+    : empty(
+        '还没有库存，入库后显示在这里',
+        ifMay(
+          'wms.edit',
+          button('去入库', () => show('vWInOut'), 'small'),
+        ),
+      )
+
+const ledgerTable = (lines: LedgerLine[], searched: string) =>
   table(
     lines,
     [
@@ -82,5 +99,5 @@ const ledgerTable = (lines: LedgerLine[]) =>
       ['单价', ({ price }) => (price === undefined ? '🔒' : price ? unitYuan(price) : '—'), 'n'],
       ['金额', ({ price, qty }) => (price === undefined ? '***' : yuan(round(price * qty))), 'n'],
     ],
-    { none: '没有匹配的物料' },
+    { none: nothingThere(searched) },
   )

@@ -1,7 +1,7 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
 import { VIEWS } from '../../shell/views'
 import { mayOpen, rightFor } from '../../shell/screen-rights'
-import { whyNot } from '../../shell/may'
+import { may, whyNot } from '../../shell/may'
 import type { Vocabulary } from '../../../api/workbench/assistant'
 import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -31,7 +31,7 @@ export async function ask(said: string) {
   enter('me', text)
   if (await answerCommand(text)) return
   await loading
-  const reply = permitted(replyTo(text, state.role, vocabulary))
+  const reply = permitted(ofStore(replyTo(text, state.role, vocabulary)))
   const { say, offers, opens, guide, device, lookup } = reply
   if (say) tell(worded(say), offers && [wayTo(...offers)])
   const q = Array.from(text).slice(0, 120).join('')
@@ -40,6 +40,14 @@ export async function ask(said: string) {
   if (guide) tellGuide(guide)
   if (device) await aboutDevices(device, text)
   if (lookup) await LOOKUPS[lookup]()
+}
+
+/** Who keeps the store and has no part in production books goods by the warehouse's own form. */
+function ofStore(reply: Reply): Reply {
+  const [screen, kind] = reply.opens ?? []
+  if (screen !== 'vFieldOps' || may('mes.edit') || !may('wms.edit')) return reply
+  if (kind === 'in') return { ...reply, opens: ['vWNewDoc', '入库'] }
+  return kind === 'out' || kind === 'pick' ? { ...reply, opens: ['vWNewDoc', '出库'] } : reply
 }
 
 /** Who may not open a screen hears what it takes. */

@@ -1,7 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { OfficeDevice } from '../../../api/park/office'
 import { $ } from '../../kit/dom'
+import { c } from '../../shell/routing'
+import { state } from '../../shell/state'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 import { ask } from './ask'
 import { messages, panel } from './conversation'
@@ -36,6 +38,16 @@ test('a confirmation files the command of its own message, once', async () => {
       { kind: 'in', mat_name: '铜版纸', sku: 'P1', qty: 7, unit: '卷', wh: 'WH-01', note: '' },
     ],
   ])
+})
+
+test('a storekeeper who has no part in production is led to the warehouse’s own form', async () => {
+  answer({})
+  openPage({ vWNewDoc: async () => ({ vWNewDoc: (kind: string) => c(`新建${kind}单`) }) })
+  Object.assign(state, { role: 'staff', perms: ['wms.view', 'wms.edit'] })
+  onTestFinished(() => void Object.assign(state, { role: 'admin', perms: undefined }))
+  openPanel()
+  await ask('入库')
+  await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
 })
 
 test('a report goes to the user’s own operation of that work order, in its unit', async () => {

@@ -8,7 +8,13 @@ import {
   NewDecision,
   TakeOver,
 } from '../../../api/approval/documents/decisions'
-import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
+import {
+  act,
+  type Action,
+  type Decision,
+  passOwnership,
+  standIn,
+} from '../../../api/approval/documents/engine'
 import {
   type ApprovalDocument,
   awaited,
@@ -233,6 +239,8 @@ export const standingIn: Job = {
 }
 
 export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
+  const isTurn = action.do !== 'withdraw' && action.do !== 'resubmit'
+  if (isTurn && !(await memberById(change, change.session.user))) refuse('你已办理离职，不能再审批')
   const { hours: _, ...stored } = before
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
@@ -337,5 +345,14 @@ dependOnPeople('待审批单据', {
       where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
       order by d.id`
     return turns.map(({ no }) => no)
+  },
+  async passOwned(change, next, former) {
+    const open = await change.sql<{ no: string }>`
+      select no from approval_documents where company = ${change.session.company} and due_at is not null order by id`
+    for (const { no } of open) {
+      const doc = (await findDocument(change, no))!
+      if (doc.nodes.some(({ standIns }) => standIns?.includes(former.id)))
+        await saveDocument(change, passOwnership(doc, former.id, whoOf(next), timeText()))
+    }
   },
 })

@@ -14,6 +14,7 @@ import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { byOwnName, theOneNamed } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { dependOn, ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { LINES } from '../../production/structure/records'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
@@ -88,7 +89,12 @@ export const ledger: Endpoints<LedgerApi> = {
     body: Shelving,
     async run(change) {
       const { id, as, reason } = change.body
-      await move(change, await deviceOf(change, id), 'shelve', { disposal: as })
+      const device = await deviceOf(change, id)
+      if (as === '报废') {
+        const text = `${id} ${device.name} 已报废，不用再修`
+        await ended(change, 'device', id, { title: '⛔ 设备已报废', text, kind: '设备', record: id })
+      }
+      await move(change, device, 'shelve', { disposal: as })
       await logEvent(change, id, as, reason)
       await audit(change, as === '封存' ? '设备封存' : '设备报废', `${id} ${reason}`)
       return null
@@ -107,6 +113,15 @@ export const ledger: Endpoints<LedgerApi> = {
     },
   },
 }
+
+// Whoever deletes a line leaves its machines standing, on no line.
+dependOn('line', {
+  find: async (reading, line) =>
+    (await DEVICES.all(reading))
+      .filter((device) => device.line === line)
+      .map((device) => ({ device, told: `设备 ${device.id} ${device.name}`, people: [] })),
+  end: (change, { device }) => DEVICES.put(change, { ...device, line: '' }),
+})
 
 /** The id of the line that is typed by its id or its name, so that a fault stops it. Any other text stays as it is. */
 async function lineMeant(reading: InCompany, typed: string) {

@@ -75,8 +75,14 @@ export const maintenance: Endpoints<MaintenanceApi> = {
 const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
   ownerId === caller.user || mayUse(caller, edit)
 
-const dueFor = async (reading: Acting) =>
-  (await MAINTENANCE_PLANS.all(reading)).filter((plan) => mayPerform(plan, reading.session) && isDue(plan))
+async function dueFor(reading: Acting) {
+  const due = (await MAINTENANCE_PLANS.all(reading)).filter(
+    (plan) => mayPerform(plan, reading.session) && isDue(plan),
+  )
+  // Nobody looks after a device that was sealed or scrapped.
+  const shelved = new Set((await DEVICES.all(reading)).flatMap(({ id, disposal }) => (disposal ? id : [])))
+  return due.filter(({ dev }) => !shelved.has(dev))
+}
 
 export const maintenanceToDo: Waiting<'upkeep'> = {
   type: 'upkeep',

@@ -26,6 +26,7 @@ import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
@@ -220,7 +221,7 @@ async function lineOf(reading: InCompany, { line }: Device) {
 
 async function openRepairOf(reading: InCompany, id: string) {
   const repair = (await REPAIRS.get(reading, id)) ?? refuse('报修单不存在')
-  return REPAIR_STATES[repair.st].open ? repair : refuse(`${id} 已修复，无需再处理`)
+  return REPAIR_STATES[repair.st].open ? repair : refuse(`${id} ${repair.st}，无需再处理`)
 }
 
 /** Answers what is left of the part. */
@@ -329,6 +330,22 @@ export const ownRepairs: Teller<Reminder> = {
     return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
   },
 }
+
+/** Nobody mends what was scrapped. */
+dependOn('device', {
+  find: async (reading, dev) =>
+    (await REPAIRS.open(reading))
+      .filter((repair) => repair.dev === dev)
+      .map((repair) => ({
+        repair,
+        told: `维修单 ${repair.id}：${repair.fault}${repair.assignee ? `（${repair.assignee}）` : ''}`,
+        people: [repair.assigneeId ?? []].flat(),
+      })),
+  async end(change, { repair }) {
+    await settleRepair(change, repair.id)
+    await REPAIRS.put(change, { ...repair, st: '已取消' })
+  },
+})
 
 const repairsOf = async (reading: InCompany, { userId }: Leaver) =>
   (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId && assigneeId === userId)

@@ -176,7 +176,7 @@ test('a renamed item keeps all that it had; one with data is deleted only by a w
   expect(JSON.stringify(await book())).not.toContain('园林')
   expect((await get('/claims')).list[0]).toMatchObject({ no, item: '园林' })
   const [{ id }] = await get('/requests')
-  expect((await post('/request/decide', { id, act: 'pass' })).msg).toContain('不存在')
+  expect((await post('/request/decide', { id, act: 'pass' })).msg).toContain('已驳回')
 })
 
 test("a claim passed in the new year's first hour belongs to the new year, whose budgets begin unused", async () => {

@@ -14,6 +14,7 @@ import { round, sum } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { departmentNames, departmentOfDuty } from '../../org/department-ids'
+import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import {
   BUDGETS,
@@ -80,6 +81,8 @@ export const items: Endpoints<ItemsApi> = {
         if (!mayUse(change.session, BUDGET_KEEPING)) refuse('有数据的科目仅管理层可删除，请联系管理员。')
         if (!change.body.withData) refuse('该科目刚有了预算或费用数据，请重新打开后再删除')
       }
+      const text = `费控科目「${name}」已删除`
+      await ended(change, 'expenseItem', id, { title: '⛔ 费控科目已删除', text, kind: '费控' })
       await ITEMS.put(change, { ...item, gone: true, overrides: {} })
       for (const row of await BUDGETS.all(change)) if (row.itemId === id) await BUDGETS.remove(change, row.id)
       // The item's months go with it, so its carry-overs have nothing left to take back.

@@ -8,6 +8,7 @@ import { holds, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
+import { dependOn } from '../../org/endings'
 import {
   bookOf,
   BUDGET_REQS,
@@ -90,6 +91,19 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     },
   },
 }
+
+/** Nobody decides on the budget of an item that is gone. */
+dependOn('expenseItem', {
+  find: async (reading, item) =>
+    (await BUDGET_REQS.all(reading, { of: '待审批' }))
+      .filter(({ itemId }) => itemId === item)
+      .map((request) => ({
+        request,
+        told: `预算调整申请 ${request.id}（${request.dept} ${yuan(request.newV)}）`,
+        people: [request.byId],
+      })),
+  end: (change, { request }) => BUDGET_REQS.put(change, { ...request, st: '已驳回' }),
+})
 
 export const waitingRequests: Waiting<'budget'> = {
   type: 'budget',

@@ -17,6 +17,7 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
+import { dependOn } from '../../org/endings'
 import {
   administered,
   bookerOf,
@@ -106,29 +107,76 @@ export const bookings: Endpoints<BookingsApi> = {
   },
 }
 
-/** Nobody must go to a room that a colleague may book for the same hour. */
-async function takeRoomFromMeetings(change: Acting, { id: booking, room_name }: BookingRow) {
-  const { sql, session } = change
+/** The room of a meeting that isn't held is free for others. */
+dependOn('meeting', {
+  async find({ sql, session }, id) {
+    const rows = await sql<BookingRow>`select b.* from meet_bookings b
+      join meet_sessions s on s.company = b.company and s.booking_id = b.id
+      where s.company = ${session.company} and s.id = ${id} and b.status <= ${BOOKING.confirmed}`
+    return rows
+      .filter((row) => !isOver(row, Date.now()))
+      .map((row) => ({ row, told: `会议室预约 ${describe(row)}`, people: [] }))
+  },
+  async end(change, { row }) {
+    await setStatus(change, row, BOOKING.cancelled)
+    await emptyPlaces(change, row)
+    await tellAdmins(change, row, '🚫 会议室预约已取消')
+  },
+})
+
+/**
+ * A meeting was moved, and its room goes along where it is free then. Otherwise the room is given up, and everybody hears
+ * that the place is open.
+ */
+export async function moveRoom(change: Acting, id: number, from: string, to: string) {
+  const row = id ? await demandBooking(change, id) : undefined
+  const [day, start] = [to.slice(0, 10), to.slice(11)]
+  if (!row || row.status > BOOKING.confirmed || (row.day === day && row.starts <= start && start < row.ends))
+    return
+  const room = await findRoom(change, row.room_id)
+  const later = minutesOf(row.starts) + minutesOf(start) - minutesOf(from.slice(11))
+  const [starts, ends] = [later, later + minutesOf(row.ends) - minutesOf(row.starts)].map(clockText)
+  const hours = { date: day, start: starts!, end: ends! }
+  const isOpen = room && later >= room.open_h * 60 && minutesOf(ends!) <= room.close_h * 60
+  if (!isOpen || (await takenAt(change, room.id, hours, row.id))) {
+    await setStatus(change, row, BOOKING.cancelled)
+    await tellAdmins(change, row, '🚫 会议室预约已取消')
+    const text = `${row.room_name} 在 ${to} 不能用，原预约已取消，请另订会议室`
+    await notify(change, change.session.user, '📅 会议改期后没有会议室', text, '会议室')
+    return takeRoomFromMeetings(change, row)
+  }
+  const status = room.need_approve ? BOOKING.waiting : BOOKING.confirmed
+  const moved = instantOf(`${day} ${starts}`) - instantOf(`${row.day} ${row.starts}`)
+  await change.sql`update meet_bookings set day = ${day}, starts = ${starts!}, ends = ${ends!}, status = ${status},
+      remind_at = remind_at + ${moved} where company = ${row.company} and id = ${id}`
+  const news = status === BOOKING.waiting ? '📝 会议室预约改期待审批' : '📅 会议室预约已改期'
+  await tellAdmins(change, { ...row, day, starts: starts!, ends: ends! }, news)
+}
+
+/** Nobody must go to a room that a colleague may book for the same hour. Answers the coming meetings that have lost it. */
+async function emptyPlaces({ sql, session }: Acting, { id: booking, room_name }: BookingRow) {
   const meetings = await sql<{ id: number; host_id: number; status: number; over_at: string; data: string }>`
     update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${booking}
     returning id, host_id, status, over_at, data`
+  const coming = []
   for (const { id, host_id, status, over_at, data } of meetings) {
     const details: { title: string; location: string } = JSON.parse(data)
     if (status !== SESSION.open || over_at < minuteText()) continue
     if (details.location.includes(room_name))
       await sql`update meet_sessions set data = ${JSON.stringify({ ...details, location: '' })}
         where company = ${session.company} and id = ${id}`
+    coming.push({ id, host_id, title: details.title })
+  }
+  return coming
+}
+
+async function takeRoomFromMeetings(change: Acting, row: BookingRow) {
+  const { sql, session } = change
+  for (const { id, host_id, title } of await emptyPlaces(change, row)) {
     const guests = await sql<{ user_id: number }>`
       select user_id from meet_attendees where company = ${session.company} and session_id = ${id}`
     const told = [host_id, ...guests.map(({ user_id }) => user_id)].filter((user) => user !== session.user)
-    await notify(
-      change,
-      told,
-      '📅 会议地点待定',
-      `${details.title} · 原定的${room_name}已取消预约`,
-      '会议',
-      id,
-    )
+    await notify(change, told, '📅 会议地点待定', `${title} · 原定的${row.room_name}已取消预约`, '会议', id)
   }
 }
 
@@ -145,9 +193,7 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
     refuse(`该会议室的开放时间是 ${room.open_h}:00-${room.close_h}:00`)
   // The hour that is running can still be booked.
   if (begins + 60 * MINUTE <= now || `${date} ${end}` <= minuteText(now)) refuse('不能预约已经过去的时间')
-  const [other] = await sql<BookingRow>`select * from meet_bookings
-    where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${BOOKING.confirmed}
-      and starts < ${end} and ends > ${start} order by starts`
+  const other = await takenAt(change, room.id, { date, start, end })
   if (other) refuse(`${other.starts}-${other.ends} 已被${await bookerOf(change, other)}预约`)
   const [row] =
     await sql<BookingRow>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
@@ -157,6 +203,19 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
       ${remind_min && begins > now ? begins - remind_min * MINUTE : null})
     returning *`
   return row!
+}
+
+/** The first other booking that holds the room then. */
+async function takenAt(
+  { sql, session }: Acting,
+  room: number,
+  { date, start, end }: Pick<NewBooking, 'date' | 'start' | 'end'>,
+  own = 0,
+) {
+  const [other] = await sql<BookingRow>`select * from meet_bookings
+    where company = ${session.company} and day = ${date} and room_id = ${room} and status <= ${BOOKING.confirmed}
+      and starts < ${end} and ends > ${start} and id <> ${own} order by starts`
+  return other
 }
 
 /** A booking that is approved late is reminded of then. One that is over by now is not. */

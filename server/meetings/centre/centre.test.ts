@@ -231,6 +231,50 @@ test('a cancelled booking takes the room from its meeting, and whoever sits on t
   expect(await manager.told('改期会')).toEqual(['📅 邀请你参加会议', '📅 会议地点待定'])
 })
 
+test('a meeting that is called off frees its room, and one that is moved takes it along where it is free', async () => {
+  const room = await newRoom()
+  const hold = async (title: string, hours: object = {}) => {
+    const booking_id = await book(room, { title, date: tomorrow, ...hours })
+    const own = {
+      title,
+      booking_id,
+      location: '小会议室',
+      start_at: `${tomorrow} 10:00`,
+      end_at: `${tomorrow} 11:00`,
+    }
+    return (await staff('POST /meet/session/save', meeting(own))).data!.id
+  }
+  const inRoom = async () =>
+    (await staff(`GET /meet/bookings?date=${tomorrow}`))
+      .data!.list.filter(({ room_id }) => room_id === room)
+      .map(({ title, start, end }) => `${title} ${start}-${end}`)
+  const first = await hold('产能会')
+  await manager('POST /meet/session/status', { id: first, status: 3 })
+  expect(await inRoom()).toEqual([])
+  expect(await staff.told('产能会')).toEqual(['🚫 会议已取消'])
+  await manager('POST /meet/session/status', { id: first, status: 1 })
+  expect(await staff.told(`产能会 · ${tomorrow} 10:00 · 地点待定`)).toEqual(['📅 会议已恢复'])
+
+  const id = await hold('排产会')
+  const move = (start: string, from: string) =>
+    staff('POST /meet/session/save', {
+      id,
+      was: { start_at: `${tomorrow} ${from}`, end_at: `${tomorrow} ${clockOf(from)}` },
+      now: { start_at: `${tomorrow} ${start}`, end_at: `${tomorrow} ${clockOf(start)}` },
+    })
+  expect((await move('14:00', '10:00')).ok).toBe(true)
+  expect(await inRoom()).toEqual(['排产会 14:00-16:00'])
+  await book(room, { title: '客户来访', date: tomorrow, start: '08:00', end: '10:00' })
+  expect((await move('09:00', '14:00')).ok).toBe(true)
+  expect(await inRoom()).toEqual(['客户来访 08:00-10:00'])
+  expect(await staff.told('不能用，原预约已取消')).toEqual(['📅 会议改期后没有会议室'])
+  expect((await staff(`GET /meet/session?id=${id}`)).data).toMatchObject({ booking_id: 0, location: '' })
+  for (const own of [first, id]) await staff('POST /meet/session/del', { id: own })
+})
+
+/** An hour later. */
+const clockOf = (start: string) => `${String(Number(start.slice(0, 2)) + 1).padStart(2, '0')}:00`
+
 test('a worker can’t change a colleague’s meeting, and attendees hear of what concerns them', async () => {
   const own = { title: '盘点会', attendees: [2, 3] }
   const { id } = (await manager('POST /meet/session/save', meeting(own))).data!
@@ -245,6 +289,25 @@ test('a worker can’t change a colleague’s meeting, and attendees hear of wha
   await manager('POST /meet/session/status', { id, status: 3 })
   expect(await staff.told('盘点会')).toEqual(['📅 邀请你参加会议', '📅 会议有变更', '🚫 会议已取消'])
   expect(await manager.told('盘点会')).toEqual([])
+})
+
+test('a meeting is open to its host, its attendees, who is invited, and administrators', async () => {
+  const { id } = (await manager('POST /meet/session/save', meeting({ title: '裁员讨论', attendees: [1] })))
+    .data!
+  const sees = async (who: typeof staff) => [
+    (await who('GET /meet/sessions')).data!.list.some((each) => each.id === id),
+    (await who(`GET /meet/session?id=${id}`)).ok,
+    (await who(`GET /meet/session/checkins?session_id=${id}`)).ok,
+    (await who(`GET /meet/session/replies?session_id=${id}`)).ok,
+  ]
+  expect(await Promise.all([admin, manager, staff].map(sees))).toEqual([
+    [true, true, true, true],
+    [true, true, true, true],
+    [false, false, false, false],
+  ])
+  await admin('POST /meet/session/invite', { session_id: id, user_ids: [3] })
+  expect(await sees(staff)).toEqual([true, true, true, true])
+  await manager('POST /meet/session/del', { id })
 })
 
 test('an invitee joins when the host agrees, and an editor that was open before doesn’t drop them', async () => {
@@ -381,4 +444,6 @@ test('everybody finds their own bookings and meetings on the workbench', async (
   expect(await told()).toEqual([`例会 · 小会议室 · ${date} 10:00-12:00`])
   await worker('POST /meet/session/save', meeting({ start_at: `${date} 10:00`, end_at: '' }))
   for (const who of [worker, manager]) expect(await told(who)).toEqual([`周会 · ${date} 10:00 · 地点待定`])
+  vi.setSystemTime(instantOf(`${date} 13:30`))
+  expect(await told(manager)).toBeUndefined()
 })

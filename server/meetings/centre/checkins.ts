@@ -10,7 +10,7 @@ import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { doorsOf, firstPasses } from './park'
+import { doorsOf, firstArrivals } from './park'
 import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } from './sessions'
 
 export const checkins: Endpoints<CheckinsApi> = {
@@ -92,14 +92,14 @@ async function mustBeOpen(sql: Sql, token: string) {
 const HALF_HOUR = 30 * 60_000
 
 /**
- * Each attendee with the time and the way of their first check-in. A pass at the door counts from half an hour before
+ * Each attendee with the time and the way of their first check-in. Coming in by the door counts from half an hour before
  * the meeting to its end; for a meeting without an end, to half an hour after its start.
  */
 async function arrivalsAt(sql: Sql, row: SessionRow) {
   const start = instantOf(row.start_at)
   const end = row.over_at === row.start_at ? start + HALF_HOUR : instantOf(row.over_at)
   const passes = row.door_id
-    ? await firstPasses(sql, row.company, row.door_id, start - HALF_HOUR, end)
+    ? await firstArrivals(sql, row.company, row.door_id, { from: start - HALF_HOUR, start, to: end })
     : undefined
   return (await attendeesOf(sql, row)).map(({ id, name, scanned_at }) => {
     const passed = passes?.get(id) ?? Infinity

@@ -24,26 +24,28 @@ test('the booker switches the sample room’s devices, and the smart office show
   expect([stateOf('light').on, stateOf('curtain').pos]).toEqual([true, 0])
 })
 
-test('a pass at the linked door checks in, but not a refused one, a visitor’s or an early one', async () => {
+test('who comes in by the linked door checks in, but not who is refused, visits, is early or leaves again before', async () => {
   const token = app.manager
   const session_id = (await app.call('GET /meet/sessions', { token })).data!.list[0]!.id
   const door = (await app.call('GET /meet/doors', { token })).data!.list[0]!
   await app.call('POST /meet/session/door', { token, body: { session_id, door_id: door.id } })
   const passes = [
-    ['陈国梁', '员工', '08:55', 'pass'],
-    ['陈国梁', '员工', '09:30', 'pass'],
-    ['岚峪', '访客', '09:00', 'pass'],
-    ['岚峪', '员工', '09:01', 'deny'],
-    ['岚峪', '员工', '08:29', 'pass'],
+    ['陈国梁', '员工', '08:55', 'pass', 'in'],
+    ['陈国梁', '员工', '09:30', 'pass', 'in'],
+    ['岚峪', '访客', '09:00', 'pass', 'in'],
+    ['岚峪', '员工', '09:01', 'deny', 'in'],
+    ['岚峪', '员工', '08:29', 'pass', 'in'],
+    ['岚峪', '员工', '08:40', 'pass', 'in'],
+    ['岚峪', '员工', '08:50', 'pass', 'out'],
   ] as const
   await app.database.change(async ({ sql }) => {
-    for (const [name, person_type, time, result] of passes) {
+    for (const [name, person_type, time, result, direction] of passes) {
       const [holder] = await sql<{ id: number }>`select id from access_persons
         where company = ${COMPANY} and name = ${name} and person_type = ${person_type}`
       const who = { id: holder?.id ?? 1, name, person_type, dept: '', card_no: '' }
       await storePassage(sql, { ...door, company: COMPANY, demo: 1 }, who, {
         at: `${date} ${time}:00`,
-        direction: 'in',
+        direction,
         result,
       })
     }

@@ -5,7 +5,7 @@ import { instantOf, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { firstPasses as passesOf } from '../../park/access/passages'
+import { firstArrivals as arrivalsOf } from '../../park/access/passages'
 import { controlDevice } from '../../park/office/control'
 import { devicesSeenBy, findDevice } from '../../park/office/devices'
 
@@ -47,8 +47,14 @@ export function doorsOf({ sql, session }: Acting) {
   return sql<Door>`select id, name, location from access_doors where company = ${session.company} order by id`
 }
 
-/** When each member was first let through a door between two instants, by user id. */
-export async function firstPasses(sql: Sql, company: number, door: number, from: number, to: number) {
-  const passes = await passesOf(sql, company, door, timeText(from), timeText(to))
-  return new Map(passes.map(({ user, at }) => [user, instantOf(at)]))
+/** When each member came in by a door to something that begins at `start`, by user id. All of them are instants. */
+export async function firstArrivals(
+  sql: Sql,
+  company: number,
+  door: number,
+  { from, start, to }: Record<'from' | 'start' | 'to', number>,
+) {
+  const times = { from: timeText(from), start: timeText(start), to: timeText(to) }
+  const arrivals = await arrivalsOf(sql, company, door, times)
+  return new Map(arrivals.map(({ user, at }) => [user, instantOf(at)]))
 }

@@ -1,7 +1,7 @@
 /** Attendees' replies, and the invitations that they make for the host to decide. */
 import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../api/meetings/attendance'
 import { Decision } from '../../../api/meetings/fields'
-import { minuteText } from '../../../api/meetings/rules'
+import { minuteText, SESSION } from '../../../api/meetings/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
@@ -122,7 +122,7 @@ export const waitingGuests: Waiting<'guest'> = {
       join meet_invites i on i.company = s.company and i.session_id = s.id
       join members f on f.company = i.company and f.user_id = i.from_id
       join members t on t.company = i.company and t.user_id = i.to_id and t.status = 1
-      where s.company = ${company} and s.host_id = ${user} and s.over_at >= ${minuteText()} order by i.id`
+      where s.company = ${company} and s.host_id = ${user} and s.status = ${SESSION.open} and s.over_at >= ${minuteText()} order by i.id`
     return firstOf(rows, most, (row) => {
       return { meeting: row.id, title: detailsOf(row).title, name: row.guest, by: row.by }
     })

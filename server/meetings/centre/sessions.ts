@@ -17,8 +17,9 @@ import {
   type SessionsApi,
   StatusChange,
 } from '../../../api/meetings/sessions'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { dayText, instantOf } from '../../../api/times'
+import { instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse, newToken } from '../../base/caller'
 import { edited } from '../../base/edits'
@@ -26,10 +27,12 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
+import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { comingBookings, confirmedBooking } from './booking-records'
+import { moveRoom } from './bookings'
 import { named, peopleOf } from './people'
 import { findRoom } from './rooms'
 
@@ -72,23 +75,28 @@ export const sessions: Endpoints<SessionsApi> = {
     right: 'member',
     async run(reading) {
       const { sql, session } = reading
-      const { company } = session
+      const { company, user } = session
       const now = minuteText()
-      const rows = await sql<SessionRow & { attendee_ids: string | null }>`
-        select s.*, (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
-          where a.company = s.company and a.session_id = s.id) as attendee_ids
+      const rows = await sql<SessionRow & { attendee_ids: string | null; count: number }>`
+        with seen as (
+          select * from meet_sessions s where company = ${company} and (
+            host_id = ${user} or ${mayUse(session, RUNS_COMPANY)} = 1
+            or exists (select 1 from meet_attendees a
+              where a.company = s.company and a.session_id = s.id and a.user_id = ${user})
+            or exists (select 1 from meet_invites i
+              where i.company = s.company and i.session_id = s.id and i.to_id = ${user})))
+        select s.*, (select count(*) from seen) as count,
+          (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
+            where a.company = s.company and a.session_id = s.id) as attendee_ids
         from (
-          select * from meet_sessions where company = ${company} and over_at >= ${now} and status = ${SESSION.open}
+          select * from seen where over_at >= ${now} and status = ${SESSION.open}
           union all select * from (
-            select * from meet_sessions where company = ${company} and (over_at < ${now} or status <> ${SESSION.open})
+            select * from seen where over_at < ${now} or status <> ${SESSION.open}
             order by start_at desc limit ${HISTORY}) past
         ) s order by start_at, id`
-      const [all] = await sql<{
-        count: number
-      }>`select count(*) as count from meet_sessions where company = ${company}`
       const people = await peopleOf(reading)
       const list = rows.map((row) => whole(row, people, row.attendee_ids?.split(',').map(Number) ?? []))
-      return { list, older: all!.count - list.length, uid: session.user }
+      return { list, older: (rows[0]?.count ?? 0) - list.length, uid: session.user }
     },
   },
 
@@ -116,10 +124,13 @@ export const sessions: Endpoints<SessionsApi> = {
       const { body } = change
       const before = isEdit(body) ? await mustManage(change, body.id) : undefined
       const fields = isEdit(body) ? await editedSession(change, before!, body) : body
-      const { row, added, kept } = await saveSession(change, fields, before)
+      const { row: saved, added, kept } = await saveSession(change, fields, before)
+      const isMoved = before && before.start_at !== saved.start_at && before.booking_id === saved.booking_id
+      if (isMoved) await moveRoom(change, saved.booking_id, before.start_at, saved.start_at)
+      const row = isMoved ? await findSession(change, saved.id) : saved
       await tellAttendees(change, row, '📅 邀请你参加会议', added)
       if (before && whenAndWhere(before) !== whenAndWhere(row))
-        await tellAttendees(change, row, '📅 会议有变更', kept)
+        await tellAttendees(change, row, '📅 会议有变更', [row.host_id, ...kept])
       return { id: row.id }
     },
   },
@@ -130,10 +141,11 @@ export const sessions: Endpoints<SessionsApi> = {
     async run(change) {
       const { id, status } = change.body
       const row = await mustManage(change, id)
-      await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
       const { open, cancelled } = SESSION
-      if (status === cancelled && row.status === open) await tellAttendees(change, row, '🚫 会议已取消')
-      if (status === open && row.status === cancelled) await tellAttendees(change, row, '📅 会议已恢复')
+      if (status === cancelled && row.status === open) await callOff(change, row)
+      await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
+      if (status === open && row.status === cancelled)
+        await tellAttendees(change, await findSession(change, id), '📅 会议已恢复')
       return null
     },
   },
@@ -145,7 +157,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const { sql } = change
       const row = await mustManage(change, change.body.id)
       const { company, id } = row
-      if (row.status === SESSION.open) await tellAttendees(change, row, '🚫 会议已取消')
+      if (row.status === SESSION.open) await callOff(change, row)
       await sql`delete from meet_sessions where company = ${company} and id = ${id}`
       await sql`delete from meet_attendees where company = ${company} and session_id = ${id}`
       await sql`delete from meet_invites where company = ${company} and session_id = ${id}`
@@ -266,10 +278,23 @@ function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]
   }
 }
 
-export async function mustFindSession({ sql, session }: Acting, id: number) {
+async function findSession({ sql, session }: Acting, id: number) {
   const [row] =
     await sql<SessionRow>`select * from meet_sessions where company = ${session.company} and id = ${id}`
   return row ?? refuse('会议不存在或已删除')
+}
+
+/** A meeting that the caller holds, attends or is invited to; administrators see all. To others, it isn't there. */
+export async function mustFindSession(reading: Acting, id: number) {
+  const { sql, session } = reading
+  const row = await findSession(reading, id)
+  if (row.host_id === session.user || mayUse(session, RUNS_COMPANY)) return row
+  const [own] = await sql`
+    select 1 as one from meet_attendees
+      where company = ${session.company} and session_id = ${id} and user_id = ${session.user}
+    union all select 1 from meet_invites
+      where company = ${session.company} and session_id = ${id} and to_id = ${session.user}`
+  return own ? row : refuse('会议不存在或已删除')
 }
 
 export async function mustHost(reading: Acting, id: number) {
@@ -311,10 +336,28 @@ export async function addAttendee({ sql }: Acting, { company, id }: SessionRow, 
   await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${user}`
 }
 
-/** Tells some attendees, or all of them, but never the caller. Nobody is told of a meeting that is over. */
+/** Nobody comes to the meeting any more, and its room is free. */
+async function callOff(change: Acting, row: SessionRow) {
+  if (row.over_at < minuteText()) return
+  await settleNoticesOf(change, '会议', row.id)
+  await ended(change, 'meeting', row.id, {
+    title: '🚫 会议已取消',
+    text: `${detailsOf(row).title} · ${whenAndWhere(row)}`,
+    kind: '会议',
+    record: row.id,
+    people: await everybodyAt(change, row),
+  })
+}
+
+const everybodyAt = async ({ sql }: Acting, row: SessionRow) => [
+  row.host_id,
+  ...(await attendeesOf(sql, row)).map(({ id }) => id),
+]
+
+/** Tells some people, or the host and all attendees, but never the caller. Nobody is told of a meeting that is over. */
 export async function tellAttendees(change: Acting, row: SessionRow, news: string, ids?: number[]) {
   if (row.over_at < minuteText()) return
-  const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
+  const told = ids ?? (await everybodyAt(change, row))
   const others = told.filter((id) => id !== change.session.user)
   await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)
 }
@@ -331,7 +374,7 @@ export const comingMeetings: Teller<Reminder> = {
     const { company, user } = session
     const [rows, booked] = await Promise.all([
       sql<Pick<SessionRow, 'start_at' | 'data'>>`select start_at, data from meet_sessions s
-        where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
+        where company = ${company} and over_at >= ${minuteText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
           select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
         order by start_at limit 3`,
       comingBookings({ sql, session }),

@@ -29,6 +29,7 @@ import {
   pending,
   publish,
   recipientsOf,
+  SCHEDULING,
   seen,
   store,
   unconfirmed,
@@ -42,17 +43,20 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     right: 'member',
     async run({ sql, session, query }) {
       const { company, user } = session
+      const schedules = mayUse(session, SCHEDULING)
       const [rows, [counts]] = await Promise.all([
         sql<{ data: string; readers: number; own: number | null }>`
           select a.data, a.readers, r.user_id as own from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
-          where a.company = ${company} and (a.st <> 'draft' or a.user_id = ${user})
+          where a.company = ${company}
+            and (a.st = 'published' or a.user_id = ${user} or a.st = 'scheduled' and ${schedules} = 1)
           order by a.top desc, a.id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
         sql<{ count: number; unread: number; toConfirm: number }>`
           select count(*) as count, count(*) filter (where r.user_id is null) as unread,
             count(*) filter (where r.user_id is null and a.need_read = 1) as "toConfirm" from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
-          where a.company = ${company} and (a.st <> 'draft' or a.user_id = ${user})`,
+          where a.company = ${company}
+            and (a.st = 'published' or a.user_id = ${user} or a.st = 'scheduled' and ${schedules} = 1)`,
       ])
       return {
         list: rows.map((row) => ({
@@ -306,7 +310,7 @@ async function readersSince({ sql, session: { company } }: Acting, oldest: numbe
 }
 
 function maySchedule(caller: Caller, { byId }: Announcement) {
-  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { ...LEADING, role: 'admin' }))
+  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, SCHEDULING))
 }
 
 async function unpublished(change: Acting, id: number) {
@@ -331,12 +335,12 @@ function checkedTime(when: string) {
   return Number.isNaN(instantOf(when.trim())) ? refuse('时间格式不正确') : when.trim()
 }
 
-/** Who has read each of the newest announcements, or of all. Of the drafts, only the caller's own are among them. */
+/** Who has read each of the newest announcements, or of all. Of the unpublished, only the caller's own are among them. */
 export async function readFigures(reading: Acting, mostNames: number, newest?: string) {
   const { sql, session } = reading
   const people = await addressees(reading)
   const rows = await sql<{ data: string }>`select data from announcements
-    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user})
+    where company = ${session.company} and (st = 'published' or user_id = ${session.user})
     order by id desc limit ${limitOf(newest, Number.MAX_SAFE_INTEGER)}`
   const announcements = rows.map(parsed)
   const readers = await readersSince(reading, announcements.at(-1)?.id ?? 0)
@@ -362,6 +366,6 @@ export async function readFigures(reading: Acting, mostNames: number, newest?: s
 /** How many announcements the caller sees. */
 export async function announcementCount({ sql, session }: Acting) {
   const [all] = await sql<{ count: number }>`select count(*) as count from announcements
-    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user})`
+    where company = ${session.company} and (st = 'published' or user_id = ${session.user})`
   return all!.count
 }

@@ -4,7 +4,7 @@ import { type Addressee, addressed } from '../../../api/messaging/announcement-r
 import { isEmployee, type Who } from '../../../api/org/who'
 import type { Announcement } from '../../../api/messaging/announcements'
 import { instantOf } from '../../../api/times'
-import type { Caller } from '../../base/caller'
+import { type Caller, mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { memoryOf } from '../../base/held-rows'
@@ -59,10 +59,14 @@ export async function markRead(
 
 export const parsed = ({ data }: { data: string }): Announcement => JSON.parse(data)
 
-/** The announcement, unless it is somebody else's draft. */
+/** Who sees a colleague's announcement before its time, and may publish it. */
+export const SCHEDULING = { role: 'admin', module: 'notice', edit: true } as const
+
+/** The announcement, unless it is somebody else's and isn't published yet. */
 export async function seen({ sql, session }: Acting, id: number) {
   const [row] = await sql<{ data: string }>`select data from announcements
-    where company = ${session.company} and id = ${id} and (st <> 'draft' or user_id = ${session.user})`
+    where company = ${session.company} and id = ${id} and (st = 'published' or user_id = ${session.user}
+      or st = 'scheduled' and ${mayUse(session, SCHEDULING)} = 1)`
   return row ? parsed(row) : refuse('公告不存在')
 }
 
@@ -163,7 +167,7 @@ function unconfirmedRows({ sql, session: { company, user } }: Acting) {
     asked.get(sql) ??
     sql<Unconfirmed>`
       select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
-      where a.company = ${company} and a.need_read = 1 and a.st <> 'draft' and a.id not in (
+      where a.company = ${company} and a.need_read = 1 and a.st = 'published' and a.id not in (
         select announcement from announcement_reads where company = ${company} and user_id = ${user})
       order by a.id desc`
   if (memoryOf(sql)) asked.set(sql, rows)

@@ -91,13 +91,23 @@ export async function doorHeard(sql: Sql, { company, id }: DoorAt) {
   await sql`update access_doors set heard_at = ${Date.now()} where company = ${company} and id = ${id}`
 }
 
-/** When each member was first let through a door between two time texts, by user id. */
-export function firstPasses(sql: Sql, company: number, door: number, from: string, to: string) {
+/**
+ * When each member first came in by a door between two time texts, by user id. Whoever has left again by `start` hadn't
+ * come to stay.
+ */
+export function firstArrivals(
+  sql: Sql,
+  company: number,
+  door: number,
+  { from, start, to }: Record<'from' | 'start' | 'to', string>,
+) {
   return sql<{ user: number; at: string }>`
     select e.user_id as "user", min(l.at) as at from access_passages l
     join access_persons p on p.company = l.company and p.id = l.person_id
     join employees e on e.company = p.company and e.no = p.emp
     where l.company = ${company} and l.at >= ${from} and l.at <= ${to} and l.door_id = ${door} and l.result = 'pass'
-      and l.stopped = 0
+      and l.stopped = 0 and l.direction = 'in'
+      and not exists (select 1 from access_passages o where o.company = l.company and o.door_id = l.door_id
+        and o.person_id = l.person_id and o.direction = 'out' and o.result = 'pass' and o.at > l.at and o.at < ${start})
       and e.user_id is not null group by e.user_id`
 }

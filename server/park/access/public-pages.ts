@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto'
 import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import { Markup, markup } from '../../base/markup'
-import type { StoredVisit } from './visits'
+import { isPast, type StoredVisit } from './visits'
 
 export const ENTRIES = [
   { name: 'name', label: '姓名', type: 'text', most: 60 },
@@ -51,13 +51,15 @@ export function passPage(visit: StoredVisit & { company_name: string }) {
   )
 }
 
-function standing({ host, approve_status, status, qr }: StoredVisit) {
+function standing(visit: StoredVisit) {
+  const { host, approve_status, status, qr } = visit
   const { open, welcome } = DECISIONS[approve_status]
   const { over, inside } = WHEREABOUTS[status]
   if (open)
     return markup`<p class="told amber">⏳ 已登记，等待 ${host} 确认接待</p><p>确认后通行码会显示在本页，请收藏或保持打开。</p>`
   if (!welcome) return markup`<p class="told red">⛔ ${host} 暂时无法接待，请另约时间</p>`
   if (over) return markup`<p class="told">本次来访已结束，感谢光临</p>`
+  if (!inside && isPast(visit)) return markup`<p class="told amber">预约的日期已过，请重新登记</p>`
   return markup`<p class="told green">✅ ${inside ? '已入厂' : `${host} 已确认接待，请向门岗出示通行码`}</p>
 <output aria-label="通行码">${qr}</output>`
 }

@@ -21,12 +21,13 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { activeMembers, checkedName } from '../../org/people'
+import { activeMembers, checkedName, memberById } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
   addVisit,
   type Hosted,
   hostOf,
+  isPast,
   type StoredVisit,
   tellGate,
   tellHost,
@@ -191,18 +192,26 @@ export const waitingVisitors: Waiting<'visitor'> = {
   },
 }
 
-async function letIn(sql: Sql, { company, id, host, status, approve_status }: StoredVisit) {
+async function letIn(sql: Sql, visit: StoredVisit) {
+  const { company, id, host, host_id, status, approve_status } = visit
   const { open, welcome } = DECISIONS[approve_status]
   if (open) refuse(`${host}还没有确认接待，暂不能放行`)
   if (!welcome) refuse(`${host}已拒绝接待，禁止入厂`)
   if (WHEREABOUTS[status].barred) refuse(WHEREABOUTS[status].barred)
+  if (isPast(visit)) refuse(`预约的来访时间是 ${visit.visit_at}，通行码已过期，请重新登记`)
+  const isHostHere = visit.demo || (await memberById({ sql, session: { company } }, host_id))
+  if (!isHostHere) refuse(`${host}已离职，请在访客登记中改选被访人`)
   await sql`update visitors set status = '在厂', in_time = ${timeText()} where company = ${company} and id = ${id}`
   return null
 }
 
-const visitsTo = ({ sql, session }: InCompany, { userId }: Leaver) =>
-  sql<StoredVisit>`select * from visitors
-    where company = ${session.company} and host_id = ${userId ?? 0} and host_id > 0 and approve_status = 0 order by id`
+/** Those that wait for the host's word, and those that the host has agreed to and that are still to come. */
+async function visitsTo({ sql, session }: InCompany, { userId }: Leaver) {
+  const visits = await sql<StoredVisit>`select * from visitors
+    where company = ${session.company} and host_id = ${userId ?? 0} and host_id > 0 and approve_status <= 1
+      and status = '预约' order by id`
+  return visits.filter((visit) => visit.approve_status === 0 || !isPast(visit))
+}
 
 dependOnPeople('待接待访客', {
   find: async (reading, person) => (await visitsTo(reading, person)).map(({ name }) => name),
@@ -210,7 +219,9 @@ dependOnPeople('待接待访客', {
     right: 'member',
     async to(change, { id, name }, person) {
       for (const visit of await visitsTo(change, person)) {
-        await change.sql`update visitors set host = ${name}, host_id = ${id}
+        // What one host has decided binds no other.
+        await change.sql`update visitors set host = ${name}, host_id = ${id}, approve_status = 0, approve_by = '',
+            approve_at = ''
           where company = ${visit.company} and id = ${visit.id}`
         if (!visit.demo) await tellHost(change.sql, { ...visit, host: name, host_id: id })
       }

@@ -3,7 +3,7 @@ import { randomInt } from 'node:crypto'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import { WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visit, Visitor, VisitorFields } from '../../../api/park/access/visitors'
-import { instantOf, timeText } from '../../../api/times'
+import { dayText, HOUR, instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -56,6 +56,10 @@ export async function addVisit(sql: Sql, company: number, visit: NewVisit): Prom
     on conflict (company, qr) do nothing returning *`
   return added ?? addVisit(sql, company, visit)
 }
+
+/** A pass ends with the day of the visit. Whoever comes late at night has some hours more. */
+export const isPast = ({ visit_at }: Pick<Visit, 'visit_at'>) =>
+  visit_at.slice(0, 10) < dayText(0, Date.now() - 4 * HOUR)
 
 /** A visit with the name that its host has today, if the host is still a member. */
 export type Hosted = StoredVisit & { host_today: string | null }

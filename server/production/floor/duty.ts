@@ -17,7 +17,7 @@ import { reportedSince } from '../same-work'
 import { bookShift } from '../shift-pieces'
 import { bookWork } from '../work'
 import { pickWithReport } from './picks'
-import { dutyKey, ON_DUTY } from './records'
+import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
@@ -51,7 +51,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       }
 
       const ts = Date.now()
-      await ON_DUTY.put(change, { key: dutyKey(code, worker), code, worker, name, mode, ts, dev })
+      const key = dutyKey(code, worker)
+      const held = await HELD_MATERIAL.get(change, key)
+      if (held) await HELD_MATERIAL.remove(change, key)
+      await ON_DUTY.put(change, { key, code, worker, name, mode, ts, dev, issued: held?.issued })
       await keepShift(change, {
         id: newId(),
         code,
@@ -173,6 +176,10 @@ export async function endDutyAt(change: Acting, rt: string, lost: RoutingStep[])
 }
 
 async function endOwnDuty(change: Acting, code: string, { id, name }: Worker) {
-  await ON_DUTY.remove(change, dutyKey(code, id))
+  const key = dutyKey(code, id)
+  // Material that the store has issued outlasts the day: the next report there doesn't take it a second time.
+  const { issued = {} } = (await ON_DUTY.get(change, key)) ?? {}
+  if (Object.values(issued).some(Boolean)) await HELD_MATERIAL.put(change, { key, issued })
+  await ON_DUTY.remove(change, key)
   await audit(change, '下班打卡', `${code} ${name}`)
 }

@@ -30,7 +30,7 @@ import { onlyOrderAt } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
 import { countPick } from '../orders/picks'
 import { keepPick } from '../orders/progress'
-import { dutyKey, ON_DUTY } from './records'
+import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
@@ -113,9 +113,8 @@ export const picks: Endpoints<PicksApi> = {
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
-      const duty = workOrder ? undefined : await ON_DUTY.get(change, dutyKey(code, worker))
       if (workOrder) await countPick(change, workOrder.no, { items: items.map(pickedItem), by })
-      if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
+      else await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
       const user = Number(worker.replace(/^u/, '')) || 0
       await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
@@ -161,6 +160,14 @@ export const picks: Endpoints<PicksApi> = {
       return { waiting: waiting.map(requestOf), issued: issued.map(requestOf) }
     },
   },
+}
+
+/** Whoever is off duty finds it there at the next check-in. */
+async function hand(change: Acting, key: string, items: PickLine[]) {
+  const duty = await ON_DUTY.get(change, key)
+  if (duty) return ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
+  const held = await HELD_MATERIAL.get(change, key)
+  return HELD_MATERIAL.put(change, { key, issued: withIssued(held?.issued, items) })
 }
 
 export const waitingPicks: Waiting<'pick'> = {

@@ -6,6 +6,9 @@ import { demoStepDispatches } from './demo'
 
 export const ON_DUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
 
+/** Of those who are off duty, by the same keys. */
+export const HELD_MATERIAL = list('heldMaterial', { key: 'key', read: { module: 'mes' } })
+
 export const dutyKey = (code: string, worker: string) => `${code} ${worker}`
 
 export const STEP_DISPATCHES = list('stepDispatches', {

@@ -14,6 +14,7 @@ import {
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -218,7 +219,7 @@ async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
     const sku = `FG-${order.slice(-4).replace('-', '')}${count > 1 ? `-${count}` : ''}`
     const [holder] = await sql<{ prod: string; unit: string }>`
       select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
-    if (holder?.prod === prod && holder.unit === unit) return sku
+    if (holder?.prod === prod && inUnit(1, holder.unit, unit) === 1) return sku
     if (holder || (await stockRowOf(change, sku))) continue
     await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
     return sku

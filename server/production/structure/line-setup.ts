@@ -21,6 +21,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
@@ -100,6 +101,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       if (dispatch) refuse(`该产线的派工单 ${dispatch.no} 还没有完工，不能删除`)
       const order = await WORKORDERS.get(change, wo)
       if (order && WORK_ORDER_STATES[order.st].open) refuse(`该产线的工单 ${wo} 还没有完工，不能删除`)
+      await ended(change, 'line', id, { title: '⛔ 产线已删除', text: `${id} ${name}`, kind: 'info' })
       await LINES.remove(change, id)
       await audit(change, '删除产线', name)
       return null

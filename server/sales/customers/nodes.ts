@@ -10,14 +10,16 @@ import {
   type NodesApi,
   type NodeSummary,
 } from '../../../api/sales/customers/contracts'
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import { NODE_STATES } from '../../../api/sales/customers/states'
 import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
@@ -115,6 +117,22 @@ export const nodesOverdue: Teller<Reminder> = {
     return { icon: '⏰', title: `${late.length} 个合同履约节点已逾期`, lines, view: 'costctr', end: '去处理' }
   },
 }
+
+const openNodesOf = async (reading: InCompany, { userId }: Leaver) =>
+  (await NODES.all(reading)).filter(
+    ({ ownerId, status }) => ownerId && ownerId === userId && !NODE_STATES[status].done,
+  )
+
+dependOnPeople('合同履约节点', {
+  find: async (reading, person) => (await openNodesOf(reading, person)).map(({ name }) => name),
+  pass: {
+    right: ASSIGNING,
+    async to(change, { id, name }, person) {
+      for (const node of await openNodesOf(change, person))
+        await NODES.put(change, { ...node, owner: name, ownerId: id })
+    },
+  },
+})
 
 /** Those of the contracts that the caller may see. */
 async function openContracts(change: Acting, contracts: Stored<'contracts'>[]) {

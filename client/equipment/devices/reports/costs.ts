@@ -62,7 +62,7 @@ export async function vRepairStats() {
       ),
       card('修复时长明细', [
         table(
-          newest.filter(({ st }) => !REPAIR_STATES[st].open),
+          newest.filter(({ st }) => REPAIR_STATES[st].mended),
           [
             ['维修单', ({ id }) => id],
             ['设备', deviceName, 'name'],

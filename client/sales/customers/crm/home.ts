@@ -92,7 +92,11 @@ export function vCRM(wanted?: Tab) {
       return [
         tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
-          ? html`<form class="crm-search" @submit=${(event: Event) => (event.preventDefault(), reload())}>
+          ? html`<form
+              role="search"
+              class="crm-search"
+              @submit=${(event: Event) => (event.preventDefault(), reload())}
+            >
               ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || reload())}
               <button class="btn">搜索</button>
               ${ifMay(

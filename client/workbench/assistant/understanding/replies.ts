@@ -14,6 +14,7 @@ export type Opening =
   | readonly [PlainScreen]
   | readonly ['nav', keyof typeof VIEWS | 'wk' | 'msg' | 'addr' | 'mine']
   | readonly ['vFieldOps', FieldKind]
+  | readonly ['vWNewDoc', '入库' | '出库']
   | readonly ['vReportQty', number]
 
 /** Writes figures into the conversation; the panel stays open. */
