@@ -39,7 +39,7 @@ describe.each([
         change,
         stores.map(({ id }) => ({ sku: 'GLUE', wh: id, qty: 1, fresh })),
       )
-      const groupOf = await groupsOf(change)
+      const groupOf = await groupsOf(change, dayText())
       for (const [id, status] of [WO.waiting, WO.making].entries()) {
         const made = {
           order_id: 0,

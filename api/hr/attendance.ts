@@ -31,9 +31,14 @@ export const GroupFields = Type.Object({
   users: Type.Array(Text('考勤人员', 20), { maxItems: 10_000, title: '考勤人员' }),
 })
 export type GroupFields = Static<typeof GroupFields>
-export type AttGroup = GroupFields & { id: number; on: boolean }
+export type AttGroup = GroupFields & {
+  id: number
+  on: boolean
+  /** Who was in it until that day, oldest first, for the absences of past months. Only the back end reads it. */
+  past?: (Pick<GroupFields, 'users'> & { until: string; on: boolean })[]
+}
 /** When and where somebody punches. */
-export type Hours = Omit<AttGroup, 'id' | 'users' | 'on'>
+export type Hours = Omit<AttGroup, 'id' | 'users' | 'on' | 'past'>
 
 export const GroupSwitch = Type.Object({ id: GroupId, on: Type.Boolean({ title: '启用' }) })
 

@@ -82,10 +82,10 @@ export interface Taxed {
 }
 
 /**
- * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for days without
- * pay, and `late` the part of `bonus` for pieces of earlier months.
+ * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for the `missed`
+ * days without pay, and `late` the part of `bonus` for pieces of earlier months.
  */
-export type Reckoned = Figures & { otH?: number; unpaid?: number; late?: number }
+export type Reckoned = Figures & { otH?: number; unpaid?: number; missed?: number; late?: number }
 
 /** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
 export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {
@@ -123,7 +123,20 @@ function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): R
   const left = Math.max(0, round(gross - unpaid))
   const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), left)
   const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(left - ins))
-  return { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid, otH: work.otH, unpaid, late }
+  return {
+    base,
+    ot,
+    perf,
+    bonus,
+    ins,
+    fund,
+    tax: 0,
+    deduct: unpaid,
+    otH: work.otH,
+    unpaid,
+    missed: unpaid ? tally.missed : 0,
+    late,
+  }
 }
 
 /** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */

@@ -6,8 +6,8 @@ import type { PayslipState } from './states'
 
 declare module '../lists' {
   interface Lists {
-    /** Without `deptId`, of all departments. */
-    salaryCalcs: Calculation & { deptId?: number; figures: Record<string, Figures> }
+    /** Without `deptId`, of all departments. With `emp`, of that employee alone. */
+    salaryCalcs: Calculation & { deptId?: number; emp?: string; figures: Record<string, Figures> }
     payLog: PayChange
   }
 }
@@ -85,7 +85,8 @@ export const OfSlip = Type.Object({ month, no })
 const seen = { net: Yuan('实发') }
 export const Payment = Adding(seen, Type.Object({ month, no: Type.Optional(no) }))
 export const Receipt = Adding(seen, OfMonth)
-export const Submission = Type.Object({ month, dept, note: Text('核算说明', 500) })
+/** With `no`, only that employee's slip, as after a correction. */
+export const Submission = Type.Object({ month, dept, no: Type.Optional(no), note: Text('核算说明', 500) })
 export const SlipFields = Type.Object({
   base: Yuan('基本工资'),
   ot: Yuan('加班费'),

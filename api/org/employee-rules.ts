@@ -13,11 +13,15 @@ export interface Scope {
   dept?: number
   /** They head their department. */
   isHead?: boolean
+  /** The ids of the departments below the one that they head. */
+  below?: readonly number[]
 }
 
 /** Whether they keep this person's records. A worker's own record is theirs to see, but not theirs to keep. */
-export const inScope = (scope: Pick<Scope, 'all' | 'dept'>, { deptId = 0 }: { deptId?: number }) =>
-  scope.all || deptId === scope.dept
+export const inScope = (
+  { all, dept, below = [] }: Pick<Scope, 'all' | 'dept' | 'below'>,
+  { deptId = 0 }: { deptId?: number },
+) => all || deptId === dept || below.includes(deptId)
 
 /** "E" and one more than the highest number in use. */
 export function nextEmpNo(employees: readonly { no: string }[]) {

@@ -12,6 +12,7 @@ import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
 import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../org/people/employees'
+import { DEPTS, isDescendant } from '../org/departments/departments'
 import { myRecord } from '../org/people/myself'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
@@ -22,9 +23,14 @@ export const backToHr = () => backTo('返回智能人事', 'vHr')
 
 /** As the back end reckons it. Here it only decides what is drawn. */
 export function myScope(): Scope {
-  const { no = '', deptId = 0 } = myRecord()
+  const { no = '', deptId = 0, dept = '', isHead } = myRecord()
   const keepsRecords = may('hr.view')
-  return { no, all: may({ role: 'admin', module: 'hr' }), dept: keepsRecords ? deptId : undefined }
+  return {
+    no,
+    all: may({ role: 'admin', module: 'hr' }),
+    dept: keepsRecords ? deptId : undefined,
+    below: keepsRecords && isHead ? DEPTS.flatMap(({ id = 0, n }) => (isDescendant(n, dept) ? id : [])) : [],
+  }
 }
 
 export function employeesInSight() {

@@ -3,6 +3,7 @@ import { isWorking } from '../../api/org/employee-rules'
 import { isEdit } from '../../api/edits'
 import {
   type AttendanceApi,
+  type AttGroup,
   GroupFields,
   GroupSwitch,
   type Hours,
@@ -18,7 +19,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, daysOf } from './days'
-import { ATTENDANCE_GROUPS } from './groups'
+import { ATTENDANCE_GROUPS, keepGroup } from './groups'
 import { dutyOf } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'
 import { EDIT, myself } from './staff'
@@ -121,7 +122,9 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
       const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
       const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      return ATTENDANCE_GROUPS.put(change, { ...body, name, ...hours, users })
+      const group = await keepGroup(change, { ...body, name, ...hours, users })
+      if (group.on) await leaveOthers(change, group)
+      return group
     },
   },
 
@@ -130,10 +133,20 @@ export const attendance: Endpoints<AttendanceApi> = {
     body: GroupSwitch,
     async run(change) {
       const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
-      await ATTENDANCE_GROUPS.put(change, { ...group, on: change.body.on })
+      await keepGroup(change, { ...group, on: change.body.on })
+      if (change.body.on) await leaveOthers(change, group)
       return null
     },
   },
+}
+
+/** Everybody punches by one group: whoever is in this one leaves the others that are on. */
+async function leaveOthers(change: InCompany, { id, users }: AttGroup) {
+  for (const other of await ATTENDANCE_GROUPS.all(change)) {
+    const left = other.users.filter((no) => !users.includes(no))
+    if (other.id !== id && other.on && left.length < other.users.length)
+      await keepGroup(change, { ...other, users: left })
+  }
 }
 
 /** The form offers nobody who has left, so they are no part of what stood there. */

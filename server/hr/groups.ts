@@ -1,5 +1,6 @@
 /** Attendance groups: when and where their members punch. */
 import type { AttGroup } from '../../api/hr/attendance'
+import { dayText } from '../../api/times'
 import { type InCompany, list } from '../base/lists'
 import { demoGroups } from './demo'
 import { OFFICE_HOURS } from './office-hours'
@@ -8,12 +9,26 @@ import { READ } from './staff'
 export const ATTENDANCE_GROUPS = list('attGroups', {
   key: 'id',
   read: READ,
+  hidden: () => ['past'],
   initial: () => [OFFICE_HOURS],
   demo: demoGroups,
 })
 
-/** Answers a function that tells an employee's group: the first enabled one that lists them, else the very first. */
-export const groupsOf = async (reading: InCompany) => groupsIn(await ATTENDANCE_GROUPS.all(reading))
+/** Stores a new or changed group. Who was to punch on earlier days stays so. */
+export async function keepGroup(change: InCompany, group: AttGroup) {
+  const before = await ATTENDANCE_GROUPS.get(change, group.id)
+  const until = dayText(-1)
+  const past = before?.past ?? []
+  const { users, on } = past.find((each) => each.until >= until) ?? before ?? { users: [], on: false }
+  const earlier = past.filter((each) => each.until < until)
+  return ATTENDANCE_GROUPS.put(change, { ...group, past: [...earlier, { until, users, on }] })
+}
+
+/** Answers a function that tells an employee's group on a day: the first enabled one that lists them, else the very first. */
+export async function groupsOf(reading: InCompany, day: string) {
+  const all = await ATTENDANCE_GROUPS.all(reading)
+  return groupsIn(all.map((group) => ({ ...group, ...group.past?.find(({ until }) => until >= day) })))
+}
 
 export function groupsIn(all: readonly AttGroup[]) {
   const listed = new Map(

@@ -486,7 +486,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const raise = { month, no: emp, was: {}, now: { bonus: 1 } }
   expect((await boss.call('POST /hr/pay/edit', raise)).msg).toBe('已确认的工资条不可修改')
   expect((await boss.call('POST /hr/pay/revoke', { month, no: 'E003' })).ok).toBe(false)
-  expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
+  expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 2 })
 })
 
 test('中层 sees pay only as a head, who reaches no other department’s by moving people or renaming departments', async () => {

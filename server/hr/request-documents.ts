@@ -120,6 +120,9 @@ export const LEAVE: Kind<Leave> = {
   },
 }
 
+const PAID_OVERTIME =
+  '这次加班不会再计入这个月的工资：可由本人在「加班」中兑换调休，或在下月工资条的「加班费」中补发，二者选一'
+
 /** Whoever plans the department's work hears who will be away, also where others have decided. */
 async function tellHeads(change: Acting, { emp, name, type, from, to }: Leave) {
   const employee = await employeeByNo(change, emp)
@@ -140,6 +143,7 @@ export const OVERTIME_WORK: Kind<Overtime> = {
   async settle(change, row) {
     if (stateOf(row.st).waits) await checkOvertime(change, row)
     await OVERTIME.put(change, row)
+    if (stateOf(row.st).passed && row.hours > 0) await tellIfPaid(change, row, [row.date], PAID_OVERTIME)
   },
 }
 

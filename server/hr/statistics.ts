@@ -15,6 +15,7 @@ import { daysBetween, daysFrom, dayText, lastDayOf } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
+import { recordOn } from '../org/former'
 import { comersSince, everybodysDays } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
@@ -33,7 +34,12 @@ export const statistics: Endpoints<StatisticsApi> = {
         presenceOf(reading),
         comersSince(reading, week[0]!),
       ])
-      const numbers = new Set(people.map(({ employee }) => employee.no))
+      const scope = await scopeOf(reading)
+      const records = await employeesOf(reading.sql, reading.session.company)
+      const known = new Map(records.map((each) => [each.no, each]))
+      // Who has left or moved since still came on that day.
+      const wasMine = (no: string, day: string) =>
+        known.has(no) && inScope(scope, recordOn(known.get(no)!, day))
       const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
@@ -63,7 +69,7 @@ export const statistics: Endpoints<StatisticsApi> = {
         abnormal: people.flatMap(anomaliesOf),
         trend: week.map((day) => ({
           day,
-          came: (comers.get(day) ?? []).filter((no) => numbers.has(no)).length,
+          came: (comers.get(day) ?? []).filter((no) => wasMine(no, day)).length,
         })),
       }
     },

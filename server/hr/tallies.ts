@@ -4,7 +4,7 @@ import { groupBy } from '../../api/groups'
 import { type Day, expectedDays, hasCome, tallied } from '../../api/hr/attendance-rules'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
-import { isWorkDay, daysOfMonth, dayText } from '../../api/times'
+import { isWorkDay, daysOfMonth, dayText, lastDayOf } from '../../api/times'
 import type { Employee } from '../../api/org/people'
 import type { InCompany } from '../base/lists'
 import { daysIn, daysWorked, firstPunches, punchedSince } from './days'
@@ -26,7 +26,7 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
     ROSTER.all(reading, within),
     OVERTIME.all(reading, within),
     firstPunches(reading, only),
-    groupsOf(reading),
+    groupsOf(reading, lastDayOf(month)),
   ])
   const shiftsOf = groupBy(shifts, ({ emp }) => emp)
   const passed = overtime.filter(({ st }) => stateOf(st).passed)

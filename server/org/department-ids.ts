@@ -1,5 +1,6 @@
 /** What a department's name means: each name has one id, whether or not the department is on the chart. */
 import { type WageSubject, wagesByName } from '../../api/finance/ledger/subjects'
+import { isBelow } from '../../api/org/departments'
 import type { Sql } from '../base/database'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -88,6 +89,13 @@ export async function departmentNames({ sql, session }: InCompany): Promise<Read
   const rows = await sql<{ id: number; name: string }>`
     select id, name from departments where company = ${session.company}`
   return new Map(rows.map(({ id, name }) => [id, name]))
+}
+
+/** The departments that stand below this one, at whatever depth. */
+export async function departmentsBelow({ sql, session }: InCompany, above: number) {
+  const all = await sql<{ id: number; parent: number }>`
+    select id, parent_id as parent from departments where company = ${session.company} and on_chart = 1`
+  return all.flatMap(({ id }) => (isBelow(all, id, above) ? id : []))
 }
 
 /** The accounts that were chosen for the wages of departments, by the names that these have today. */

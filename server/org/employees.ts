@@ -11,7 +11,7 @@ import type { Sql } from '../base/database'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
-import { departmentId, departmentNames, NO_DEPT } from './department-ids'
+import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
 import { nothingSaid, pastAfter, recordOn } from './former'
 import { logOrg } from './log'
 import { postOf } from './people'
@@ -95,7 +95,9 @@ export async function employeeOf({ sql, session }: InCompany, user: number): Pro
 /** The caller's own record. */
 export const ownRecord = (reading: Acting) => employeeOf(reading, reading.session.user)
 
-/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
+/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department, and its
+ * head those of the departments below it too.
+ */
 export async function scopeOf(reading: Acting): Promise<Scope> {
   const { no = '', deptId = reading.session.deptId, isHead } = (await ownRecord(reading)) ?? {}
   const keepsRecords = mayUse(reading.session, { module: 'hr' })
@@ -104,6 +106,7 @@ export async function scopeOf(reading: Acting): Promise<Scope> {
     all: mayUse(reading.session, { role: 'admin', module: 'hr' }),
     dept: keepsRecords ? deptId : undefined,
     isHead,
+    below: keepsRecords && isHead && deptId ? await departmentsBelow(reading, deptId) : undefined,
   }
 }
 

@@ -140,9 +140,9 @@ const cases: [string, () => Promise<unknown>, unknown][] = [
   ['nobody else’s does', async () => (await must(head('GET /hr/balance'))).quota.annual.used, 0],
   ['a shift stays its worker’s', async () => (await must(worker('GET /hr/shift/today')))?.cls, '早班'],
   [
-    'a head sees the pay of the own department alone',
+    'a head sees the pay of the own department and of those below it',
     async () => (await must(head('GET /hr/pay/sheet'))).slips.map(({ no }: { no: string }) => no),
-    ['E002'],
+    ['E002', 'E003'],
   ],
   [
     'a department’s pay is submitted once',

@@ -1,7 +1,7 @@
 /** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
-import { round, toCents } from '../../api/money'
+import { round, toCents, toYuan } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
@@ -167,6 +167,8 @@ export interface Booked {
   told: number
   /** The number of the batch that came in. */
   batch?: string
+  /** What the stock's value lost by it, in yuan; below 0 where it gained. */
+  cost?: number
 }
 
 export interface Booker extends InCompany {
@@ -361,7 +363,11 @@ async function valueOf(
   let gained = 0
   for (const [sku, { qty, paid }] of net) {
     const cents = paid === 'parts' ? -gained : paid
-    if (qty) gained += await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
+    if (!qty) continue
+    const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
+    gained += worth
+    for (const [at, each] of booked.entries())
+      if (each.row?.sku === sku && !lines[at]!.wo) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
   }
   return gained
 }

@@ -31,17 +31,24 @@ export const operationsCost = (workOrder: Pick<WorkOrder, 'ops'> & Rated) =>
 
 export const costOfItem = ({ qty }: { qty: number }, price = 0) => round(qty * price, 6)
 
+/** What was picked, each with its cost: that of the day on which it left the stock, else by today's price. */
+export const itemsOf = (
+  { items, costs = [] }: Pick<MaterialPick, 'items' | 'costs'>,
+  priceOf: (goods: NamedGoods) => number | undefined,
+) =>
+  items.map((item, at) => {
+    const cost = costs[at]
+    const price = cost ? round(cost / item.qty, 4) : priceOf(item)
+    return { ...item, price, amount: cost || costOfItem(item, price) }
+  })
+
 export function materialCost(
-  picks: readonly Pick<MaterialPick, 'items'>[],
+  picks: readonly Pick<MaterialPick, 'items' | 'costs'>[],
   priceOf: (goods: NamedGoods) => number | undefined,
 ): MaterialCost {
   const detail = picks
-    .flatMap(({ items }) => items)
-    .map((item) => {
-      const { name, qty, unit } = item
-      const price = priceOf(item)
-      return { name, qty, unit, price, amount: costOfItem(item, price) }
-    })
+    .flatMap((pick) => itemsOf(pick, priceOf))
+    .map(({ name, qty, unit, price, amount }) => ({ name, qty, unit, price, amount }))
   return { cost: sum(detail, ({ amount }) => amount), detail }
 }
 

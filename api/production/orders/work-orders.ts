@@ -106,6 +106,8 @@ export interface MaterialPick {
   by: string
   at: string
   st: '已领料'
+  /** What each item cost when it left the stock; nothing where nobody knew. Only who sees prices has it. */
+  costs?: (number | null)[]
   /** The report that took it, and used it up at once. */
   report?: string
 }

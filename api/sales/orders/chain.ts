@@ -74,6 +74,8 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   item: number
   issued: boolean
   mats: Need[]
+  /** What each of these cost as it was issued. Only who sees prices has it. */
+  matCosts?: number[]
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>

@@ -57,7 +57,10 @@ export async function vPayEdit(no: string) {
 function paidSlip(slip: Payslip) {
   return [
     PAYSLIP_STATES[slip.st].confirmed
-      ? callout('该工资条已由员工确认签收，不可再修改', 'green')
+      ? callout(
+          '该工资条已由员工确认签收，不可再修改\n如有差额，请记入下月工资条的「其他奖励」或「其他扣款」，并在备注中说明',
+          'green',
+        )
       : callout('该工资条已发放，请先撤回再修改', 'amber'),
     card(
       '',

@@ -67,14 +67,14 @@ function paidSlip(slip: Payslip) {
 
 function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
-  const { unpaid, late } = slip
+  const { otH, unpaid, missed, late } = slip
   const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
     ['部门 / 岗位', `${dept} / ${pos}`],
     ['基本工资', money(base)],
-    ['加班费', money(ot)],
+    [ot && otH ? `加班费（${otH} 小时）` : '加班费', money(ot)],
     ['绩效奖金', money(perf)],
     [
       late ? `其他奖励（含此前月份计件 ${money(late)}）` : '其他奖励',
@@ -84,7 +84,10 @@ function linesOf(slip: Payslip, taxLabel: string) {
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],
     [taxLabel, less(tax)],
-    [unpaid ? `其他扣款（含缺勤 ${money(unpaid)}）` : '其他扣款', deduct && less(deduct)],
+    [
+      unpaid ? `其他扣款（含缺勤${missed ? ` ${missed} 天` : ''} ${money(unpaid)}）` : '其他扣款',
+      deduct && less(deduct),
+    ],
   ]
   return lines.filter(([, value]) => value)
 }

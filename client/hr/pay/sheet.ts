@@ -139,8 +139,19 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
+    slip.changed && isUnpaid(slip) ? link('提交核算', () => submitOne(slip)) : nothing,
     last,
   )
+}
+
+/** After a correction, the approver reads this slip alone. */
+async function submitOne({ month, no, name, dept, ...slip }: Slip) {
+  if (await ask(`提交 ${name} 的工资核算？\n实发 ${money(payFigures(slip).net)}`))
+    await saved(apiPost('/hr/pay/submit', { month, dept, no, note: '' }), {
+      alert: true,
+      done: (calculation) => `工资核算单已提交\n单号：${calculation.no}`,
+      next: redraw,
+    })
 }
 
 function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {

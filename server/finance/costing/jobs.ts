@@ -3,7 +3,8 @@ import type { Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { costOfItem, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import { costOfItem, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import type { NamedGoods } from '../../../api/production/floor/needs'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
@@ -76,7 +77,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   const priceOf = await materialPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return orders.map((order) => {
-    const items = picks.get(order.no)?.flatMap((pick) => pick.items) ?? []
+    const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
     // The shop floor may count in 万, while the order and the bill go by the piece.
@@ -93,13 +94,13 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       done: round(order.done * each, 6),
       unit,
       finished: !WORK_ORDER_STATES[order.st].open,
-      mats: pricedOnce(items, priceOf),
+      mats: pricedOnce(items),
       booked: order.ops.flatMap((op) => {
         const hours = op.actH || op.stdH
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
       paid: paidFor(order),
-      direct: sum([operationsCost(order), ...items.map((item) => costOfItem(item, priceOf(item)))]),
+      direct: sum([operationsCost(order), ...items.map(({ amount }) => amount)]),
     }
   })
 }
@@ -117,6 +118,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
   if (!works.length) return []
   const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
   const materials = await materialsByCode(reading)
+  const priceOf = ({ sku = '' }: NamedGoods) => materials.get(sku)?.price
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const itemOf = (work: (typeof works)[number]) => orders.get(work.order_id)?.items[work.item]
   return works.map((work) => ({
@@ -130,16 +132,16 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     done: work.done_qty,
     unit: itemOf(work)?.unit ?? '件',
     finished: !WO_STATES[work.status].open,
-    mats: pricedOnce(
-      [
-        ...work.mats.flatMap(({ sku, mat_name, issued_qty: qty }) =>
-          qty ? { sku, name: materials.get(sku)?.name ?? (mat_name || sku), qty } : [],
-        ),
-        // What its steps have taken besides.
-        ...(picks.get(work.wo_no)?.flatMap(({ items }) => items) ?? []),
-      ],
-      ({ sku }) => materials.get(sku)?.price,
-    ),
+    mats: pricedOnce([
+      ...work.mats.flatMap(({ sku, mat_name, issued_qty: qty }, at) => {
+        const name = materials.get(sku)?.name ?? (mat_name || sku)
+        return qty
+          ? { sku, name, qty, amount: work.matCosts?.[at] || costOfItem({ qty }, priceOf({ sku, name })) }
+          : []
+      }),
+      // What its steps have taken besides.
+      ...(picks.get(work.wo_no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []),
+    ]),
     booked: [],
     paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
       return { name, amount, hours: work.hours?.[name] }
@@ -147,17 +149,14 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
   }))
 }
 
-type Used = Pick<Goods, 'sku' | 'name' | 'qty'>
+type Used = Pick<Goods, 'sku' | 'name' | 'qty'> & { amount: number }
 
 /** The materials of a work order, each once. */
-function pricedOnce(items: readonly Used[], priceOf: (item: Used) => number | undefined) {
-  return [...groupBy(items, ({ sku, name }) => sku || name).values()].map((same) =>
-    priced(
-      same[0]!.name,
-      sum(same, ({ qty }) => qty),
-      priceOf(same[0]!),
-    ),
-  )
+function pricedOnce(items: readonly Used[]) {
+  return [...groupBy(items, ({ sku, name }) => sku || name).values()].map((same): IssuedMaterial => {
+    const [qty, amount] = [sum(same, (each) => each.qty), sum(same, (each) => each.amount)]
+    return { name: same[0]!.name, qty, amount: round(amount), unpriced: !amount || undefined }
+  })
 }
 
 const monthOf = (day: string, { good_qty, bad_qty }: { good_qty: number; bad_qty: number }) =>

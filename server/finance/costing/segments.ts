@@ -37,9 +37,12 @@ export const segments: Endpoints<SegmentsApi> = {
       const job = await jobOf(reading, reading.query.wo_no)
       const config = await configOf(reading)
       const { cost_method, alloc_base, meter_unit, energy_price } = config
-      const cost = costOf(job, config)
-      const overhead = (await WORK_COSTS.get(reading, job.wo_no))?.oh_cost ?? 0
-      const { total_cost: total, unit_cost } = totalsOf(cost, overhead)
+      const kept = await WORK_COSTS.get(reading, job.wo_no)
+      const now = costOf(job, config)
+      const overhead = kept?.oh_cost ?? 0
+      // What a month's cost sheet has taken stays as it was.
+      const cost = kept?.settled ? { ...now, ...kept } : now
+      const { total_cost: total, unit_cost } = kept?.settled ? kept : totalsOf(now, overhead)
       return {
         material_total: cost.mat_cost,
         labor_total: cost.labor_cost,

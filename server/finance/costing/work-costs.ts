@@ -4,7 +4,7 @@ import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-c
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { sum } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -48,6 +48,8 @@ export const workCosts: Endpoints<WorkCostsApi> = {
       const costs = await reckon(change)
       for (const cost of costs) {
         const held = before.get(cost.wo_no)
+        // An earlier month's cost sheet holds it as it was.
+        if (held?.settled && held.settled < thisMonth()) continue
         const row = { ...cost, settled: held?.settled }
         if (JSON.stringify(row) !== JSON.stringify(held)) await WORK_COSTS.put(change, row)
       }

@@ -1,4 +1,4 @@
-/** Attendance that is settled once its month's pay is submitted no longer changes that pay. */
+/** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
 import { monthBefore } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
@@ -9,12 +9,13 @@ export async function tellIfPaid(
   change: Acting,
   { emp, name }: { emp: string; name: string },
   days: string[],
+  text = '考勤已更正，这个月的工资不会随之改变',
 ) {
   const isFixed = await fixedSlips(change)
   for (const month of new Set(days.map((day) => day.slice(0, 7)))) {
     const [slip] = await keptSlips(change, { from: month, before: monthBefore(month, -1), no: emp })
     if (!slip || !isFixed(slip)) continue
-    const title = `💰 ${name} ${month} 的工资已${isOpen(slip) ? '提交核算' : '发放'}`
-    await notify(change, change.session.user, title, '考勤已更正，这个月的工资不会随之改变', 'info')
+    const state = !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写'
+    await notify(change, change.session.user, `💰 ${name} ${month} 的工资${state}`, text, 'info')
   }
 }

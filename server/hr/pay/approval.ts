@@ -3,6 +3,7 @@ import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
+import type { Stored } from '../../../api/lists'
 import { type PayrollApi, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
 import { monthBefore } from '../../../api/times'
@@ -46,10 +47,13 @@ export const approval: Endpoints<ApprovalApi> = {
       const scope = await payScopeOf(change)
       const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
       const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
-      const slips = ofDept((await payrollOf(change, month)).slips, dept)
-      if (!slips.length) refuse('该部门暂无员工')
-      const deptId = dept === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, dept)
-      await refuseSecond(change, month, deptId)
+      const { no: emp } = body
+      const all = (await payrollOf(change, month)).slips
+      const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)
+      if (!slips.length) refuse(emp ? '该员工没有待发放的工资条' : '该部门暂无员工')
+      const named = emp ? slips[0]!.dept : dept
+      const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
+      await refuseSecond(change, { month, deptId, emp })
       const totals = payTotals(slips)
       const no = await CALCULATIONS.newKey(
         change,
@@ -58,8 +62,9 @@ export const approval: Endpoints<ApprovalApi> = {
       await CALCULATIONS.put(change, {
         no,
         month,
-        dept,
+        dept: named,
         deptId,
+        emp,
         by: session.name,
         st: '待审批',
         figures: figuresOf(slips),
@@ -68,7 +73,7 @@ export const approval: Endpoints<ApprovalApi> = {
       for (const slip of slips) if (isOpen(slip)) await keepSlip(change, { ...slip, calc: no })
       const vals = {
         核算月份: month,
-        核算部门: dept,
+        核算部门: emp ? `${named} ${slips[0]!.name}` : dept,
         核算人数: `${slips.length} 人`,
         应发合计: money(totals.gross),
         扣缴合计: money(totals.cut),
@@ -82,13 +87,13 @@ export const approval: Endpoints<ApprovalApi> = {
         source: 'salary',
         no,
         type: TYPE,
-        ...(deptId === undefined ? { deptId: 0, dept } : { deptId }),
+        ...(deptId === undefined ? { deptId: 0, dept: named } : { deptId }),
         vals,
         confidential,
       })
       return {
         no,
-        dept,
+        dept: named,
         count: slips.length,
         ...totals,
         chain: nodes.filter(stopsAt).map(({ users }) => namesOf(users)),
@@ -99,7 +104,7 @@ export const approval: Endpoints<ApprovalApi> = {
 
 onStatus('salary', async (change, { no, st }) => {
   const calculation = (await CALCULATIONS.get(change, no))!
-  if (stateOf(st).waits) await refuseSecond(change, calculation.month, calculation.deptId)
+  if (stateOf(st).waits) await refuseSecond(change, calculation)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
 
@@ -124,11 +129,15 @@ function figuresOf(slips: readonly (Figures & { no: string })[]) {
   return Object.fromEntries(slips.map((slip) => [slip.no, figures(slip) as Figures]))
 }
 
-async function refuseSecond(reading: InCompany, month: string, deptId: number | undefined) {
+/** Of a department, or an employee, one calculation waits at a time. */
+async function refuseSecond(
+  reading: InCompany,
+  { month, deptId, emp }: Pick<Stored<'salaryCalcs'>, 'month' | 'deptId' | 'emp'>,
+) {
   const waiting = (await CALCULATIONS.all(reading, { during: month })).find(
-    (each) => each.deptId === deptId && stateOf(each.st).waits,
+    (each) => stateOf(each.st).waits && (emp ? each.figures[emp] : !each.emp && each.deptId === deptId),
   )
-  if (waiting) refuse(`该部门本月核算单正在审批中：${waiting.no}`)
+  if (waiting) refuse(`该${emp ? '员工' : '部门'}本月核算单正在审批中：${waiting.no}`)
 }
 
 export const hasSalaryFlow = async (reading: InCompany) =>

@@ -123,7 +123,16 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
 
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const { calc: _, byHand: _byHand, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
+  const {
+    calc: _,
+    byHand: _byHand,
+    otH: _otH,
+    unpaid: _unpaid,
+    missed: _missed,
+    late: _late,
+    pieces: _pieces,
+    ...kept
+  } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
 }

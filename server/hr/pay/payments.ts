@@ -4,6 +4,7 @@ import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
+import { inScope } from '../../../api/org/employee-rules'
 import { round, toYuan } from '../../../api/money'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
@@ -42,13 +43,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const all = await CALCULATIONS.all(reading, { during: month })
       const calcs: PaySheet['calcs'] = []
       const names = await departmentNames(reading)
-      const seen = all.filter(({ deptId }) => scope.all || deptId === undefined || deptId === scope.dept)
-      for (const { no, dept, deptId = 0, by, st } of seen) {
+      const seen = all.filter(({ deptId }) => deptId === undefined || inScope(scope, { deptId }))
+      const { slips, employees } = await payrollOf(reading, month)
+      for (const { no, dept, deptId = 0, emp, by, st } of seen) {
         const doc = await findDocument(reading, no)
         calcs.unshift({
           no,
           month,
-          dept: names.get(deptId) ?? dept,
+          dept: [names.get(deptId) ?? dept, emp && employees.get(emp)?.name].filter(Boolean).join(' · '),
           by,
           st,
           cur: doc?.cur ?? 0,
@@ -58,7 +60,6 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       }
       const approved = await approvedIn(reading, month)
       const touches = await mayTouch(reading)
-      const { slips } = await payrollOf(reading, month)
       return {
         month,
         months: await payrollMonths(reading),
@@ -131,6 +132,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     right: 'member',
     async run(reading) {
       const own = await ownRecord(reading)
+      const { owner: isOwner } = reading.session
       const paid = own ? await paidSlipsOf(reading, own.no) : []
       // A slip that waits for its receipt comes first, also when the month has turned since.
       const month = checkedMonth(
@@ -141,7 +143,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         month,
         months: newestFirst([thisMonth(), ...paid.map((each) => each.month)]),
         slip,
-        isWaiting: !slip && own !== undefined && isOnPayroll(own, month),
+        isWaiting: !slip && own !== undefined && isOnPayroll(own, month) && !(isOwner && !own.salary),
         recent: paid
           .filter((each) => each.month <= month)
           .slice(-3)

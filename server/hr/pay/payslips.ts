@@ -9,7 +9,7 @@ import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
-import { activeMembers } from '../../org/people'
+import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
@@ -22,13 +22,14 @@ const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), bac
 export const isOnPayroll = (employee: Employee, month: string) =>
   openMonths().includes(month) && workedIn(employee, month)
 
-/** The same, and whoever has pieces that no slip has paid. */
+/** The same without an owner who takes no salary, and with whoever has pieces that no slip has paid. */
 async function payrollIn(reading: InCompany, month: string, employees: Employee[]) {
   if (isDemoCompany(reading) || !openMonths().includes(month))
     return (employee: Employee) => isOnPayroll(employee, month)
   const piecesOf = await piecesToPay(reading, month, employees)
+  const owner = await ownerOf(reading)
   return (employee: Employee) => {
-    if (workedIn(employee, month)) return true
+    if (workedIn(employee, month) && (employee.salary || employee.userId !== owner.id)) return true
     const { due, late } = piecesOf(employee.no)
     return due > 0 && (isPieceWorker(employee, due) || Object.keys(late).length > 0)
   }
@@ -41,15 +42,15 @@ export async function mayTouch(reading: Acting) {
 }
 
 /**
- * Whose pay the caller sees: everybody's where they keep all records, and that of the department that they head, without
+ * Whose pay the caller sees: everybody's where they keep all records, and that of the departments that they head, without
  * those whose level is above their own.
  */
 export async function payScopeOf(reading: Acting) {
-  const { all, isHead, dept } = await scopeOf(reading)
+  const { all, isHead, dept, below } = await scopeOf(reading)
   const above = new Set(
     (await activeMembers(reading)).filter((each) => isHigher(each, reading.session)).map(({ id }) => id),
   )
-  const scope: Pick<Scope, 'all' | 'dept'> = { all, dept: isHead ? dept : undefined }
+  const scope: Pick<Scope, 'all' | 'dept' | 'below'> = { all, dept: isHead ? dept : undefined, below }
   const sees = (each: Employee) => all || (inScope(scope, each) && !above.has(each.userId ?? 0))
   return { ...scope, sees }
 }

@@ -1,4 +1,4 @@
-/** A company of twelve is paid for a year, from its first month here over New Year, against figures worked out by hand. */
+/** A company of thirteen is paid for a year, from its first month here over New Year, against figures worked out by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import type { Trial } from '../../../api/finance/ledger/reports'
 import { payFigures } from '../../../api/hr/pay-rules'
@@ -38,6 +38,8 @@ const NETS = {
   E011: '7808 7808 7808 7809 7808 7808 7808 7808 7808 7808 7809 8408 7808',
   // Has leave without pay from a Friday to the Monday in October.
   E012: '7808 7808 7808 7809 7032 7808 7808 7808 7808 7808 7809 7808 7808',
+  // Earns 12,000 from March on, which is entered before February is paid.
+  E013: '7808 7808 7808 7809 7808 7808 7808 7808 7808 10714 10713 10713 10713',
 }
 const SALARIES = { E001: 20_000, E003: 0, E009: 6000, E010: 12_000 } as Record<string, number>
 const PEOPLE = Object.keys(NETS)
@@ -150,6 +152,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     const dept = '全部部门'
     if (month === '2026-08')
       await boss.must('POST /hr/pay/edit', { month, no: 'E010', was: { bonus: 0 }, now: { bonus: 20_000 } })
+    if (month === '2027-02') await change('E013', { salary: 12_000 })
     await boss.must('POST /hr/pay/auto', { month, dept })
     const { no } = await boss.must('POST /hr/pay/submit', { month, dept, note: '' })
     const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
@@ -166,6 +169,12 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     await boss.must('POST /hr/pay/pay', { month, seen: { net: sum(Object.values(nets)) } })
     paid.push(...slips)
   }
+
+  setClock('2027-12-20 10:00')
+  boss = await person(app, 'admin', OTHER_COMPANY)
+  const again = await Promise.all(MONTHS.map((month) => boss.must(`GET /hr/pay/sheet?month=${month}`)))
+  const netOf = ({ no, month, ...slip }: Payslip) => [month, no, payFigures(slip).net]
+  expect(again.flatMap(({ slips }) => slips).map(netOf)).toEqual(paid.map(netOf))
 
   // June was owed when the books began: it is paid, and no expense of theirs.
   const period = monthBefore(MONTHS.at(-1)!, -1)

@@ -274,9 +274,12 @@ export async function pickWithReport(
     return { input, ...(row ?? input), qty: asked }
   })
   // What an earlier step has made is no material: the cost of its pieces was reported there.
-  const used = [...picks.map((pick, at) => ({ input: wanted[at]!.input, ...pick })), ...others]
+  const costed = picks.map((pick, at) => {
+    return { input: wanted[at]!.input, ...pick, cost: taken.lines[at]!.cost }
+  })
+  const used = [...costed, ...others.map((other) => ({ ...other, cost: undefined }))]
     .filter(({ input, qty }) => qty && input.kind !== '半成品')
-    .map(({ sku = '', name, qty, unit }) => ({ sku, name, qty, unit }))
+    .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
   if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
 }

@@ -3,7 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
-  costOfItem,
+  itemsOf,
   marginOf,
   materialCost,
   operationsCost,
@@ -155,10 +155,10 @@ async function pickedCosts(reading: InCompany) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
-  for (const { wo, items } of await PICKS.all(reading)) {
-    for (const item of items) {
-      const price = priceOf(item)
-      costs.set(wo, round((costs.get(wo) ?? 0) + costOfItem(item, price), 6))
+  for (const pick of await PICKS.all(reading)) {
+    const { wo } = pick
+    for (const { price, amount } of itemsOf(pick, priceOf)) {
+      costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))
       if (price === undefined) unpriced.add(wo)
     }
   }

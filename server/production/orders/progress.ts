@@ -1,15 +1,20 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import { exact, round, sum } from '../../../api/money'
+import { costOfItem } from '../../../api/production/orders/cost-rules'
 import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
-import type { Acting, InCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
 import { useUp } from '../../warehouse/line-store'
 import type { Booker } from '../../warehouse/stock'
+import { materialPrices } from './costs'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
+
+/** Goods for a work order, with what they cost as they left the stock, where that is told. */
+type Picked = MaterialPick['items'][number] & { cost?: number }
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
@@ -18,7 +23,7 @@ import { PICKS, workOrderOf, WORKORDERS } from './records'
 export async function bookPick(
   change: Acting,
   no: string,
-  { items, by = change.session.name }: Pick<MaterialPick, 'items'> & Partial<Pick<MaterialPick, 'by'>>,
+  { items, by = change.session.name }: { items: Picked[]; by?: string },
 ) {
   const workOrder = await workOrderOf(change, no)
   const { matDone, inDone, done, qty } = workOrder
@@ -32,14 +37,24 @@ export async function bookPick(
   return keepPick(change, workOrder, { items, by })
 }
 
-/** Records material of a work order under the next number. */
+/** Records material of a work order under the next number. It costs what it cost that day, whatever is quoted later. */
 export async function keepPick(
   change: Acting,
   { no: wo }: Pick<WorkOrder, 'no'>,
-  pick: Pick<MaterialPick, 'items' | 'by' | 'report'>,
+  { items, ...pick }: Pick<MaterialPick, 'by' | 'report'> & { items: Picked[] },
 ) {
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
-  return PICKS.put(change, { no, wo, ...pick, at: timeText(), st: '已领料' })
+  const priceOf = await materialPrices(change)
+  const costs = items.map(({ cost, ...item }) => cost || costOfItem(item, priceOf(item)) || null)
+  return PICKS.put(change, {
+    no,
+    wo,
+    ...pick,
+    items: items.map((item) => ({ ...item, cost: undefined })),
+    costs: isDemoCompany(change) ? undefined : costs,
+    at: timeText(),
+    st: '已领料',
+  })
 }
 
 async function isWanted(reading: InCompany, workOrder: WorkOrder) {

@@ -25,6 +25,7 @@ export const PICKS = list('picks', {
   key: 'no',
   held: true,
   read: { module: 'mes' },
+  hidden: ({ seesPrices }) => (seesPrices ? [] : ['costs']),
   of: ({ wo }) => wo,
   at: ({ at }) => at,
   demo: demoPicks,

@@ -324,12 +324,14 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
         at,
       })
   })
-  expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)
   expect(batches.map(({ vendor, rate, nos }: Batch) => [vendor, rate, nos])).toEqual([
     [undefined, undefined, []],
     ['乙纸业', 75, ['L7']],
   ])
+  await pick(first, 2, 'M-0', token)
+  // What was picked before costs what it cost then.
+  expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1360 + 1000)
 
   const waiting = async (who: string) =>
     (await get('/todo/board', who)).groups.find(({ type }: { type: string }) => type === 'wo')

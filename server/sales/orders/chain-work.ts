@@ -82,18 +82,19 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const needs = await toIssue(change, { ...work, mats: needed })
       const wanted = needs.filter(({ qty }) => qty)
-      await takeGoods(change, wanted, RAW_STORE, {
+      const costs = await takeGoods(change, wanted, RAW_STORE, {
         as: 'issue',
         order: order.order_no,
         rel: `工单领料 ${work.wo_no}`,
         serves: { kind: 'work', no: work.wo_no, rest: true },
       })
+      const matCosts = needs.map((need) => costs[wanted.indexOf(need)] ?? 0)
       const mats = needed.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,
         issued_qty: needs[at]!.qty,
       }))
-      await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
+      await CHAIN_WORK.put(change, { ...work, mats, matCosts, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
       return { issued: mats.length }
     },

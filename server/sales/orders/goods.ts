@@ -23,7 +23,10 @@ interface Wanted {
   unit?: string
 }
 
-/** Takes the goods from the warehouse `first`, or one that holds enough, then from the others, or refuses the whole action with all that is short. */
+/**
+ * Takes the goods from the warehouse `first`, or one that holds enough, then from the others, or refuses the whole action
+ * with all that is short. Answers what each has cost.
+ */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
@@ -48,5 +51,12 @@ export async function takeGoods(
     const rows = stock.get(sku)!
     return takenFrom(rows, qty, storeFor(rows, qty, first))
   })
-  await bookStock(change, lines.flat(), movement)
+  const booked = await bookStock(change, lines.flat(), movement)
+  return wanted.map(({ sku, qty }) => {
+    const [own, same] = [
+      booked.lines.filter(({ row }) => row?.sku === sku),
+      wanted.filter((each) => each.sku === sku),
+    ]
+    return round((sum(own, ({ cost = 0 }) => cost) * qty) / sum(same, (each) => each.qty), 6)
+  })
 }

@@ -53,6 +53,7 @@ export const CHAIN_ORDERS = list('chainOrders', {
 export const CHAIN_WORK = list('chainWorkOrders', {
   key: 'id',
   read: CHAIN,
+  hidden: ({ seesPrices }) => (seesPrices ? [] : ['matCosts']),
   of: ({ order_id }) => order_id,
   open: ({ status }) => WO_STATES[status].open === true,
 })

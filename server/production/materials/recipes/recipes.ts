@@ -1,6 +1,6 @@
 /** The recipes, and the pick of all that a work order's products need. */
 import { groupBy } from '../../../../api/groups'
-import { round } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
 import type {
   PickNeed,
@@ -91,14 +91,18 @@ export const recipes: Endpoints<RecipesApi> = {
         lines.push(...taken, { sku, wh: LINE_STORE, qty, unit, loc, fresh, wo: no })
         items.push({ sku, name, qty, unit, from: from.join('、') })
       }
-      await bookStock(change, lines, {
+      const booked = await bookStock(change, lines, {
         as: 'issue',
         order,
         loc: `${[...left].join('、')} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
         serves: { kind: 'work', no, rest: true },
       })
-      const pick = await bookPick(change, no, { items })
+      const picked = items.map((item) => {
+        const own = booked.lines.filter(({ row }) => row?.sku === item.sku)
+        return { ...item, cost: sum(own, ({ cost = 0 }) => cost) }
+      })
+      const { costs: _, ...pick } = await bookPick(change, no, { items: picked })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },

@@ -1,0 +1,143 @@
+/** What is changed in June leaves April and May as they were, on all screens that show their figures. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { editOf } from '../api/edits'
+import type { Employee } from '../api/org/people'
+import { daysOfMonth, instantOf, isWorkDay } from '../api/times'
+import { clockIn, clockOut } from './hr/days'
+import { ROUTINGS } from './production/structure/records'
+import { bookWork } from './production/work'
+import { demoQuotations } from './purchasing/demo'
+import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
+import { shareTestApp } from './testing/app'
+import { openPlant, WORKER } from './testing/plant'
+import { MATERIALS } from './warehouse/materials'
+
+const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
+setClock('2027-05-28 08:00')
+afterAll(() => vi.useRealTimers())
+const app = await shareTestApp()
+
+test('no past month moves when something is changed today', async () => {
+  const plant = await openPlant(app, 7901)
+  const { inside, post, get, rt, dispatch, pick, ways } = plant
+  await post('/hr/emp/enrol')
+  const person = async (no: string) => ((await get('/hr/emps')) as Employee[]).find((each) => each.no === no)!
+  async function change(no: string, now: Partial<Employee>) {
+    const before = await person(no)
+    await post('/hr/emp/save', { no, ...editOf(before, { ...before, ...now }) })
+  }
+  for (const name of ['研发部', '销售部', '生产部']) await post('/dept/save', { name })
+  const [research, sales, workshop] = (await get('/dept/list')).map(({ id }: { id: number }) => id)
+  await post('/dept/post', { dept: workshop, name: '职员' })
+  await change('E001', { salary: 20_000, deptId: sales, pos: '总经理', join: '2020-01-01' })
+  await change('E002', { salary: 12_000, deptId: research, pos: '工程师', join: '2020-01-01' })
+  await change('E003', { deptId: workshop, pos: '车缝工', join: '2020-01-01' })
+  for (const no of ['E004', 'E005'])
+    await post('/hr/emp/save', {
+      no,
+      name: no,
+      dept: '生产部',
+      pos: '职员',
+      salary: 6000,
+      join: '2020-01-01',
+    })
+
+  await inside(async (within) => {
+    for (const month of ['2027-04', '2027-05'])
+      for (const day of daysOfMonth(month).filter(isWorkDay)) {
+        // E005 stayed away for two days.
+        for (const no of ['E001', 'E002', 'E003', 'E004', 'E005']) {
+          if (no === 'E005' && /-1[23]$/.test(day)) continue
+          await clockIn(within, no, day, '08:00', '正常')
+          await clockOut(within, no, day, '17:30', '正常')
+        }
+      }
+    for (const day of ['2027-04-20', '2027-05-20'])
+      await bookWork(within, { at: '装配', by: WORKER, qty: 2000, day })
+  })
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  await pick(no, 100)
+  await ways.工序报工(100, no)
+  await post('/cost/wo/calc')
+  await post('/cost/wo/to-sheet')
+
+  setClock('2027-06-10 10:00')
+  const past = async () => {
+    const months = []
+    for (const month of ['2027-04', '2027-05'])
+      months.push({
+        slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
+        basis: await get(`/hr/pay/basis?month=${month}`),
+        attendance: (await get(`/att/month?month=${month}`)).people,
+        trial: (await get(`/fin/trial?period=${month}`)).list,
+        costs: (await get(`/cost/list?period=${month}`)).list,
+      })
+    return {
+      months,
+      margins: (await get('/prod/wo/margins')).rows,
+      order: await get(`/prod/wo/cost?no=${no}`),
+      costs: (await get('/cost/wo/list')).list,
+      steps: { ...(await get(`/prod/op/cost?wo_no=${no}`)), cfg: undefined },
+    }
+  }
+  const before = await past()
+  expect(before.months[0]!.slips).toHaveLength(5)
+
+  const group = {
+    name: '新考勤组',
+    in: '09:00',
+    out: '18:00',
+    rest: '',
+    flex: 0,
+    place: '',
+    range: 100,
+    coord: '',
+  }
+  const limits = { late: 5, latePen: '', absent: 60, absentPen: '' }
+  const facts: Record<string, () => Promise<unknown>> = {
+    'a rise': () => change('E002', { salary: 15_000 }),
+    'another department': () => change('E002', { deptId: sales }),
+    'a piece worker becomes 班长': () => change('E003', { pos: '班长', salary: 9000 }),
+    'a new post': () => change('E004', { pos: '操作工' }),
+    'a post is renamed': () => post('/dept/post', { dept: workshop, old: '职员', name: '包装工' }),
+    'somebody leaves': () => post('/hr/emp/state', { no: 'E004', st: '离职', account: false }),
+    'somebody comes back': () => post('/hr/emp/state', { no: 'E004', st: '在职', account: false }),
+    'a newcomer': () =>
+      post('/hr/emp/save', {
+        no: 'E009',
+        name: '新人',
+        dept: '生产部',
+        pos: '职员',
+        salary: 1,
+        join: '2027-06-01',
+      }),
+    'an attendance group is switched off': () => post('/att/group/switch', { id: 1, on: false }),
+    'another attendance group': () => post('/att/group/save', { ...group, ...limits, users: ['E005'] }),
+    'a material’s price': () =>
+      inside(async (within) => {
+        await MATERIALS.put(within, { ...(await MATERIALS.get(within, 'M-1'))!, price: 99 })
+      }),
+    'a quotation': () =>
+      inside((within) =>
+        SUPPLIER_QUOTATIONS.put(within, {
+          ...demoQuotations()[0]!,
+          id: 'Q-1',
+          sku: 'M-1',
+          price: 3,
+          valid: '2027-12-31',
+        }),
+      ),
+    'a step’s price': () =>
+      inside(async (within) => {
+        const routing = (await ROUTINGS.get(within, rt))!
+        await ROUTINGS.put(within, { ...routing, steps: routing.steps.map((step) => ({ ...step, rate: 9 })) })
+      }),
+    'other rates of costing': () =>
+      post('/cost/config', { was: { cost_method: 'batch' }, now: { cost_method: 'variety' } }),
+    'all costs reckoned anew': () => post('/cost/wo/calc'),
+  }
+  for (const [fact, happens] of Object.entries(facts)) {
+    await happens()
+    expect.soft(await past(), fact).toEqual(before)
+  }
+})
