@@ -168,9 +168,9 @@ function picks({ post, get, company }: Store): Record<string, Road<Order>> {
       const env = Array(5).fill(true)
       await post('/floor/check-in', { ...station(order), mode: '兼管', env, dev: `D${company}` }, 'staff')
       const orders = await get(`/floor/step-orders?code=${station(order).code}`)
-      const { picked = [] } = orders.find(({ no }: { no: string }) => no === order.wo) ?? {}
+      const { picked = {} } = orders.find(({ no }: { no: string }) => no === order.wo) ?? {}
       // The form proposes nothing that was picked for the order.
-      const inputs = picked.includes(order.sku) ? [] : taken(order)
+      const inputs = picked[`${order.sku} 张`] ? [] : taken(order)
       await post(
         '/floor/quick-report',
         { ...station(order), qty: 100, hours: 8, inputs, wo: order.wo },
