@@ -63,7 +63,7 @@ export function person(house: House, token: string, id = 0) {
 
     /**
      * Sends a request as this person, and answers its data. A refusal throws with its message. Where a figure has moved
-     * since its `seen`, the person means it and sends it again.
+     * since its `seen`, the person means it and sends it again. Asked whether it is what a colleague has entered, they say no.
      */
     async send<Key extends keyof Api>(key: Key, body?: BodyOf<Key>): Promise<DataOf<Key>> {
       const [method, path] = key.split(' ')
@@ -76,6 +76,12 @@ export function person(house: House, token: string, id = 0) {
       const { seen } = (body ?? {}) as { seen?: object }
       if (seen && reply.stands)
         return this.send(key, { ...(body as object), seen: { ...seen, ...reply.stands } } as BodyOf<Key>)
+      const { twins } = (body ?? {}) as { twins?: object }
+      if (reply.twin)
+        return this.send(key, {
+          ...(body as object),
+          twins: { ...twins, [reply.twin.id]: 'other' },
+        } as BodyOf<Key>)
       if (!reply.ok) throw new Error(reply.msg)
       return reply.data
     },

@@ -22,6 +22,8 @@ export interface StockCount {
   st: CountState
   /** `sys` is what the system showed when the count began, `real` what was found. */
   diffs: { sku: string; wh: string; sys: number; real: number; diff: number }[]
+  /** The instant of the submission. Unknown of the oldest. */
+  since?: number
 }
 
 export const NewCount = Type.Object({

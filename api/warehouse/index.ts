@@ -6,6 +6,7 @@ import type { MaterialsApi } from './materials'
 import type { PriceRightsApi } from './price-rights'
 import type { DocumentsApi, WarehousesApi } from './stock'
 import type { TransfersApi } from './transfers'
+import type { WantedApi } from './wanted'
 
 export interface WarehouseApi
   extends
@@ -17,4 +18,5 @@ export interface WarehouseApi
     MaterialsApi,
     PriceRightsApi,
     TransfersApi,
+    WantedApi,
     WarehousesApi {}

@@ -80,6 +80,8 @@ export const Booking = Type.Object({
   /** The location that a transfer leaves, as its user saw it. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
+  /** The work order or sales order for which the goods leave. */
+  order: Type.Optional(Text('关联单据', 40)),
   /** The supplier that delivers the goods. */
   vid: Type.Optional(Text('供应商', 20)),
   by: Text('经手人', 40),

@@ -65,7 +65,12 @@ export async function isSame(change: Entering, { id, question, same = '同一批
       on conflict (company, id) do nothing`
     return false
   }
-  const [apart] = await sql`select at from told_apart where company = ${session.company} and id = ${id}`
-  if (apart) return false
+  if (await isToldApart(change, id)) return false
   throw new Refusal(question, 200, undefined, { id, same, drops })
+}
+
+/** Whether somebody has said already that what bears this id is another event. */
+export async function isToldApart({ sql, session }: Entering, id: string) {
+  const [apart] = await sql`select at from told_apart where company = ${session.company} and id = ${id}`
+  return apart !== undefined
 }

@@ -117,7 +117,8 @@ test('what the store has issued to a worker is taken from the stock once, and co
   const station = { code: `RTS-${rt}-2`, worker: 'u3' }
   const taking = (qty: number) => [{ sku: 'M-1', name: '胶', unit: 'kg', qty }]
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
-  const { no } = await post('/floor/pick/request', { ...station, inputs: taking(30) }, 'staff')
+  // Asked for without a work order, it is the worker's until a report tells for which one it was used.
+  const { no } = await post('/floor/pick/request', { ...station, inputs: taking(30), wo: '' }, 'staff')
   await post('/floor/pick/issue', { no })
   const issued = async () => Object.values((await inside((change) => ON_DUTY.all(change)))[0]!.issued!)
   expect(await issued()).toEqual([30])

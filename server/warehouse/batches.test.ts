@@ -45,6 +45,18 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
   expect(await moves('z')).toEqual([-0.1, 0.1])
 })
 
+test('what expires first is used first, whenever it was entered, and what has no date last', async () => {
+  const sku = await newMaterial('酵母')
+  const lots = [
+    ['无期', ''],
+    ['晚', dayText(60)],
+    ['早', dayText(10)],
+  ]
+  for (const [batch_no, exp_date] of lots) await receive({ sku, qty: 1, batch_no, exp_date })
+  const { used } = (await issue(sku, 3)).data!
+  expect(used.map(({ batch_no }) => batch_no)).toEqual(['早', '晚', '无期'])
+})
+
 test('a faulty batch that a paper names leaves before the older ones', async () => {
   const sku = await newMaterial('油封')
   const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }

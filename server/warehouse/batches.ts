@@ -170,9 +170,10 @@ export async function leftOfBatch(
 
 type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>
 
+/** As they are used: what expires first, then the oldest of those without a date. */
 const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
   select id, age, sku, batch_no, qty, price, wh from batches
-  where company = ${session.company} and sku = ${sku} and qty > 0 order by age, id`
+  where company = ${session.company} and sku = ${sku} and qty > 0 order by exp_date = '', exp_date, age, id`
 
 async function takeFrom(change: Booker, held: readonly Held[], wanted: number, rel: string) {
   const { sql, session } = change

@@ -70,6 +70,7 @@ export const counts: Endpoints<CountsApi> = {
         diff: signed(sum(diffs, ({ diff }) => diff)),
         st: '待审批',
         diffs,
+        since: Date.now(),
       })
       const found = `${warehouse.name} ${count.items} 项差异`
       const approvers = await keepersOf(change, await warehouseOf(change, RAW_STORE), decide)
@@ -115,6 +116,7 @@ export const counts: Endpoints<CountsApi> = {
         by: count.by,
         rel: '盘点调整（已审批）',
         st: '已完成',
+        serves: { kind: 'count', no: count.no, ends: true, from: count.since },
       } as const
       const booked = [
         ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,

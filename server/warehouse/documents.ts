@@ -23,6 +23,7 @@ import { notify, notifyThoseWho } from '../messaging/notices'
 import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
 import { addDocument, bookStock, documentNumber, stockAt, stockRowOf } from './stock'
+import { handOut } from './wanted'
 import { WAREHOUSES } from './warehouses'
 
 const read = { module: 'wms' } as const
@@ -168,7 +169,7 @@ onStatus('replenish', async (change, { no, st, vals }) => {
     await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, '采购')
 })
 
-async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {
+async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await stockRowOf(change, sku)) ?? refuse('请选择物料')
   if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
@@ -181,18 +182,23 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
   if (kind === '调拨' && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc}，请核对后再调拨`)
 
+  if (order && kind === '出库') {
+    const left = await handOut(change, order, { row: held!, qty, by })
+    await audit(change, '仓储出库', `${name} -${qty}${unit} ${order}`)
+    return left
+  }
   const paper = { by, rel: rel.trim() || '—', vid }
   let now
   if (kind === '调拨') {
     const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
-    now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'other', ...paper })
+    now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
     await addDocument(change, { ...paper, ...place, kind, mat: name, sku, qty, unit })
     await audit(change, '仓储调拨', `${name} ${qty}${unit} ${from}→${typed}`)
   } else {
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
     if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'other', ...paper })
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
   return now.lines[0]!.row!

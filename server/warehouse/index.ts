@@ -12,12 +12,14 @@ import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
 import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
+import { movedTables, pruneMoves } from './moved-lately'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
 import { movingGoods, transfers } from './transfers'
 import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
 import { valueTables } from './values'
+import { wanted } from './wanted'
 import { forgetInventedCapacity, warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
@@ -32,8 +34,16 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches,
     carriers,
     shipments,
+    wanted,
   ),
-  tables: { stock: stockTables, batches: batchTables, stockShares: shareTables, stockValues: valueTables },
+  tables: {
+    stock: stockTables,
+    batches: batchTables,
+    stockShares: shareTables,
+    stockValues: valueTables,
+    stockMoves: movedTables,
+  },
+  jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
     forgetInventedCapacity,

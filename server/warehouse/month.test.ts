@@ -129,11 +129,11 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   await post('/pur/receipt/create', { iid, total: 30, good: 30, why: '—', wh: 'WH-02', loc: '' }, 'manager')
   await lot('L4', 30)
 
-  // 5 kg are missing, 20 are scrapped, and 10 are sold as they are.
-  const counted = { wh: 'WH-01', by: '', lines: [{ sku, sys: 120, real: 115 }] }
-  await post('/wms/count/approve', { no: (await post('/wms/count/submit', counted)).count.no }, 'manager')
+  // 20 kg are scrapped, 5 are missing, and 10 are sold as they are.
   const [{ id }] = await get('/lot/list')
   await post('/lot/dispose', { id, way: '报废' })
+  const counted = { wh: 'WH-01', by: '', lines: [{ sku, sys: 100, real: 95 }] }
+  await post('/wms/count/approve', { no: (await post('/wms/count/submit', counted)).count.no }, 'manager')
   const shipment = { party, order: '', sku, whId: 'WH-02', loc: '', qtyN: 10, qty: '10 公斤', amount: 300 }
   await post('/sales/shipment/save', { ...shipment, carrier: '', st: '待发货' })
 

@@ -84,6 +84,14 @@ test('what is used costs what was paid, also after the price has changed', async
   expect(costs).toEqual([333, 334, 333])
 })
 
+test('an emptied shelf remembers what its goods have cost', async () => {
+  const { buy, move, stands } = await shelf()
+  await buy(100, 1300)
+  await move('other', [{ wh: R, qty: -100 }])
+  await move('other', [{ wh: R, qty: 100 }])
+  expect(await stands()).toMatchObject({ worth: 1300 })
+})
+
 test('what came in before anybody knew a price takes the first one', async () => {
   const { move, buy, use, stands } = await shelf(0)
   await move('other', [{ wh: R, qty: 100 }])

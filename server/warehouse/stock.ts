@@ -13,12 +13,14 @@ import { newId } from '../base/ids'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
 import { theOneNamed } from '../base/references'
+import type { Entry } from '../base/twins'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { whoSeesTo } from '../org/people'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
+import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
 import { noteUnbooked, revalue, type Unbooked } from './values'
@@ -96,6 +98,8 @@ export interface StockLine {
   paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
+  /** It replaces another movement, or gives way to one, and that has moved the batches. */
+  batched?: boolean
 }
 
 /** Why goods move, which decides what is recorded beside their quantity. */
@@ -113,7 +117,9 @@ const MOVES = {
   scrap: { log: true, unbooked: 'scrap' },
   /** Back to its supplier, long after it was accepted. */
   sentBack: { log: true, unbooked: 'sentBack' },
-  /** By hand, made, taken to the line. */
+  /** A paper by hand, which may be about anything. */
+  hand: { log: true },
+  /** Made, put together, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { stays: true },
@@ -132,7 +138,8 @@ interface Move {
 }
 
 /** What happened, in the words of its documents and its voucher. */
-export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>> {
+export interface Movement
+  extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>>, Pick<Moving, 'serves' | 'filed'> {
   as: keyof typeof MOVES
   /** The source, order or reason. */
   rel: string
@@ -164,17 +171,28 @@ export interface Booked {
 
 export interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
+  entry?: Entry
 }
 
 /**
  * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
+ * Where somebody else, or another screen, has just moved the same, the user is asked first.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid, vendor } = movement
+  const { replaced, there } = await sameLately(change, lines, movement)
+  // Goods that left come back first, so that there are enough. Those that came in are taken out last.
+  const hadLeft = replaced.some(({ qty }) => qty < 0)
+  if (hadLeft) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
-  for (const line of lines) booked.push(await bookLine(change, line, movement))
+  for (const line of lines) {
+    const stands = there.has(line.sku) && { qty: 0, batch: undefined }
+    const batched = hadLeft && replaced.some(({ sku }) => sku === line.sku)
+    booked.push(await bookLine(change, { ...line, ...stands, batched }, movement))
+  }
+  if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   let { no = '' } = movement
   for (const { row, moved } of log ? booked : []) {
     if (!row || !moved || isToldByStore(row, moved, booked)) continue
@@ -189,6 +207,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
+  await noteMoved(change, booked, movement)
   // What a report has used up was handed out before.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { rel, no })
@@ -212,6 +231,24 @@ async function tellKeepers(
     const keepers = (await keepersOf(change, warehouse)).filter((keeper) => keeper !== user)
     await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
   }
+}
+
+/** What was entered by hand, or for no order, gives way to the movement of a record that is the same. */
+async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {
+  const [{ reason, order_no: order }] = moves as [Earlier]
+  const lines = moves.map(({ sku, wh, qty, unit }) => {
+    // What lies at the line may have been used by now.
+    return {
+      sku,
+      wh,
+      unit,
+      qty: -qty,
+      batched: true,
+      short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
+    }
+  })
+  const as = reason as Movement['as']
+  await bookStock({ ...change, entry: undefined }, lines, { as, order, rel: `并入 ${rel}` })
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
@@ -261,7 +298,7 @@ async function bookLine(
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
-  if (moved < 0 && wh !== LINE_STORE && !stays)
+  if (moved < 0 && wh !== LINE_STORE && !stays && !line.batched)
     await drawBatches(change, {
       sku,
       qty: -told,
@@ -419,6 +456,18 @@ export async function addDocument(change: Booker, document: NewDocument) {
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
+}
+
+/** The papers of these codes that were written about just that, newest first. */
+export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
+  const papers = await Promise.all(
+    skus.map(
+      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'by' | 'at'>>`
+        select no, sku, mat, qty, unit, loc, handler as by, at from stock_docs
+        where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
+    ),
+  )
+  return papers.flat()
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */

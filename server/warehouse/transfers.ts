@@ -48,7 +48,11 @@ export const transfers: Endpoints<TransfersApi> = {
         note: asked.note.trim() || '跨仓调拨',
         eta: dayText(1),
       })
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], { as: 'transit', rel: transfer.no })
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], {
+        as: 'transit',
+        rel: `调拨发出 ${transfer.no}`,
+        serves: { kind: 'transfer' },
+      })
       await batchesFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
@@ -74,7 +78,11 @@ export const transfers: Endpoints<TransfersApi> = {
       const { sku, name, unit, qty, toWh, toLoc } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0 }
       const loc = toLoc === UNPLACED ? undefined : toLoc
-      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], {
+        as: 'transit',
+        rel: `调拨入库 ${transfer.no}`,
+        serves: { kind: 'transfer', no: transfer.no },
+      })
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',

@@ -16,6 +16,8 @@ export const valueTables = [
   `create table stock_settled (
     company bigint not null, settlement bigint not null, month text not null, cause text not null,
     cents bigint not null, primary key (company, settlement, month, cause))`,
+  // What one had cost when the last of them left, in cents. Goods that come back are worth that.
+  `alter table stock_values add column last double precision not null default 0`,
 ]
 
 interface Value {
@@ -23,6 +25,8 @@ interface Value {
   cents: number
   /** How much of it came in when nobody knew a price. It takes the first one that is known. */
   unpriced: number
+  /** What one of them has cost, in cents, also after the last has left. */
+  last: number
 }
 
 interface Moved {
@@ -38,10 +42,10 @@ interface Moved {
 export async function revalue(change: InCompany, sku: string, moved: Moved) {
   const { sql, session } = change
   const [held] = await sql<Value>`
-    select qty, cents, unpriced from stock_values where company = ${session.company} and sku = ${sku}`
+    select qty, cents, unpriced, last from stock_values where company = ${session.company} and sku = ${sku}`
   const { qty, paid } = moved
-  const before = held ?? { qty: 0, cents: 0, unpriced: 0 }
-  const isKnown = !before.unpriced && (qty < 0 || paid !== undefined || before.cents > 0)
+  const before = held ?? { qty: 0, cents: 0, unpriced: 0, last: 0 }
+  const isKnown = !before.unpriced && (qty < 0 || paid !== undefined || before.cents > 0 || before.last > 0)
   const price = isKnown ? 0 : await moved.price()
   const each = paid && qty > 0 ? paid / qty : price
   if (before.unpriced && each) {
@@ -49,10 +53,10 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
     before.unpriced = 0
   }
   const after = valueAfter(before, qty, paid, price)
-  await sql`insert into stock_values (company, sku, qty, cents, unpriced)
-    values (${session.company}, ${sku}, ${after.qty}, ${after.cents}, ${after.unpriced})
+  await sql`insert into stock_values (company, sku, qty, cents, unpriced, last)
+    values (${session.company}, ${sku}, ${after.qty}, ${after.cents}, ${after.unpriced}, ${after.last})
     on conflict (company, sku) do update
-      set qty = excluded.qty, cents = excluded.cents, unpriced = excluded.unpriced`
+      set qty = excluded.qty, cents = excluded.cents, unpriced = excluded.unpriced, last = excluded.last`
   return after.cents - before.cents
 }
 
@@ -117,20 +121,22 @@ export async function stockCents({ sql, session }: InCompany) {
 }
 
 function valueAfter(
-  { qty, cents, unpriced }: Value,
+  { qty, cents, unpriced, last }: Value,
   moved: number,
   paid: number | undefined,
   price: number,
 ): Value {
   const now = round(qty + moved, 6)
   if (moved > 0) {
-    const gained = paid ?? moved * (cents ? cents / qty : price)
+    const gained = paid ?? moved * (cents ? cents / qty : last || price)
     const isPriced = paid !== undefined || gained > 0
-    return { qty: now, cents: cents + Math.round(gained), unpriced: isPriced ? unpriced : unpriced + moved }
+    const worth = { cents: cents + Math.round(gained), last }
+    return { qty: now, ...worth, unpriced: isPriced ? unpriced : unpriced + moved }
   }
-  if (now <= 0) return { qty: 0, cents: 0, unpriced: 0 }
+  // A shelf that is empty forgets nothing: what comes back has cost what it did.
+  if (now <= 0) return { qty: 0, cents: 0, unpriced: 0, last: cents ? cents / qty : last }
   const left = now / qty
-  return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left }
+  return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left, last }
 }
 
 /**

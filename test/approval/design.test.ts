@@ -120,7 +120,7 @@ test('the same purchase flow, drawn in each designer, runs alike', async () => {
   /** Whose turn it is after filing and after each approval. */
   async function turns(name: string, amount: string) {
     const template = templates.find((each: { name: string }) => each.name === name).id
-    let doc: ApprovalDocument = await request(devices[accountant]!, '/approval/docs', {
+    let doc: ApprovalDocument = await request(devices[boss]!, '/approval/docs', {
       template,
       vals: { 金额: amount },
     })

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { renderSVG } from 'uqr'
 import { afterAll, expect, test } from 'vitest'
-import { openHouse, openTab, sees, signIn, tap } from '../browser'
+import { openHouse, openTab, press, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 import { material } from '../../server/testing/materials'
 
@@ -278,6 +278,7 @@ test('a worker’s report and request reach the manager, who decides on them', a
   await worker.getByLabel('物料名称').fill('红色专用油墨')
   await worker.getByLabel('数量').fill('3')
   await tap(worker, '提交领料申请')
+  await press(worker, '另外的用途')
   await sees(worker, '📦 领料 · 红色专用油墨 3 桶')
   await sees(worker, '🔒 金额隐藏')
 

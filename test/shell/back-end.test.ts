@@ -124,7 +124,7 @@ test('two back ends on one PostgreSQL serve one company', async () => {
   expect(await send(two, 'GET /me', tokens[0])).toMatchObject({ ok: true, data: { user: { id: 1 } } })
 
   const book = (i: number, kind: string, qty: number) =>
-    send(both[i % 2]!, 'POST /wms/doc/book', tokens[(i >> 1) % 2], {
+    send(both[i % 2]!, 'POST /wms/doc/book', tokens[0], {
       kind,
       sku: 'P-001',
       qty,

@@ -15,11 +15,13 @@ export const NewFieldRecord = Type.Object({
   unit: Type.Optional(Text('单位', 20)),
   wh: Type.Optional(Text('仓库', 40)),
   price: Type.Optional(Figure('单价')),
+  /** The work order or sales order for which the goods leave. */
+  order: Type.Optional(Text('关联单据', 40)),
 })
 export type NewFieldRecord = Static<typeof NewFieldRecord>
 export type FieldKind = NewFieldRecord['kind']
 
-export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price'>> {
+export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price' | 'order'>> {
   id: number
   user_name: string
   /** The day and the time of day. */
@@ -28,6 +30,7 @@ export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price'>> {
   /** Only for those who may see prices. */
   amount?: number
   status: FieldRecordState
+  order?: string
 }
 
 export interface FieldRecordsApi {

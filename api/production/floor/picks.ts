@@ -31,6 +31,8 @@ export interface PickRequest {
   at: string
   st: PickState
   items: PickLine[]
+  /** The work order for which it is, where the worker's step has one. */
+  wo?: string
   issuedAt?: string
 }
 
@@ -46,7 +48,11 @@ interface PickLog {
   src?: '扫码领料'
 }
 
-export const NewPickRequest = Type.Object(withInputs)
+export const NewPickRequest = Type.Object({
+  ...withInputs,
+  /** The work order that it is for: an empty text is none, and without a word it is the only one at the step. */
+  wo: Type.Optional(Text('关联工单', 40)),
+})
 export type NewPickRequest = Static<typeof NewPickRequest>
 
 /** `wh` is the store that the storekeeper has chosen. Without it, one that holds enough. */

@@ -1,7 +1,7 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
 import type { Stored } from '../../lists'
 import type { SalesOrder } from '../../sales/orders/orders'
-import type { WorkOrder } from './work-orders'
+import type { MaterialPick, WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
   total: number
@@ -33,7 +33,11 @@ export interface Batch {
 }
 
 /** Where a work order and its materials came from. */
+/** Both traces begin with this, also for what the sales chain has made. */
 interface Origin {
+  workOrder: Omit<WorkOrder, 'team' | 'matDone' | 'inDone' | 'at'>
+  /** Newest first. */
+  picks: Omit<MaterialPick, 'wo' | 'st'>[]
   order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'>
   batches: Batch[]
   /** The code of the recipe that fits its product. */
@@ -56,7 +60,7 @@ export interface OverviewsApi {
   'GET /prod/wo/counts': { data: Counts }
   /** `?kw=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
   'GET /prod/wo/names': { data: NamedOrders }
-  /** `?no=` */
+  /** `?no=`: a work order of production, or of the sales chain. */
   'GET /prod/wo/origin': { data: Origin }
   'GET /prod/gantt': { data: Occupancy[] }
 }

@@ -56,7 +56,7 @@ export function vFinInvoices() {
             button('入账', () => bookInvoices(bookable, reload)),
           ),
         ),
-        html`<div class="fin-month">
+        html`<div>
           ${monthChoice('开票月份', shownMonth, pick)}
           ${shownMonth ? link('全部月份', () => pick('')) : nothing}
         </div>`,

@@ -20,6 +20,7 @@ import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { askForOrder } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
@@ -133,7 +134,9 @@ function goodsForm(kind: FieldKind, save: Save) {
       if (!values.qty) return toast('请填写数量', false)
       const sku = await skuMeant(values.mat_name)
       if (sku === undefined) return
-      await save({ kind, ...values, sku }, () =>
+      const order = kind === 'in' || !sku ? '' : await askForOrder(sku, values.qty)
+      if (order === undefined) return
+      await save({ kind, ...values, sku, order: order || undefined }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
       )
     })

@@ -20,7 +20,7 @@ import './orders.css'
 
 export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 
-export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
+export const titleLine = ({ no, prod }: Pick<WorkOrder, 'no' | 'prod'>) => `${no} · ${prod}`
 
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
   return tag(st, WORK_ORDER_STATES[st].tone)

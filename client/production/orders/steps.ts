@@ -28,7 +28,7 @@ import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
@@ -114,7 +114,10 @@ export async function vDispatch(orderId: string) {
         card(
           '',
           plan.view('确认派工 · 生成工单', (values) =>
-            saveDispatch({ order: orderId, item, ...values, seen: seenOf(newest, 'newest') }),
+            saveDispatch(
+              { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
+              products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
+            ),
           ),
         ),
       ),
@@ -122,12 +125,14 @@ export async function vDispatch(orderId: string) {
   draw()
 }
 
-function saveDispatch(dispatch: Dispatch) {
+/** `others` are the order's products that still have to be dispatched. */
+function saveDispatch(dispatch: Dispatch, others: readonly string[]) {
   return saved(apiPost('/prod/wo/save', dispatch), {
     ...thenList,
     done: ({ no, prod, qty, machine, team, told }) =>
       `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${worded('机台')}：${machine}\n班组：${team}` +
-      `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料`,
+      `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料` +
+      (others.length ? `\n本订单还未派工：${others.join('、')}` : ''),
   })
 }
 
@@ -274,6 +279,7 @@ function submitReceipt(receipt: NewReceipt, awaited: number) {
   const rest = round(awaited - receipt.qty, 6)
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
+    refused: redraw,
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
       `质检：${receipt.quality}\n\n` +

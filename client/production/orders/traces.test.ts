@@ -13,11 +13,10 @@ test('an old work order is searched for and traced, and what was chosen stays un
     { rows: [old!, newest!], count: 1 },
     { rows: [newest!, old!], count: 800 },
   ]
-  const traced = { ...old, qty: 10, unit: '件', machine: '—', st: '已完工', ops: [] }
+  const workOrder = { ...old, qty: 10, unit: '件', machine: '—', st: '已完工', ops: [] }
   answer({
     'GET /prod/wo/names': () => replies.shift()!,
-    'GET /prod/wo': traced as never,
-    'GET /prod/wo/origin': { batches: [] },
+    'GET /prod/wo/origin': { workOrder, picks: [], batches: [] } as never,
   })
   await show('vQTrace')
   const choice = () => document.querySelector<HTMLSelectElement>('#content select')!

@@ -22,7 +22,6 @@ import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { titleLine, toList } from './pieces'
-import { loadWorkOrder } from './records'
 
 declare module '../../shell/state' {
   interface State {
@@ -91,20 +90,15 @@ export async function vTrace() {
 }
 
 async function fullChain(no: string) {
-  const [workOrder, { rows: picks }, { rows: reports }, { rows: outputs }, { rows: assemblies }] =
+  const [{ workOrder, picks, recipe }, { rows: reports }, { rows: outputs }, { rows: assemblies }] =
     await ready(
       [],
-      loadWorkOrder(no),
-      windowOf('picks', { of: no }),
+      loadOrigin(no),
       windowOf('procLogs', { of: no }),
       windowOf('semiLogs', { of: no }),
       windowOf('assemblies', { of: no }),
     )
-  const [shipped, { recipe }] = await ready(
-    [],
-    apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`),
-    loadOrigin(no),
-  )
+  const [shipped] = await ready([], apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`))
   const { st, due, done, ops, cus = '—', rt = recipe ?? '—' } = workOrder
   const found = {
     领料: picks,
@@ -172,7 +166,7 @@ export async function vQTrace(woNo?: string) {
   const no = chosenOf(found, woNo)
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
   if (!no) return c(page(head, card('', empty('无工单'))))
-  const [workOrder, { order, batches }] = await ready([], loadWorkOrder(no), loadOrigin(no))
+  const [{ workOrder, order, batches }] = await ready([], loadOrigin(no))
   const { ops, receipt, machine, st } = workOrder
   const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)
   const listed = (text: (batch: Batch) => string) => batches.map(text).join('、')

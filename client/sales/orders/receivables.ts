@@ -9,7 +9,7 @@ import type { ListedReceivable, Receivable } from '../../../api/sales/orders/rec
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
-import { today } from '../../kit/dates'
+import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
@@ -108,16 +108,16 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
 function receivePayment(receivable: ListedReceivable, reload: Reload) {
   const { id, bal } = receivable
   const entry = form({
-    amount: field.number(`收款金额（应收余额 ${roundedYuan(bal)}）`, {
+    amount: field.number('收款金额', {
       value: bal,
       required: true,
       above: 0,
     }),
     way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
-    at: field.date('收款日期', { value: today() }),
+    at: field.date('收款日期', { value: ymd() }),
   })
-  sheet('收款', (box) =>
-    entry.view('确认收款', ({ amount, ...values }) =>
+  sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
+    entry.view('确认', ({ amount, ...values }) =>
       saved(
         apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
         {

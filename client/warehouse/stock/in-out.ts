@@ -1,7 +1,7 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
-import { isLow, isNear, UNPLACED } from '../../../api/warehouse/rules'
+import { isLow, isNear, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import type { Booking, NewBooking, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -23,6 +23,7 @@ import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+import { askForOrder } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -212,10 +213,14 @@ export async function vWNewDoc(kind: Booking['kind']) {
         entry.view(
           '提交单据 · 更新库存',
           async ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) => {
-            if (isIn && (await isArrival(stockByKey(stock)!.sku))) return
+            const { sku } = stockByKey(stock)!
+            if (isIn && (await isArrival(sku))) return
+            const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
+            if (order === undefined) return
             return book({
               kind,
-              sku: stockByKey(stock)!.sku,
+              sku,
+              order: order || undefined,
               qty,
               wh,
               from,

@@ -179,8 +179,11 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
     )
   // What the company owed already when the books began is only paid.
   const owed = subjects.delete(WAGES_OWED) ? earnedAt(WAGES_OWED) : 0
+  // Each slip is paid once: two colleagues may well earn the same.
+  const names = { payment: newId() }
   await postUnlessEmpty(change, {
     source: 'salary',
+    names,
     date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
     summary: `计提 ${month} 工资${kind}`,
     lines: [
@@ -190,6 +193,7 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
   })
   await postUnlessEmpty(change, {
     source: 'salary_pay',
+    names,
     summary: `发放 ${month} 工资${kind}`,
     lines: [
       { code: WAGES_OWED, debit: earned },

@@ -7,7 +7,7 @@ import { material } from '../../testing/materials'
 const app = await shareTestApp()
 
 const OPENINGS = `科目代码\t科目名称\t期初借方\t期初贷方
-1122\t应收账款\t ¥86,400.50 \t ¥-   
+1122\t恒达（集团）工具\t ¥86,400.50 \t ¥-   
 1403\t原材料\t ¥500.00 \t ¥-   
 1405\t库存商品\t ¥480.00 \t ¥-   
 4001\t实收资本\t ¥-   \t ¥87,380.50 
@@ -39,6 +39,9 @@ test('debts, stock and books agree once the old lists are in, and goods from bef
   const { items } = await get('/fin/health')
   const states = Object.fromEntries(items.map(({ name, state }: any) => [name, state]))
   expect(states).toMatchObject({ 期初余额: 'ok', 应收账款: 'ok', 库存成本: 'ok' })
+
+  const { parts } = await get(`/fin/ledger?period=${thisMonth()}&code=1122`)
+  expect(parts).toMatchObject([{ name: '恒达（集团）工具', end: 86_400.5 }])
 
   await move(locks.sku, 'WH-02', '出库', 4)
   await post('/fin/stock/settle', { rest: '6401' })

@@ -270,4 +270,20 @@ test('an asset that a colleague has registered is asked about, and a claim shows
   const { list } = await second.must('GET /expense/claims')
   const own = list.find((claim: { no: string }) => claim.no === no)
   expect(own).toMatchObject({ alike: { no: document } })
+
+  // The manager's claim is passed and paid. What is paid out for the document was the same money.
+  await second.must('POST /expense/claim/decide', { no, act: 'pass' })
+  const before = await money()
+  const proof = { amt: 321, date: dayText(), way: '现金', serial: '', imgs: [IMAGE] }
+  const questions: string[] = []
+  for (let { st, step } = await first.must(`GET /approval/doc?no=${document}`); st === '待审批';) {
+    const decision = { no: document, step, ok: true, op: '', proof }
+    const reply: Answer = await first.call('POST /approval/decide', { ...decision, twins: {} })
+    const twins = reply.twin ? { [reply.twin.id]: 'same' } : {}
+    if (reply.twin) questions.push(reply.msg!)
+    if (reply.twin) await first.must('POST /approval/decide', { ...decision, twins })
+    ;({ st, step } = await first.must(`GET /approval/doc?no=${document}`))
+  }
+  expect(questions).toEqual([expect.stringMatching(/^陈国梁 已登记过 ¥321/)])
+  expect(await money()).toBe(before)
 })

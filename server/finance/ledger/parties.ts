@@ -1,5 +1,6 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
 import { CASH_SUBJECTS, DEBTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { sum } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
@@ -7,6 +8,7 @@ import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { VENDORS } from '../../warehouse/vendors'
 import type { Upgrade } from '../../base/upgrades'
+import type { Balance } from './balances'
 import type { VoucherLine } from './vouchers'
 
 /** In cents, on the debit side. `moved` is what the period itself changed. */
@@ -69,7 +71,7 @@ export const nameParties: Upgrade = async (change) => {
   }
 }
 
-/** Those with a balance or a movement, by the name of today. What names nobody stands under an empty one. */
+/** Those whom the account's lines name, by the name of today. */
 export async function balancesByParty(reading: InCompany, code: string, period = '9999-12') {
   const { sql, session } = reading
   type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & { party: string; who: string }
@@ -77,7 +79,8 @@ export async function balancesByParty(reading: InCompany, code: string, period =
     select party, who, sum(case when period < ${period} then debit - credit else 0 end) as open,
       sum(case when period = ${period} then debit else 0 end) as debit,
       sum(case when period = ${period} then credit else 0 end) as credit
-    from fin_lines where company = ${session.company} and code = ${code} and period <= ${period} group by party, who`
+    from fin_lines where company = ${session.company} and code = ${code} and who <> '' and period <= ${period}
+    group by party, who`
   const openings = await sql<Row>`
     select '' as party, who, debit - credit as open, 0 as debit, 0 as credit from fin_opening_parties
     where company = ${session.company} and code = ${code}`
@@ -97,9 +100,20 @@ export async function balancesByParty(reading: InCompany, code: string, period =
   return parties
 }
 
-/** What an account consists of in a month: a debt by its parties, the taxes by what their lines say. */
-export async function partsOf(reading: InCompany, code: string, period: string) {
-  if (DEBTS.includes(code)) return [...(await balancesByParty(reading, code, period)).values()]
+/**
+ * What an account consists of in a month: a debt by its parties, the taxes by what their lines say. What says neither has
+ * an empty name.
+ */
+export async function partsOf(reading: InCompany, code: string, period: string, whole: Balance) {
+  if (DEBTS.includes(code)) {
+    const parties = [...(await balancesByParty(reading, code, period)).values()]
+    const rest = (figure: 'open' | 'debit' | 'credit' | 'end') =>
+      whole[figure] - sum(parties, (each) => each[figure])
+    return [
+      ...parties,
+      { name: '', open: rest('open'), debit: rest('debit'), credit: rest('credit'), end: rest('end') },
+    ]
+  }
   if (code !== TAX_PAYABLE) return []
   const rows = await reading.sql<Record<'name' | 'open' | 'debit' | 'credit', string | number>>`
     select memo as name, sum(case when period < ${period} then debit - credit else 0 end) as open,

@@ -100,7 +100,8 @@ export const reports: Endpoints<ReportsApi> = {
       const { sql, session, query } = reading
       const period = checkedPeriod(query.period)
       const { code, name } = SUBJECTS.get(query.code ?? '') ?? refuse('科目不存在')
-      const open = onNormalSide(code, (await balancesOf(reading, period)).get(code)!.open)
+      const whole = (await balancesOf(reading, period)).get(code)!
+      const open = onNormalSide(code, whole.open)
       const lines = await sql<Omit<SubjectLedger['list'][number], 'bal'>>`
         select vno, vdate, summary, debit, credit from fin_lines as line
         join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
@@ -112,7 +113,7 @@ export const reports: Endpoints<ReportsApi> = {
         return { ...line, debit: toYuan(line.debit), credit: toYuan(line.credit), bal: toYuan(balance) }
       })
       const side = (cents: number) => toYuan(onNormalSide(code, cents))
-      const parts = (await partsOf(reading, code, period))
+      const parts = (await partsOf(reading, code, period, whole))
         .filter((part) => part.open || part.debit || part.credit)
         .map(({ name, open, debit, credit, end }) => {
           return { name, open: side(open), debit: toYuan(debit), credit: toYuan(credit), end: side(end) }

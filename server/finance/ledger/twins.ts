@@ -74,15 +74,19 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
 /** The vouchers with a line of this amount on one of the accounts, newest first. */
 function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: string[], net: number) {
   const { date = dayText(), source } = draft
-  const [first, last] = [-NEAR, NEAR].map((days) => dayText(days, instantOf(date))) as [string, string]
+  const dayAt = (days: number) => dayText(days, instantOf(date))
+  const [first, last] = [dayAt(-NEAR), dayAt(NEAR)]
+  // Named one by one, the months and accounts are found by the index of the lines.
+  const monthAt = (days: number) => dayAt(days).slice(0, 7)
   const [one = '', two = one, three = one] = codes
   const always = codes === CASH_SUBJECTS || source === 'manual' ? 1 : 0
   return sql<Booked>`
     select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and line.period >= ${first.slice(0, 7)}
-      and line.period <= ${last.slice(0, 7)} and code in (${one}, ${two}, ${three}) and debit - credit = ${net}
+    where line.company = ${session.company} and line.period in (
+        ${monthAt(-NEAR)}, ${monthAt(-15)}, ${monthAt(0)}, ${monthAt(15)}, ${monthAt(NEAR)})
+      and code in (${one}, ${two}, ${three}) and debit - credit = ${net}
       and vdate >= ${first} and vdate <= ${last} and undone = 0 and (${always} = 1 or source = 'manual')
     order by voucher.id desc limit 50`
 }

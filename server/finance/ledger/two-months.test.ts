@@ -209,6 +209,8 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
     { name: '远山包装', end: 0 },
   ])
   expect(await partsOf('1221')).toMatchObject([{ name: '陈国梁', end: 0 }])
+  // Each question was answered by what it was; none was asked in vain.
+  expect(await inside(({ sql }) => sql`select id from told_apart where company = ${company}`)).toEqual([])
   const { items } = await get('/fin/health')
   const stock = items.find(({ name }: { name: string }) => name === '库存成本')
   expect(stock, stock.hint).toMatchObject({ state: 'ok' })

@@ -20,6 +20,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, documentNumber, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { handOut } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
@@ -89,7 +90,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       const record: FieldRecord = JSON.parse(row.data)
       if (!FIELD_RECORD_STATES[record.status].waiting) refuse(`这条记录${record.status}，不能重复处理`)
       const passes = body.action === 'pass'
-      if (passes) await bookGoods(change, record)
+      if (passes) await bookGoods(change, record, row.user_id)
       await sql`update field_records
         set is_waiting = 0, data = ${JSON.stringify({ ...record, status: passes ? '已完成' : '已驳回' })}
         where company = ${session.company} and id = ${body.id}`
@@ -104,7 +105,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
 /** The goods of a new record, with their amount: a request's by the master's price, any other's by the typed one. */
 async function goodsOf(
   change: Acting,
-  { kind, mat_name = '', sku, qty, unit = '', wh = '', price }: NewFieldRecord,
+  { kind, mat_name = '', sku, qty, unit = '', wh = '', price, order }: NewFieldRecord,
 ) {
   const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
@@ -122,21 +123,25 @@ async function goodsOf(
   const isPick = kind === 'pick'
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round((isPick ? told : qty) * (each ?? 0))
-  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }
+  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
 }
 
 async function bookGoods(
   change: Acting,
-  { kind, mat_name: name, sku, unit, wh, note, user_name, amount, ...record }: FieldRecord,
+  { kind, mat_name: name, sku, unit, wh, note, user_name, amount, order, ...record }: FieldRecord,
+  user: number,
 ) {
   const known = await rowServing(change, { sku, name }, wh)
   if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
   const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
   const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
+  if (order && known && kind !== 'in')
+    return void (await handOut(change, order, { row: known, qty, by: user_name }))
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
-    as: kind === 'pick' ? 'issue' : 'other',
+    as: kind === 'pick' ? 'issue' : 'hand',
     by: user_name,
+    filed: { id: user, name: user_name },
     rel: note ? `${NAMES[kind]}：${note}` : NAMES[kind],
     st: '已完成',
     summary: `现场领料 ${goods.name} ${user_name}`,

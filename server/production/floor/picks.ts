@@ -26,7 +26,9 @@ import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { weightOf } from '../../warehouse/weights'
 import { logStepIssue } from '../materials/records'
+import { onlyOrderAt } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
+import { countPick } from '../orders/picks'
 import { keepPick } from '../orders/progress'
 import { dutyKey, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
@@ -65,6 +67,9 @@ export const picks: Endpoints<PicksApi> = {
         // The routing may still call it by an older name.
         items.push({ ...line, name: (await rowServing(change, line, line.wh))?.name ?? line.name })
       }
+      const { order, chained } = await onlyOrderAt(change, { routing, step })
+      const wo = change.body.wo ?? order?.no ?? chained?.wo_no
+      if (wo && !(await eitherWorkOrder(change, wo))) refuse('工单不存在，请重新选择')
       const { no } = await addPickRequest(change, {
         code,
         rt: routing.code,
@@ -74,6 +79,7 @@ export const picks: Endpoints<PicksApi> = {
         at: timeText(),
         st: '待发料',
         items,
+        wo: wo || undefined,
       })
       const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE), ISSUING)
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
@@ -90,21 +96,25 @@ export const picks: Endpoints<PicksApi> = {
       const [stored] = await sql<Stored>`
         select data from pick_requests where company = ${session.company} and no = ${body.no}`
       const request = requestOf(stored ?? refuse('领料单不存在'))
-      const { no, code, rt, step, worker, by, items } = request
+      const { no, code, rt, step, worker, by, items, wo } = request
       if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
+      const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
       const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
         as: 'issue',
         no,
         by,
-        rel: `领料 ${step}`,
+        order: workOrder?.order,
+        rel: [`领料 ${step}`, workOrder?.no].filter(Boolean).join(' '),
+        serves: { ...(workOrder ? { kind: 'work', no: workOrder.no } : { kind: 'request', no }), ends: true },
       })
       const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
-      // The worker's next report needn't take from the stock what they have been given here.
-      const duty = await ON_DUTY.get(change, dutyKey(code, worker))
+      // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
+      const duty = workOrder ? undefined : await ON_DUTY.get(change, dutyKey(code, worker))
+      if (workOrder) await countPick(change, workOrder.no, { items: items.map(pickedItem), by })
       if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await settleNoticesOf(change, '领料', no)
       const user = Number(worker.replace(/^u/, '')) || 0
@@ -184,6 +194,8 @@ export async function countAsked({ sql, session }: InCompany, items: readonly Pi
     await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
 }
 
+const pickedItem = ({ sku = '', name, qty, unit }: PickLine) => ({ sku, name, qty, unit })
+
 /**
  * From the store that the storekeeper has chosen, or one that holds enough. Refuses with the names of all that are short.
  * Lines that draw on one row count together.
@@ -235,6 +247,7 @@ export async function pickWithReport(
       order: workOrder?.order,
       by,
       rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}`,
+      serves: workOrder ? { kind: 'work', no: workOrder.no, rest: true } : { kind: 'report', no },
     },
   )
   const picks = []

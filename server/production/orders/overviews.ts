@@ -2,12 +2,14 @@
 import { exact, percent, strictPercent } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { WO } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
-import { type InCompany, isDemoCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
@@ -17,12 +19,16 @@ import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
+import { chainedTrace } from './chained-trace'
 import { countRunning, countWorkOrders } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.telling(({ no, prod }) => ({ no, prod }))
+const names = WORKORDERS.telling(({ no, prod, at }) => ({ no, prod, at }))
+const chainedNames = CHAIN_WORK.telling(({ wo_no: no, product_name: prod, ps: at, status }) =>
+  status === WO.closed ? undefined : { no, prod, at },
+)
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -58,26 +64,29 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const { kw = '', no } = reading.query
-      const all = (await names(reading)).toReversed()
+      const [own, chained] = [await names(reading), await chainedNames(reading)]
+      const all = inTurn(own, chained).toReversed()
       const wanted = kw.trim().toLowerCase()
       const fitting = wanted
         ? all.filter((each) => `${each.no} ${each.prod}`.toLowerCase().includes(wanted))
         : all
       const chosen = all.filter((each) => each.no === no)
-      return { rows: [...new Set([...fitting.slice(0, MOST_NAMES), ...chosen])], count: fitting.length }
+      const found = [...new Set([...fitting.slice(0, MOST_NAMES), ...chosen])]
+      return { rows: found.map((each) => ({ no: each.no, prod: each.prod })), count: fitting.length }
     },
   },
 
   'GET /prod/wo/origin': {
     right: read,
     async run(reading) {
-      const workOrder = await workOrderOf(reading, reading.query.no)
+      const chained = await chainedTrace(reading, reading.query.no)
+      const { workOrder, picks } = chained ?? (await ownTrace(reading, reading.query.no))
       const order = await ORDERS.get(reading, workOrder.order)
-      const batches = await batchesOf(reading, workOrder.no)
-      const recipe = (await recipeFor(reading, workOrder))?.code
-      if (!order) return { batches, recipe }
+      const batches = await batchesOf(reading, workOrder.no, picks)
+      const traced = { workOrder, picks, batches, recipe: (await recipeFor(reading, workOrder))?.code }
+      if (!order) return traced
       const { id, prod, cus, del, st } = order
-      return { order: { id, prod, cus, del, st }, batches, recipe }
+      return { ...traced, order: { id, prod, cus, del, st } }
     },
   },
 
@@ -97,10 +106,30 @@ export const overviews: Endpoints<OverviewsApi> = {
   },
 }
 
-/** What was picked for a work order, newest first, each item with the last incoming inspection before it of its material. */
-async function batchesOf(reading: InCompany, no: string) {
+/** Two lists, each in the order in which it was made, as one. */
+function inTurn<Each extends { at: string }>(one: readonly Each[], other: readonly Each[]) {
+  const all: Each[] = []
+  let next = 0
+  for (const each of one) {
+    while (next < other.length && other[next]!.at < each.at) all.push(other[next++]!)
+    all.push(each)
+  }
+  return [...all, ...other.slice(next)]
+}
+
+async function ownTrace(reading: Acting, no?: string) {
+  const workOrder = forCaller(reading, await workOrderOf(reading, no))
+  return { workOrder, picks: (await PICKS.all(reading, { of: workOrder.no })).toReversed() }
+}
+
+/** What was picked for a work order, each item with the last incoming inspection before it of its material. */
+async function batchesOf(
+  reading: InCompany,
+  no: string,
+  picks: readonly Pick<MaterialPick, 'items' | 'at'>[],
+) {
   const batches: Batch[] = []
-  for (const { items, at } of (await PICKS.all(reading, { of: no })).toReversed()) {
+  for (const { items, at } of picks) {
     for (const item of items) {
       const { sku, name, qty, unit } = item
       const found = await lastInspection(reading, item, at)

@@ -14,6 +14,7 @@ import {
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -26,7 +27,7 @@ import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../taken-over'
 import { bookWork } from '../work'
-import { bookPick } from './progress'
+import { issueFor } from './picks'
 import { tellReceived } from './received'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
@@ -110,20 +111,14 @@ export const steps: Endpoints<StepsApi> = {
     async run(change) {
       const { no, sku, wh, qty } = change.body
       const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
-      const { order } = await workOrderOf(change, no)
+      await workOrderOf(change, no)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
-      const { name, unit } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
-      const pick = await bookPick(change, no, { items: [{ sku, name, qty, unit }], by })
-      const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${unit}`
-      const paper = { no: pick.no, by, rel: `${no} 生产领料` }
-      const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short }], {
-        as: 'issue',
-        order,
-        ...paper,
-      })
-      await audit(change, '生产领料', `${no} ${name} ${qty}`)
-      return { left: lines[0]!.row!.qty }
+      const row = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
+      const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${row.unit}`
+      const left = await issueFor(change, no, { row, qty, by, short })
+      await audit(change, '生产领料', `${no} ${row.name} ${qty}`)
+      return { left: left.qty }
     },
   },
 
@@ -175,6 +170,7 @@ export const steps: Endpoints<StepsApi> = {
         no: receipt.no,
         rel: `${no} 完工入库`,
         told: true,
+        serves: { kind: 'work', no, rest: true },
       })
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       await WORKORDERS.put(change, {
@@ -223,7 +219,7 @@ async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
     const sku = `FG-${order.slice(-4).replace('-', '')}${count > 1 ? `-${count}` : ''}`
     const [holder] = await sql<{ prod: string; unit: string }>`
       select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
-    if (holder?.prod === prod && holder.unit === unit) return sku
+    if (holder?.prod === prod && inUnit(1, holder.unit, unit) === 1) return sku
     if (holder || (await stockRowOf(change, sku))) continue
     await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
     return sku

@@ -15,8 +15,7 @@ import {
 } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
-import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import { audit } from '../../base/audit'
+import { type Endpoints, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
@@ -34,6 +33,9 @@ import {
 } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
+import { awaitedByStore, endLine } from '../orders/orders'
+import { servedToo } from '../same-purchase'
+import { endHubOrder } from './ending'
 import {
   countOrders,
   fileOf,
@@ -145,6 +147,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           as: 'purchase',
           no,
           rel: `${po} 验收入库`,
+          serves: { kind: 'purchase', no: po, rest: true },
           vid: order.supId,
           vendor: order.sup,
           date: head.date,
@@ -156,6 +159,11 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         const told = `${po} ${order.sup}：${rejected.join('、')}`
         const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
         await notify(change, people, '↩ 验收有不合格', told, '采购单', po)
+      }
+      for (const { sku, name, qty, unit } of order.items) {
+        const own = { no: po, sku: sku || undefined, name, qty, unit }
+        const other = await servedToo(change, own, await awaitedByStore(change))
+        if (other) await endLine(change, other.line)
       }
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
@@ -169,15 +177,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     right: BUYING,
     body: ByOrder,
     async run(change) {
-      const file = await fileOf(change, change.body.no)
-      const { order } = file
-      const missing = orderLines(file).filter(({ toReceive }) => toReceive)
-      if (!missing.length) refuse('该采购单已没有待到的货')
-      const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
-      order.ended = { date: dayText(), by: change.session.name }
-      order.st = '不再到货'
-      await saveOrder(change, file)
-      await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)
+      await endHubOrder(change, change.body.no)
       return null
     },
   },

@@ -244,6 +244,46 @@ test('paying less opens the difference again, and a prepayment may settle a paym
   expect(await get(`/pur/pay?no=${waiting.no}`)).toMatchObject({ amt: 100, offset: 80 })
 })
 
+test('a supplier who also buys is paid by what they owe, and with the bill of exchange that a customer gave', async () => {
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const buyer = { kind: 'supplier', name: '两头做', contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = (await post('/archive/add', buyer)).data
+  const po = await order(supId, '垫片', 10, 50)
+  await post('/pur/po/receive', receipt(po, 10))
+  const { no } = (await post('/pur/pay/request', { ...request(po, 300, '40000001', 500), amt: 300 })).data
+  const pay = (way: string, of = no, cash = 300) =>
+    post('/pur/pay/confirm', { ...transfer, no: of, seen: { offset: 0 }, cash, way })
+  expect((await pay('抵应收')).msg).toContain('客户档案中没有「两头做」')
+  const { id: party } = (await post('/bizdata/customer/save', { ...untyped, n: '两头做' })).data
+  const bill = { customer: '两头做', amount: '400', received: '', order_no: '', invoice_no: '' }
+  await post('/ar/save', { id: 0, ...bill, bill_date: '', due_date: '' })
+  expect(await pay('抵应收')).toMatchObject({ ok: true })
+  const second = (await post('/pur/pay/request', request(po, 200, '40000002'))).data
+  expect((await pay('抵应收', second.no, 200)).msg).toContain('应收只有 ¥100')
+  expect(await pay('票据背书', second.no, 200)).toMatchObject({ ok: true })
+  expect(await bookedFor(app, app.admin, '两头做')).toEqual([
+    '1403 500, 2202 -500',
+    '2202 300, 1122 -300',
+    '2202 200, 1121 -200',
+  ])
+  expect(await accountOf(supId)).toMatchObject({ paid: 500, payable: 0 })
+  const [receipted] = (await get('/ar/list')).list.filter(({ customer }: any) => customer === '两头做')
+  const [offset] = await get(`/ar/receipts?id=${receipted.id}`)
+  expect((await post('/sales/payment/undo', { no: offset.no })).msg).toContain('付款单不可撤销')
+  expect(party).toBeTruthy()
+
+  // A dearer invoice raises what the goods have cost, and no later debt falls by it.
+  const dearer = await order(supId, '垫圈', 10, 10)
+  await post('/pur/po/receive', receipt(dearer, 10))
+  const { no: third } = (await post('/pur/pay/request', request(dearer, 130, '40000003', 100))).data
+  expect(await pay('银行转账', third, 130)).toMatchObject({ ok: true })
+  expect((await bookedFor(app, app.admin, '两头做')).slice(-2)).toEqual([
+    '2202 130, 1002 -130',
+    '1403 30, 2202 -30',
+  ])
+  expect(await accountOf(supId)).toMatchObject({ recv: 630, paid: 630, payable: 0 })
+})
+
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {
   const crowd = async (path: string, bodies: object[]) => {
     const replies = await Promise.all([...bodies, ...bodies, ...bodies].map((body) => post(path, body)))

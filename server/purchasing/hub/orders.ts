@@ -15,6 +15,8 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
+import { awaitedByStore } from '../orders/orders'
+import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
 import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder, unsettled } from './records'
@@ -34,6 +36,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       // Only a company without any supplier in its archive orders from nobody.
       if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
       const { sku = '', unit } = await goodsMeant(change, change.body)
+      const name = checkedName(change.body.name, '物料名称')
+      await askIfOrdered(change, { sku: sku || undefined, name, qty, unit }, await awaitedByStore(change))
       const count = await nextCount(change, 'hub orders', async () => (await countOrders(change)) + 1)
       const date = dayText()
       const order: Order = {
@@ -45,7 +49,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
         expectDate,
         by: change.session.name,
         st: '待验收',
-        items: [{ sku, name: checkedName(change.body.name, '物料名称'), qty, unit, price }],
+        items: [{ sku, name, qty, unit, price }],
         shipments: [],
         contract: {
           no: contractNo.trim() || `HT-${date.slice(0, 4)}-${padded(count - 1, 2)}`,

@@ -108,10 +108,23 @@ export async function awaitedLines(reading: InCompany) {
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
     const receipts = row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : []
-    lines.push(...orderLines({ order, receipts }).map((line) => ({ ...line, no: order.no })))
+    lines.push(
+      ...orderLines({ order, receipts }).map((line) => ({
+        ...line,
+        no: order.no,
+        by: order.by,
+        at: order.date,
+      })),
+    )
   }
   return lines
 }
+
+/** What the hub's orders still await, for the other book. */
+export const awaitedByHub = async (reading: InCompany) =>
+  (await awaitedLines(reading)).flatMap(({ toReceive, ...line }) =>
+    toReceive ? { ...line, qty: toReceive } : [],
+  )
 
 /** By order: the money that its payment orders still ask for. What a prepayment covers is settled at once. */
 export async function unsettled(reading: InCompany) {

@@ -37,6 +37,9 @@ import {
 } from '../../warehouse/stock'
 import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
+import { endHubOrder } from '../hub/ending'
+import { awaitedByHub } from '../hub/records'
+import { servedToo } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
 import { purchased, PURCHASES } from './orders'
 
@@ -139,6 +142,12 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total },
         { ok_qty: good, ng_qty: bad, defect_type: bad > 0 ? why : '', inspector: change.session.name },
       )
+      const other = await servedToo(
+        change,
+        { no: po, sku, name: mat, qty: line.qty, unit },
+        await awaitedByHub(change),
+      )
+      if (other) await endHubOrder(change, other.no)
       const got = round(line.got + total, 6)
       const { st } = await PURCHASES.put(change, {
         ...line,
@@ -242,6 +251,7 @@ function takeIn(
     as: 'purchase',
     rel,
     vid,
+    serves: { kind: 'purchase', no, rest: true },
     vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   })

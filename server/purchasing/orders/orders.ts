@@ -23,12 +23,14 @@ import { nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { ownerOf } from '../../org/people'
+import { memberById, ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/materials'
 import { stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
+import { awaitedByHub } from '../hub/records'
+import { askIfOrdered } from '../same-purchase'
 
 /** `{ of: oid }` finds the lines of one order. */
 const PURCHASES_READ = { module: 'wms' } as const
@@ -99,6 +101,7 @@ export const orders: Endpoints<OrdersApi> = {
         if (!(price > 0)) refuse('请填写有效数量与单价')
         const { name, unit } = (await stockRowOf(change, sku)) ?? refuse('没有这种物料')
         lines.push({ sku, mat: name, unit, qty, price })
+        await askIfOrdered(change, { sku, name, qty, unit }, await awaitedByHub(change))
       }
       return raisePurchase(change, { vid, wh, due: checkedDay(expect_date, '交期'), lines })
     },
@@ -109,18 +112,8 @@ export const orders: Endpoints<OrdersApi> = {
     body: ByLine,
     async run(change) {
       const line = (await PURCHASES.get(change, change.body.iid)) ?? refuse('采购单不存在')
-      const { oid, no, mat, unit, qty, got, byId } = line
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，没有待到的货`)
-      const missing = rest(qty, got)
-      await PURCHASES.put(
-        change,
-        got ? { ...line, st: '已入库', qty: got, ordered: qty } : { ...line, st: '已驳回' },
-      )
-      const isPlaced = (await PURCHASES.all(change, { of: oid })).some(({ st }) => PURCHASE_STATES[st].placed)
-      await countForVendor(change, [{ ...line, qty: -missing }], isPlaced ? 0 : -1)
-      const told = `${no} ${mat} ${missing}${unit}`
-      await audit(change, '采购不再到货', told)
-      if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', no)
+      await endLine(change, line)
       return null
     },
   },
@@ -149,6 +142,32 @@ export const orders: Endpoints<OrdersApi> = {
       return null
     },
   },
+}
+
+/** Nothing more of the line will come. */
+export async function endLine(change: Acting, line: Purchase) {
+  const { oid, no, mat, unit, qty, got, byId } = line
+  const missing = rest(qty, got)
+  await PURCHASES.put(
+    change,
+    got ? { ...line, st: '已入库', qty: got, ordered: qty } : { ...line, st: '已驳回' },
+  )
+  const isPlaced = (await PURCHASES.all(change, { of: oid })).some(({ st }) => PURCHASE_STATES[st].placed)
+  await countForVendor(change, [{ ...line, qty: -missing }], isPlaced ? 0 : -1)
+  const told = `${no} ${mat} ${missing}${unit}`
+  await audit(change, '采购不再到货', told)
+  if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', no)
+}
+
+/** What the orders of this book still await, for the other one. */
+export async function awaitedByStore(reading: InCompany) {
+  const lines = (await PURCHASES.open(reading)).filter(({ st }) => PURCHASE_STATES[st].awaited)
+  const found = []
+  for (const line of lines) {
+    const by = (await memberById(reading, line.byId))?.name ?? '同事'
+    found.push({ ...line, name: line.mat, qty: rest(line.qty, line.got), by, line })
+  }
+  return found
 }
 
 /** What was ordered before it had a price is bought at the one that the material has by now. */

@@ -117,7 +117,11 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
     const qty = undeliveredOf(line)
     return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
   })
-  await takeGoods(change, goods, GOODS_STORE, { as: 'sale', rel: `销售发货 ${order_no} · ${cus}` })
+  await takeGoods(change, goods, GOODS_STORE, {
+    as: 'sale',
+    rel: `销售发货 ${order_no} · ${cus}`,
+    serves: { kind: 'sale', no: order_no, party, rest: true },
+  })
   const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
   for (const { sku, name, unit, qty, amount } of goods) {
     await addShipment(change, {

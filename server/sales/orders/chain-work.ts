@@ -17,6 +17,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
@@ -44,9 +45,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     async run(reading) {
       const work = await workOf(reading, Number(reading.query.id))
       const stock = await stockByCode(reading)
-      const mats = work.mats.map((need) => {
-        const rows = stock.get(need.sku)
-        return { ...need, mat_name: rows?.[0]?.name ?? need.mat_name, stock: heldIn(rows) }
+      const needs = await toIssue(reading, work)
+      const mats = work.mats.map((need, at) => {
+        const { name, picked } = needs[at]!
+        const issued_qty = round(need.issued_qty + picked, 4)
+        return { ...need, mat_name: name, issued_qty, stock: heldIn(stock.get(need.sku)) }
       })
       return { wo: workSummary(work), mats, reports: work.reports }
     },
@@ -77,18 +80,18 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         : matsOf((await needsOf(change))(order.items[work.item]!, work.qty))
       if (!needed.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
-      const stock = await stockByCode(change)
-      const wanted = needed.map(({ sku, mat_name, need_qty }) => ({
-        sku,
-        name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
-        qty: need_qty,
-      }))
-      const rel = `工单领料 ${work.wo_no}`
-      await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order: order.order_no, rel })
+      const needs = await toIssue(change, { ...work, mats: needed })
+      const wanted = needs.filter(({ qty }) => qty)
+      await takeGoods(change, wanted, RAW_STORE, {
+        as: 'issue',
+        order: order.order_no,
+        rel: `工单领料 ${work.wo_no}`,
+        serves: { kind: 'work', no: work.wo_no, rest: true },
+      })
       const mats = needed.map((need, at) => ({
         ...need,
-        mat_name: wanted[at]!.name,
-        issued_qty: need.need_qty,
+        mat_name: needs[at]!.name,
+        issued_qty: needs[at]!.qty,
       }))
       await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
@@ -148,7 +151,8 @@ async function storeGoods(
 ) {
   const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
-  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel })
+  const serves = { kind: 'work', no: wo_no, rest: true } as const
+  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves })
   const batch_no = lines[0]!.batch!
   await raiseInspection(change, {
     source_type: 'finish',

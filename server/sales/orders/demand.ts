@@ -2,6 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { spoiltOf } from '../../../api/production/orders/rules'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../api/sales/orders/mrp'
 import { isDispatched, materialFor, unmadeOf } from '../../../api/sales/orders/rules'
@@ -52,14 +53,16 @@ export async function openDemand(
   const orders = open.filter(({ status, order_no }) => SO_STATES[status].unmade && order_no !== closing)
   const [bills, needsFor] = [await billsOf(reading), await needsOf(reading)]
   const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
-  const inProduction = await productionOf(reading, orders, needsFor)
+  const picked = await pickedGoods(reading)
+  const inProduction = await productionOf(reading, orders, needsFor, picked)
 
   const materials: Quantities = new Map()
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   const unbilled: OrderLine[] = []
   let so_count = 0
   for (const order of orders) {
-    const { unmade, atHand } = inProduction.get(order.id) ?? inChain(order, chainWork.get(order.id))
+    const { unmade, atHand } =
+      inProduction.get(order.id) ?? (await inChain(order, chainWork.get(order.id), picked))
     const own = order.items.flatMap((line, item) =>
       unmade[item] ? { ...line, dd: order.dd, qty: unmade[item] } : [],
     )
@@ -91,10 +94,34 @@ interface Progress {
   atHand: Quantities
 }
 
-function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): Progress {
+type Picked = Awaited<ReturnType<typeof pickedGoods>>
+
+/** What was picked for work orders, by their numbers, and how to count it as the stock does. */
+async function pickedGoods(reading: InCompany) {
+  const byWork = groupBy(await PICKS.all(reading), ({ wo }) => wo)
+  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
+  return {
+    of: (wo: string) => (byWork.get(wo) ?? []).flatMap(({ items }) => items),
+    inStock: async (item: MaterialPick['items'][number]) =>
+      (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty,
+  }
+}
+
+async function inChain(
+  { items }: ChainOrder,
+  work: readonly ChainWorkOrder[] = [],
+  picked: Picked,
+): Promise<Progress> {
   const atHand: Quantities = new Map()
-  for (const each of work)
-    for (const { sku, issued_qty } of each.mats) add(atHand, sku, (issued_qty * leftOf(each)) / each.qty)
+  for (const each of work) {
+    const left = leftOf(each) / each.qty
+    if (!left) continue
+    // Pieces that have only passed the first steps have their material already.
+    const taken: Quantities = new Map(each.mats.map(({ sku, issued_qty }) => [sku, issued_qty]))
+    for (const item of picked.of(each.wo_no)) add(taken, item.sku, await picked.inStock(item))
+    for (const { sku, need_qty } of each.mats)
+      add(atHand, sku, Math.max(0, taken.get(sku)! - need_qty * (1 - left)))
+  }
   return { unmade: items.map(unmadeOf), atHand }
 }
 
@@ -108,19 +135,22 @@ const unreceived = WORKORDERS.telling((workOrder) => {
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
  */
-async function productionOf(reading: InCompany, orders: readonly ChainOrder[], needsFor: NeedsFor) {
+async function productionOf(
+  reading: InCompany,
+  orders: readonly ChainOrder[],
+  needsFor: NeedsFor,
+  picked: Picked,
+) {
   const found = new Map<number, Progress>()
   const dispatched = orders.filter(isDispatched)
   if (!dispatched.length) return found
   const running = await unreceived(reading)
   const work = groupBy(running, ({ order }) => order)
-  const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
   for (const order of dispatched) {
     const own = work.get(order.order_no) ?? []
     const atHand: Quantities = new Map()
-    for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
-      add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
+    for (const item of own.flatMap(({ no }) => picked.of(no)))
+      add(atHand, item.sku, await picked.inStock(item))
     let { items } = order
     for (const { item, done, received, spoilt } of own) {
       // What has been reported, but not received yet, needn't be made again.

@@ -11,6 +11,7 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { material } from '../../testing/materials'
 import { person } from '../../testing/people'
+import { PICKS } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { stockAt } from '../../warehouse/stock'
 import { stockShelf } from '../../testing/shelf'
@@ -402,6 +403,16 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   // Nobody takes materials for what the stock has served.
   const { wos } = await send('GET /so/detail', undefined, `?id=${other.order_id}`)
   expect(WO_STATES[wos[0]!.status].open).toBeFalsy()
+})
+
+test('what the first steps of a chain’s work order have taken is not bought again', async () => {
+  const { order_id, sku, missing } = await smallOrder(0)
+  await send('POST /so/to-wo', { order_id })
+  const { wo_no: wo } = (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos[0]!
+  const items = [{ sku, name: '纸', qty: 30, unit: '' }]
+  const pick = { wo, items, by: '', at: dayText(), st: '已领料', report: 'SC-1' } as const
+  await app.database.change(({ sql }) => PICKS.put({ sql, session }, { no: 'PL-1', ...pick }))
+  expect(await missing()).toBe(70)
 })
 
 test('what a work order took to the line is its own, and what it spoilt has to be bought again', async () => {

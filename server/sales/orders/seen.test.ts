@@ -38,8 +38,8 @@ test('an order’s goods leave once, by the chain’s delivery or by a shipment 
   const { wos } = await must('GET /so/detail', undefined, `?id=${order_id}`)
   await must('POST /wo/finish', { wo_id: wos[0].id, good_qty: 100, bad_qty: 0 })
   await must('POST /so/deliver', { order_id })
-  const late = await call('POST /sales/shipment/save', shipment)
-  expect(late.msg).toContain(`${order_no} 刚发过货`)
+  const late = await call('POST /sales/shipment/save', { ...shipment, twins: {} })
+  expect(late.msg).toContain(`已登记过 画册 100 本（销售发货 ${order_no}`)
   expect((await stockAt({ sql: app.database.sql, session }, 'G1', 'WH-02'))?.qty).toBe(200)
 
   const request = {

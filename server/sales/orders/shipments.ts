@@ -4,8 +4,10 @@ import { round, roundedYuan } from '../../../api/money'
 import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
-import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
+import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
 import { holdsGoods } from '../../../api/warehouse/rules'
+import { inUnit } from '../../../api/warehouse/units'
+import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
@@ -14,11 +16,14 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock, stockAt } from '../../warehouse/stock'
+import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
 import { orderShipped } from './dispatch'
+import { goodsOf } from './chain-store'
 import { addShipment } from './goods'
-import { chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
+import { ORDERS } from './orders'
+import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
 
@@ -57,7 +62,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
       const [cus, wh] = [customer.name, warehouse.name]
-      const { no } = await addShipment(change, {
+      const { no, left } = await sendOut(change, {
         party,
         cus,
         order: body.order,
@@ -73,13 +78,6 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         st,
         carrier: body.carrier.trim() || '—',
       })
-      await bookStock(change, [{ sku, wh: whId, qty: -qtyN }], {
-        as: 'sale',
-        no: monthly('OUT')(await nextCount(change, 'sales issues')),
-        loc: `${wh} ${loc}`,
-        rel: `销售发货 ${no} · ${cus}`,
-      })
-      if (order) await orderShipped(change, order, { sku, qty: qtyN, unit })
       await audit(
         change,
         '销售出库',
@@ -90,7 +88,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
       if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
-      return { no, name, unit, wh, left: round(held - qtyN, 6), billers }
+      return { no, name, unit, wh, left: left.qty, billers }
     },
   },
 }
@@ -101,3 +99,51 @@ async function namesOfOthers(change: Acting, right: Right) {
   const others = await whoSeesTo(change, right)
   return (await activeMembers(change)).flatMap(({ id, name }) => (others.includes(id) ? name : []))
 }
+
+type Sent = Omit<Shipment, 'no' | 'at'> & Required<Pick<Shipment, 'sku' | 'whId' | 'qtyN' | 'unit'>>
+
+/** Takes the goods out of their store, and counts them on the order that the shipment cites. */
+async function sendOut(change: Acting, shipment: Sent, by?: string) {
+  const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
+  const { no } = await addShipment(change, shipment)
+  const { lines } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
+    as: 'sale',
+    no: monthly('OUT')(await nextCount(change, 'sales issues')),
+    by,
+    loc: `${wh} ${loc}`,
+    rel: `销售发货 ${no} · ${cus}`,
+    serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
+  })
+  const order = shipment.order && (await ORDERS.get(change, shipment.order))
+  if (order) await orderShipped(change, order, { sku, qty, unit })
+  return { no, left: lines[0]!.row! }
+}
+
+whoWants({
+  async wanting(reading, goods) {
+    const found: WantedGoods[] = []
+    for (const order of await CHAIN_ORDERS.open(reading))
+      for (const [item, { qty, delivered_qty }] of order.items.entries()) {
+        const { sku, unit } = goodsOf(order, item)
+        const missing = { qty: round(qty - delivered_qty, 4), unit }
+        if (sku !== goods.sku || missing.qty <= 0) continue
+        found.push({ no: order.order_no, whose: order.customer_name, way: '发货', ...missing })
+      }
+    return found
+  },
+
+  async handOut(change, no, { row, qty, by }) {
+    const order = await ORDERS.get(change, no)
+    const chained = order && (await chainOrderOf(change, order))
+    if (!order || !chained) return undefined
+    const { sku, name, unit, wh: whId, loc } = row
+    const line = chained.items.find((_, item) => goodsOf(chained, item).sku === sku) ?? chained.items[0]!
+    const { cus, party = '' } = order
+    const amount = round((inUnit(qty, unit, line.unit) ?? qty) * line.price)
+    const { name: wh } = await warehouseOf(change, whId)
+    const goods = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount }
+    const place = { whId, wh, loc, st: '已发货', carrier: '—' } as const
+    const sent = await sendOut(change, { party, cus, order: no, ...goods, ...place }, by)
+    return sent.left
+  },
+})

@@ -67,6 +67,11 @@ test.each(ORDERS)(
       expect(await post('/so/deliver', { order_id: id })).toEqual({ amount })
     }
     expect(await detail()).toEqual({ status: 3, sent: qty })
+    const [{ no }] = (await get('/prod/wo/names')).rows
+    expect(await get(`/prod/wo/origin?no=${no}`)).toMatchObject({
+      workOrder: { done: qty, receipt: { sku: 'G' } },
+      picks: [{ items: [{ name: '纸', qty: 2 * pieces, unit: '张' }] }],
+    })
     await post('/cost/wo/calc')
     // Its material cost ¥0.02 each.
     expect((await get('/cost/wo/list')).list).toMatchObject([{ qty: pieces, mat_cost: 0.02 * pieces }])

@@ -16,6 +16,7 @@ import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
+import { loadOrdersAt, orderChosen, orderField } from '../order-field'
 import { loadWorkers } from '../people'
 import { stepAt } from '../records'
 import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
@@ -23,24 +24,32 @@ import { backToStep, quantities, sentFrom, stockOf, workerField } from './statio
 export async function vStepPick(code: string) {
   state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
-  const [requests] = await ready([ROUTINGS, WSTOCK, WEIGHTS], apiGet(path), loadWorkers())
+  const [requests, orders] = await ready(
+    [ROUTINGS, WSTOCK, WEIGHTS],
+    apiGet(path),
+    loadOrdersAt(code),
+    loadWorkers(),
+  )
   const station = stepAt(code)
   if (!station) return gone('工序')
   const { routing, step } = station
-  const who = form({ worker: workerField('领料人') })
+  const who = form({ worker: workerField('领料人'), wo: orderField(() => orders) })
   const asked = quantities(
     step.ins,
     ({ name }) => `${name} 本次领用`,
     ({ qty }) => qty,
   )
 
-  function requestPick({ worker }: { worker: string }) {
+  function requestPick({ worker, wo }: { worker: string; wo: string }) {
     const inputs = asked.read()
     if (!inputs) return undefined
-    return saved(apiPost('/floor/pick/request', { ...sentFrom(station!, inputs), worker }), {
-      done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）`,
-      next: redraw,
-    })
+    return saved(
+      apiPost('/floor/pick/request', { ...sentFrom(station!, inputs), worker, wo: orderChosen(orders, wo) }),
+      {
+        done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）`,
+        next: redraw,
+      },
+    )
   }
 
   const materials = () =>

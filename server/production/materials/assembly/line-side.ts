@@ -100,6 +100,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         as: 'line',
         no,
         rel: `${name} 产出`,
+        serves: { kind: 'made' },
       })
       const output = await logOutput(change, {
         no,
@@ -152,7 +153,11 @@ export const lineSide: Endpoints<LineSideApi> = {
           paid: 'parts' as const,
         },
       ]
-      const booked = await bookStock(change, lines, { as: 'other', rel: `成品组装 ${made.no}` })
+      const booked = await bookStock(change, lines, {
+        as: 'other',
+        rel: `成品组装 ${made.no}`,
+        serves: { kind: 'made' },
+      })
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
         ...made,
@@ -202,6 +207,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           no: `ASM-IN-${padded(await nextCount(change, 'stock ASM-IN'))}`,
           loc: `${store} 待分配`,
           rel: `成品组装入库 ${assembly.no}`,
+          serves: { kind: 'made' },
         },
       )
       await audit(change, '成品组装入库', `${semi.name} −${used} → ${name} +${made}`)

@@ -96,6 +96,7 @@ export const recipes: Endpoints<RecipesApi> = {
         order,
         loc: `${[...left].join('、')} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
+        serves: { kind: 'work', no, rest: true },
       })
       const pick = await bookPick(change, no, { items })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
@@ -104,7 +105,12 @@ export const recipes: Endpoints<RecipesApi> = {
   },
 }
 
-async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<WorkOrder, 'no' | 'qty'>) {
+/** What a work order still needs of each material, after all that was picked for it. */
+export async function needsOf(
+  reading: InCompany,
+  recipe: Recipe,
+  { no, qty }: Pick<WorkOrder, 'no' | 'qty'>,
+) {
   const rows = groupBy(
     (await stockRows(reading)).filter(({ wh }) => wh !== LINE_STORE),
     ({ sku }) => sku,

@@ -84,7 +84,11 @@ async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: St
     { sku, wh: RAW_STORE, qty: -suggest, unit },
     { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },
   ]
-  await bookStock(change, lines, { as: 'other', rel: '耗材领用（领至线边仓）' })
+  await bookStock(change, lines, {
+    as: 'other',
+    rel: '耗材领用（领至线边仓）',
+    serves: { kind: 'supply', rest: true },
+  })
 }
 
 async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }[]) {

@@ -1,0 +1,21 @@
+/** Goods that leave a store by hand: for which order they are. */
+import { apiGet } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { askWhich } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
+
+/** More would hide the question. The order that wants just so many comes first. */
+const SHOWN = 5
+
+/** The order's number, an empty text for none, and nothing when the user goes back to the form. */
+export async function askForOrder(sku: string, handed: number) {
+  const { data = [] } = await here(apiGet(`/wms/wanted?sku=${encodeURIComponent(sku)}`))
+  if (!data.length) return ''
+  const orders = data.toSorted((a, b) => Number(b.qty === handed) - Number(a.qty === handed)).slice(0, SHOWN)
+  return askWhich('这批货是给哪张单的？', [
+    ...orders.map(({ no, whose, way, qty, unit }) => {
+      return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}，还差 ${fmt(qty)} ${unit}`] as const
+    }),
+    ['', '另外的用途'] as const,
+  ])
+}

@@ -1,0 +1,95 @@
+/** Material that is issued for a work order, of production or of the chain, whichever screen it is issued on. */
+import { round } from '../../../api/money'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
+import { WO } from '../../../api/sales/orders/states'
+import type { StockRow } from '../../../api/warehouse/stock'
+import type { WantedGoods } from '../../../api/warehouse/wanted'
+import { type Acting, type InCompany } from '../../base/lists'
+import { refuse } from '../../base/refusal'
+import { CHAIN_WORK } from '../../sales/orders/records'
+import { bookStock, stockRowOf, type StockLine, toldInStock } from '../../warehouse/stock'
+import { type Handed, whoWants } from '../../warehouse/wanted'
+import { needsOf } from '../materials/recipes/recipes'
+import { allRecipes, recipeFor } from '../materials/recipes/products'
+import { chainedOf, eitherWorkOrder } from './chained'
+import { bookPick, keepPick } from './progress'
+import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
+
+/** Takes material out of a store for a work order, which bears its cost. */
+export async function issueFor(
+  change: Acting,
+  no: string,
+  { row, qty, by, short }: Handed & Pick<StockLine, 'short'>,
+) {
+  const { sku, wh, name, unit } = row
+  const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
+  const pick = await countPick(change, no, { items: [{ sku, name, qty, unit }], by })
+  const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short }], {
+    as: 'issue',
+    order,
+    no: pick.no,
+    by: pick.by,
+    rel: `${no} 生产领料`,
+    serves: { kind: 'work', no },
+  })
+  return lines[0]!.row!
+}
+
+/** Counts what has left the stores as a pick of this work order, which has begun by now. */
+export async function countPick(
+  change: Acting,
+  no: string,
+  { items, by = change.session.name }: Pick<MaterialPick, 'items'> & Partial<Pick<MaterialPick, 'by'>>,
+) {
+  if (await WORKORDERS.get(change, no)) return bookPick(change, no, { items, by })
+  const work = (await chainedOf(change, no)) ?? refuse('工单不存在')
+  const pick = await keepPick(change, { no }, { items, by })
+  const issued = work.issued || (await toIssue(change, work)).every(({ qty }) => !qty)
+  await CHAIN_WORK.put(change, {
+    ...work,
+    issued,
+    status: work.status === WO.waiting ? WO.making : work.status,
+  })
+  return pick
+}
+
+/** What nobody has issued yet of the materials of a chain's work order, in the unit of the stock. */
+export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrder) {
+  const picks = (await PICKS.all(reading, { of: wo_no })).flatMap(({ items }) => items)
+  const needs = []
+  for (const { sku, mat_name, need_qty, issued_qty } of mats) {
+    const row = await stockRowOf(reading, sku)
+    let picked = 0
+    for (const item of picks)
+      if (item.sku === sku) picked += (await toldInStock(reading, item, row ?? {})) ?? item.qty
+    const qty = Math.max(0, round(need_qty - issued_qty - picked, 4))
+    needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
+  }
+  return needs
+}
+
+whoWants({
+  wanting,
+  handOut: async (change, no, handed) =>
+    (await eitherWorkOrder(change, no)) ? issueFor(change, no, handed) : undefined,
+})
+
+/** The unfinished work orders whose products are made of these goods, and which haven't had them all. */
+async function wanting(reading: InCompany, goods: StockRow): Promise<WantedGoods[]> {
+  const recipes = await allRecipes(reading)
+  if (!recipes.some(({ items }) => items.some(({ sku }) => sku === goods.sku))) return []
+  const found: WantedGoods[] = []
+  for (const order of await unfinishedWorkOrders(reading)) {
+    const recipe = await recipeFor(reading, order)
+    if (!recipe?.items.some(({ sku }) => sku === goods.sku)) continue
+    const { need, unit } = (await needsOf(reading, recipe, order)).find(({ sku }) => sku === goods.sku)!
+    found.push({ no: order.no, whose: order.prod, way: '领料', qty: need, unit })
+  }
+  for (const work of await CHAIN_WORK.open(reading)) {
+    if (work.issued || !work.mats.some(({ sku }) => sku === goods.sku)) continue
+    const need = (await toIssue(reading, work)).find(({ sku }) => sku === goods.sku)!
+    found.push({ no: work.wo_no, whose: work.product_name, way: '领料', qty: need.qty, unit: goods.unit })
+  }
+  return found.filter(({ qty }) => qty)
+}

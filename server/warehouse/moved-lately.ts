@@ -1,0 +1,214 @@
+/**
+ * What has moved since yesterday, for the question whether a movement is one that a colleague, or another screen, has
+ * entered already. `bookStock` asks before it books, and notes afterwards what it has booked.
+ */
+import { dayText, instantOf, timeText } from '../../api/times'
+import { LINE_STORE } from '../../api/warehouse/rules'
+import { inUnit } from '../../api/warehouse/units'
+import { newId } from '../base/ids'
+import { pruning } from '../base/jobs'
+import type { InCompany } from '../base/lists'
+import { type Entry, isSame } from '../base/twins'
+import type { Caller } from '../base/caller'
+import { weightOf } from './weights'
+
+export const movedTables = [
+  // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
+  `create table stock_moves (
+    company bigint not null, id bigint not null, booking bigint not null, at bigint not null, user_id bigint not null,
+    who text not null, road text not null, reason text not null, goods text not null, sku text not null,
+    wh text not null, qty double precision not null, unit text not null, serves text not null, no text not null,
+    party text not null, order_no text not null, rel text not null, primary key (company, id));
+  create index stock_moves_of_goods on stock_moves (company, goods, at);
+  create index stock_moves_by_age on stock_moves (at)`,
+]
+
+const since = () => instantOf(dayText(-1))
+
+export const pruneMoves = pruning((sql) => sql`delete from stock_moves where at < ${since()}`)
+
+/** The record for which goods move. */
+export interface Served {
+  kind: 'work' | 'sale' | 'purchase' | 'transfer' | 'request' | 'report' | 'made' | 'supply' | 'count'
+  /** Its number; none where this movement begins it. */
+  no?: string
+  /** Its form shows what it has had already, on whichever screen, so that nobody is asked about that. */
+  rest?: true
+  /** It ends with this movement, and so has to be booked also where the goods have left already. */
+  ends?: true
+  /** When it was counted or reckoned: what had moved by then is in it already. */
+  from?: number
+  /** The customer who gets the goods. */
+  party?: string
+}
+
+/** These have a cost, a bill or goods under way that rest on what has moved for them. */
+const ORDERS: readonly string[] = ['work', 'sale', 'purchase', 'transfer']
+
+export interface Moving {
+  as: string
+  rel: string
+  order?: string
+  /** None for a paper by hand. */
+  serves?: Served
+  /** The supplier that delivers the goods. */
+  vid?: string
+  /** Who has entered it, where that isn't the caller. */
+  filed?: { id: number; name: string }
+}
+
+export interface Earlier {
+  id: number
+  booking: number
+  at: number
+  user_id: number
+  who: string
+  road: string
+  reason: string
+  goods: string
+  sku: string
+  wh: string
+  qty: number
+  unit: string
+  serves: string
+  no: string
+  party: string
+  order_no: string
+  rel: string
+}
+
+interface Entering extends InCompany {
+  session: Pick<Caller, 'company' | 'user' | 'name'>
+  entry?: Entry
+}
+
+interface Line {
+  sku: string
+  wh: string
+  qty: number
+  unit?: string
+  fresh?: { name?: string }
+}
+
+/** Finished goods have a code of their own for each order, and their product's name. */
+const calledAlike = (name: string) => name.replace(/^成品·/, '')
+
+/**
+ * Asks about each booking of somebody else, or of another screen, that has moved just as much of the same goods the same
+ * way. Of those that are the same, `replaced` gives way to what is being entered; where `there` names a code, another
+ * order's movement of it stands, and nothing more is moved.
+ */
+export async function sameLately(change: Entering, lines: readonly Line[], moving: Moving) {
+  const [replaced, there] = [[] as Earlier[], new Set<string>()]
+  const { entry } = change
+  const asked = entry ? lines.filter((line) => line.qty && isTold(line, lines, moving)) : []
+  const lately = await Promise.all(asked.map((line) => movedLately(change, line)))
+  const found = new Map<number, Earlier[]>()
+  for (const [at, line] of asked.entries()) {
+    const taken = [...found.values()].flat()
+    const moves = lately[at]!.filter((move) => !taken.some(({ id }) => id === move.id))
+    for (const move of moves) {
+      if (!mayBeSame(change, move, line, moving) || !(await isAsMuch(change, move, line))) continue
+      found.set(move.booking, [...(found.get(move.booking) ?? []), move])
+      break
+    }
+  }
+  for (const [booking, moves] of found) {
+    const { who, rel, at } = moves[0]!
+    const what = moves.map(({ goods, qty, unit }) => `${goods} ${Math.abs(qty)} ${unit}`).join('、')
+    const question = `${who} 已登记过 ${what}（${rel}，${timeOf(at)}）。是同一批吗？`
+    const drops = isNoMore(moving.serves, moves[0]!) || undefined
+    if (!(await isSame(change, { id: `stock ${booking}`, question, drops }))) continue
+    const stands = moving.serves?.kind === 'count' || (ORDERS.includes(moves[0]!.serves) && moves[0]!.no)
+    if (stands) for (const line of asked) if (moves.some((move) => isOf(move, line))) there.add(line.sku)
+    if (!stands) replaced.push(...(await allOf(change, moves)))
+  }
+  return { replaced, there }
+}
+
+const isOf = ({ sku, goods }: Earlier, line: Line) =>
+  sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
+
+/** What is used at the line, or brought there from a store, is told by the report or the store. */
+function isTold({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
+  if (wh !== LINE_STORE) return true
+  return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
+}
+
+/** The goods' movements to or from that store, the newest first. */
+function movedLately({ sql, session }: Entering, { sku, wh, qty, fresh }: Line) {
+  return sql<Earlier>`select * from stock_moves
+    where company = ${session.company} and at >= ${since()} and wh = ${wh} and qty * ${qty} > 0 and goods = coalesce((
+        select replace(name, '成品·', '') from stock
+        where company = ${session.company} and sku = ${sku} order by place limit 1), ${calledAlike(fresh?.name ?? '')})
+    order by id desc`
+}
+
+function mayBeSame({ session, entry }: Entering, move: Earlier, { qty }: Line, moving: Moving) {
+  const { as, serves, vid = serves?.party, filed } = moving
+  const { road, own } = entry!
+  if (own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
+  if (move.user_id === (filed?.id ?? session.user) && move.road === road) return false
+  // A paper by hand, or a count's difference, may be anything. A sale is no transfer.
+  const kind = kindOf(as, qty)
+  const other = kindOf(move.reason, qty)
+  if (kind && other && kind !== other) return false
+  if (as === move.reason && vid && move.party && vid !== move.party) return false
+  if (!serves || serves.kind !== move.serves) return true
+  if (serves.no && move.no && serves.no !== move.no) return false
+  return !(serves.rest && (serves.no ?? '') === move.no)
+}
+
+/** What is made comes in, and what is used goes out, whichever way. */
+function kindOf(as: string, qty: number) {
+  if (as === 'hand' || as === 'count') return undefined
+  return as === 'other' || as === 'line' || as === 'issue' ? (qty > 0 ? 'made' : 'used') : as
+}
+
+async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
+  const told = inUnit(qty, unit, move.unit) ?? inUnit(qty, unit, move.unit, await weightOf(change, sku))
+  return Math.abs((told ?? qty) - move.qty) < 0.0001
+}
+
+/** Whether what is being entered would add nothing to what has moved: a paper by hand, or the same record's once more. */
+const isNoMore = (serves: Served | undefined, found: Earlier) =>
+  !serves || (!serves.ends && serves.kind === found.serves && [undefined, found.no].includes(serves.no))
+
+/** All that the booking has done with these goods, also at the line. Nobody is asked about it again. */
+async function allOf({ sql, session }: Entering, moves: readonly Earlier[]) {
+  const all: Earlier[] = []
+  const { booking } = moves[0]!
+  for (const sku of new Set(moves.map((move) => move.sku)))
+    all.push(
+      ...(await sql<Earlier>`delete from stock_moves
+        where company = ${session.company} and booking = ${booking} and sku = ${sku} returning *`),
+    )
+  return all
+}
+
+const timeOf = (at: number) => {
+  const text = timeText(at)
+  return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`
+}
+
+/** What a line has really moved, in its row's unit. */
+interface Moved {
+  row?: { sku: string; name: string; wh: string; unit: string }
+  moved: number
+}
+
+/** Notes what a request has moved, so that the next one can be asked about it. */
+export async function noteMoved(change: Entering, booked: readonly Moved[], moving: Moving) {
+  const { sql, session, entry } = change
+  if (!entry) return
+  const { as, rel, order = '', serves, vid = serves?.party ?? '', filed } = moving
+  const [booking, at] = [newId(), Date.now()]
+  entry.own.add(`stock ${booking}`)
+  for (const { row, moved } of booked)
+    if (row && moved)
+      await sql`insert into stock_moves (company, id, booking, at, user_id, who, road, reason, goods, sku, wh, qty, unit,
+          serves, no, party, order_no, rel)
+        values (${session.company}, ${newId()}, ${booking}, ${at}, ${filed?.id ?? session.user},
+          ${filed?.name ?? session.name}, ${entry.road}, ${as}, ${calledAlike(row.name)}, ${row.sku}, ${row.wh},
+          ${moved}, ${row.unit}, ${serves?.kind ?? ''}, ${serves?.no ?? ''}, ${vid}, ${order}, ${rel})`
+}
