@@ -24,10 +24,10 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctCost, noteUsed } from '../../warehouse/values'
+import { correctCost, noteCorrection } from '../../warehouse/values'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesForGoods } from './purchase-invoices'
+import { linesForGoods, onStock } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
 
 export const invoiceTables = [
@@ -187,12 +187,8 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
           { code: '1002', credit: total },
         ],
       })
-      if (joined)
-        await correctCost(
-          change,
-          sum(lines, ({ code, credit = 0 }) => (code === '1403' ? credit : 0)),
-        )
-      else if (lines.length) await noteUsed(change, id, 0)
+      if (joined) await correctCost(change, -onStock(lines))
+      else if (lines.length) await noteCorrection(change, id, onStock(lines))
       for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
       return { created: open.length, vno, total: toYuan(total), msg: '' }
