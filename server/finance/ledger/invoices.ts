@@ -25,7 +25,7 @@ import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
 import { correctCost, noteCorrection } from '../../warehouse/values'
-import { invoiceUses } from './invoice-uses'
+import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 import { linesForGoods, onStock } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
@@ -57,8 +57,8 @@ const TYPES = new Map([
 /** Only their tax can be deducted. That of any other invoice is a part of the expense. */
 const DEDUCTIBLE = ['special', 'digital_special']
 const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
-const isTaxDue = (invoice: FinanceInvoice, { payment }: Pick<FinanceInvoice, 'payment'>) =>
-  Boolean(payment && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
+const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
+  Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
@@ -160,7 +160,10 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       const lines: VoucherLine[] = []
       const expenses = []
       for (const invoice of open) {
-        const goods = await linesForGoods(change, invoice, deductible(invoice))
+        const tax = deductible(invoice)
+        const goods = invoice.claim
+          ? await taxOffExpense(change, invoice.claim, tax)
+          : await linesForGoods(change, invoice, tax)
         if (goods) lines.push(...goods)
         else expenses.push(invoice)
       }
@@ -284,7 +287,7 @@ export const sumInvoices: Upgrade = async (change) => {
   for (const row of rows) await putInvoice(change, fromRow(row))
 }
 
-/** The tax of purchases that were paid by then had to be booked by hand. */
+/** The tax of purchases and reimbursements that were paid by then had to be booked by hand. */
 export const taxedByHand: Upgrade = async (change) => {
   for (const invoice of await invoicesOf(change))
     if (invoice.taxDue) await putInvoice(change, { ...invoice, taxedByHand: true })
@@ -335,7 +338,7 @@ export async function openInvoices(reading: InCompany) {
   const usesOf = await invoiceUses(reading, rows)
   const open = rows.map((row) => {
     const uses = usesOf({ ...row, total: toYuan(row.cents) })
-    return { ...row, ...uses, taxDue: Boolean(row.taxed && uses.payment) }
+    return { ...row, ...uses, taxDue: Boolean(row.taxed && (uses.payment || uses.claim)) }
   })
   return { open, usesOf }
 }

@@ -35,8 +35,8 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   keep(first, { 2221: 520, 1403: -520 })
 
   // Half of it is sold, invoiced, and paid in cash.
-  const party = await books.customer('北岸机械')
-  async function sell(qty: number, price: number) {
+  const northern = await books.customer('北岸机械')
+  async function sell(qty: number, price: number, party = northern) {
     const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty, price }]
     const order = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
     const { id: order_id, order_no } = await post('/so/save', { ...order, items })
@@ -48,7 +48,13 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const order = await sell(20, 226)
   keep(first, { 1122: 4520, 6001: -4520 })
   expect(await get('/sales/uninvoiced')).toEqual([{ order, cus: '北岸机械', amount: 4520 }])
-  const { id: paper } = await post('/sales/invoice/save', { party, order, amt: 4000, taxRate: 13, title: '' })
+  const { id: paper } = await post('/sales/invoice/save', {
+    party: northern,
+    order,
+    amt: 4000,
+    taxRate: 13,
+    title: '',
+  })
   await post('/sales/invoice/issue', { id: paper })
   keep(first, { 6001: 520, 2221: -520 })
   const [bill] = (await get('/ar/list')).list
@@ -78,9 +84,12 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const { deduct } = slip
   await post('/hr/pay/edit', { month: first, no: 'E002', was: { deduct }, now: { deduct: deduct + 500 } })
   const { no: calculation } = await post('/hr/pay/submit', { month: first, dept: '全部部门', note: '' })
-  const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [IMAGE] }
-  for (let { st, step } = await get(`/approval/doc?no=${calculation}`); st === '待审批';)
-    ({ st, step } = await post('/approval/decide', { no: calculation, step, ok: true, op: '', proof }))
+  async function approve(no: string, amt = 1) {
+    const proof = { amt, date: dayText(), way: '银行转账', serial: '', imgs: [IMAGE] }
+    for (let { st, step } = await get(`/approval/doc?no=${no}`); st === '待审批';)
+      ({ st, step } = await post('/approval/decide', { no, step, ok: true, op: '', proof }))
+  }
+  await approve(calculation)
   const { slips } = await get(`/hr/pay/sheet?month=${first}`)
   await post('/hr/pay/pay', { month: first })
   for (const { base, ot, perf, bonus, ins, fund, tax, deduct: cut, no } of slips) {
@@ -97,38 +106,25 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   }
 
   // Goods of the purchase hub: 300 were paid ahead, and the invoice is 20 lower than the order.
-  const { id: supId } = await post('/archive/add', {
-    kind: 'supplier',
-    name: '远山包装',
-    contact: '',
-    tel: '',
-    addr: '',
-    tag: '',
-  })
-  const terms = { unit: '', contractNo: '', payTerm: '', terms: '' }
-  const { no: po } = await post('/pur/po/save', {
-    supId,
-    name: '木箱',
-    qty: 10,
-    price: 113,
-    expectDate: dayText(),
-    ...terms,
-  })
   const transfer = { date: '', way: '银行转账', serial: '', proof: [IMAGE] }
+  async function orderAtHub(name: string, goods: { name: string; qty: number; price: number }) {
+    const blank = { contact: '', tel: '', addr: '', tag: '' }
+    const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
+    const terms = { unit: '', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const { no: po } = await post('/pur/po/save', { supId, ...goods, ...terms })
+    return { supId: supId as string, po: po as string }
+  }
+  function receiveAtHub(po: string, ok: number) {
+    const signed = { name: '王', img: IMAGE }
+    const signs = { delivery: signed, receiver: signed, reviewer: signed }
+    const photos = { delivery: [IMAGE], receipt: [IMAGE] }
+    const place = { date: '', whId: 'WH-01', bin: 'A-02' }
+    return post('/pur/po/receive', { po, ...place, counts: [{ ok, bad: 0 }], photos, signs })
+  }
+  const { supId, po } = await orderAtHub('远山包装', { name: '木箱', qty: 10, price: 113 })
   await post('/pur/prepay/save', { ...transfer, supId, po, amt: 300, budgetItem: '', memo: '' })
   keep(second, { 1123: 300, 1002: -300 })
-  const signed = { name: '王', img: IMAGE }
-  const signs = { delivery: signed, receiver: signed, reviewer: signed }
-  const photos = { delivery: [IMAGE], receipt: [IMAGE] }
-  await post('/pur/po/receive', {
-    po,
-    date: '',
-    whId: 'WH-01',
-    bin: 'A-02',
-    counts: [{ ok: 10, bad: 0 }],
-    photos,
-    signs,
-  })
+  await receiveAtHub(po, 10)
   keep(second, { 1403: 1130, 2202: -1130 })
   const number = '20000001'
   const paid = { type: '增值税专用发票', code: '', no: number, date: dayText(), amt: 1110, img: [IMAGE] }
@@ -145,13 +141,50 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
     payable: 0,
   })
 
-  // The steel supplier buys, too: what it owes settles a part of what it is owed.
+  // An employee has paid the carrier. The tax within that invoice is deducted like any other.
+  const choices = await get('/expense/choices')
+  const claim = {
+    name: '陈国梁',
+    dept: choices.depts[0],
+    item: '运输费用',
+    amt: 109,
+    date: dayText(),
+    reason: '运费',
+  }
+  const carrier = { no: '20000002', amt: 109, date: dayText(), imgs: [IMAGE] }
+  const { no: claimed } = await post(
+    '/expense/reimburse',
+    { ...claim, attach: [], invoice: carrier },
+    'manager',
+  )
+  await approve(claimed, 109)
+  keep(second, { 6601: 109, 1002: -109 })
+  await invoice(carrier.no, '顺达物流', 100, 9)
+  keep(second, { 2221: 9, 6601: -9 })
+
+  // The steel supplier delivers to the hub, too, and buys: what it owes settles that.
   await buy(10)
   keep(second, { 1403: 1130, 2202: -1130 })
+  const cut = await orderAtHub('金桥钢材', { name: '锯片', qty: 1, price: 452 })
+  await receiveAtHub(cut.po, 1)
+  keep(second, { 1403: 452, 2202: -452 })
   expect(await get('/pur/receipt/owed')).toBe(1130)
+  await sell(2, 226, await books.customer('金桥钢材'))
+  keep(second, { 1122: 452, 6001: -452 })
+  const blade = { type: '增值税专用发票', code: '', no: '20000003', date: dayText(), amt: 452, img: [IMAGE] }
+  const asked = { po: cut.po, planDate: '', budgetItem: '', memo: '', amt: 452, invoice: blade }
+  const { no: offset } = await post('/pur/pay/request', asked)
+  await post('/pur/pay/confirm', { ...transfer, way: '抵应收', no: offset, cash: 452 })
+  keep(second, { 2202: 452, 1122: -452 })
+  expect((await get('/ar/list')).sum.bal).toBe(0)
   await voucher('2202', '1002', 1130, '支付金桥钢材货款')
   keep(second, { 2202: 1130, 1002: -1130 })
   expect(await get('/pur/receipt/owed')).toBe(0)
+  const { causes } = await get('/fin/stock/gap')
+  expect(causes).toMatchObject([{ code: '6401' }])
+  await post('/fin/stock/settle')
+  // Of 30 sheets, 20 had cost 100 and 10 cost 113.
+  keep(second, { 6401: 208.67, 1403: -208.67 })
 
   await books.expectAlike()
   const partsOf = async (code: string) => (await get(`/fin/ledger?period=${second}&code=${code}`)).parts
