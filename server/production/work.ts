@@ -181,13 +181,13 @@ async function countOn(change: Booker, target: Target, report: Reported, record:
 export async function countOnOrder(
   change: Booker,
   order: Order,
-  { at, op, name }: Pick<Target, 'at' | 'op' | 'name'>,
+  { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
   { day, unit, qty, bad, wage, hours }: Reported,
 ) {
   const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces
   const inReport = (pieces: number) => inUnit(pieces, order.unit, unit) ?? pieces
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
-  const isAtEnd = op ? lastOf(order).includes(op) : !at || isLast(at)
+  const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   const report = {
     wo_no: order.no,
     op_id: op?.id ?? 0,
