@@ -38,7 +38,7 @@ export interface Served {
   ends?: true
   /** When it was counted or reckoned: what had moved by then is in it already. */
   from?: number
-  /** The customer who gets the goods. */
+  /** The customer who gets the goods, or the worker who has made them. */
   party?: string
 }
 
