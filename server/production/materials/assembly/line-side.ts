@@ -218,7 +218,9 @@ export const lineSide: Endpoints<LineSideApi> = {
   },
 }
 
-const sameAssembly = (change: Parameters<typeof ASSEMBLIES.sameSince>[0], sku: string, made: number) =>
+type Adding = Acting & Parameters<typeof ASSEMBLIES.sameSince>[0]
+
+const sameAssembly = (change: Adding, sku: string, made: number) =>
   ASSEMBLIES.sameSince(change, ({ no, fg, by }) => {
     // Colleagues who each assemble their own don't stop each other.
     const isSame = fg.sku === sku && fg.qty === made && by === change.session.name
