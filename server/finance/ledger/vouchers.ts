@@ -19,7 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import type { Entry } from '../../base/twins'
 import { undoCorrection } from '../../warehouse/values'
-import { namesIn, twinKey, twinOf } from './twins'
+import { type Booked, namesIn, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
 export const voucherTables = [
@@ -108,10 +108,22 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   checked(draft)
   const twin = draft.undoes ? undefined : await twinOf(change, draft)
   if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
-  if (twin) await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`)
+  if (twin) {
+    const rest = twin.restOf(await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`))
+    if (rest.length) await storeRest(change, twin, rest)
+  }
   const posted = await store(change, draft, newId())
   change.entry?.own.add(twinKey(posted.id))
   return posted
+}
+
+/** What a voucher by hand had booked beside the event that was taken back stands as its author's. */
+async function storeRest(change: Posting, twin: Booked, lines: VoucherLine[]) {
+  const { source, vdate: date, vno, summary, by_id, by_name, road, names } = twin
+  const { sql, session } = change
+  const { id } = await store(change, { source, date, summary: `${summary}（${vno} 其余）`, lines }, newId())
+  await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
+    where company = ${session.company} and id = ${id}`
 }
 
 /** The voucher that books a record, if there is one. */
