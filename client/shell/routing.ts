@@ -64,9 +64,6 @@ const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => scree
 
 const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
 
-/** These lead to records of all kinds, and whoever works through them comes back to them. */
-const LEADING_ANYWHERE: Partial<Record<ScreenName, string>> = { vNoticeAll: '返回通知', vTodo: '返回待办' }
-
 /**
  * The way back that a page names at its head. Who would only be refused there gets back to the workbench. A page that is
  * opened from further lists names them too: whoever works through one of them gets back there.
@@ -76,11 +73,9 @@ export function backTo(
   name: ScreenName,
   others: Partial<Record<ScreenName, string>> = {},
 ): [text: string, open: () => Promise<void>] {
-  const before = trail.findLast((each) => each !== opened().step)
-  const isLed = before && before.name !== name && LEADING_ANYWHERE[before.name]
-  const from = isLed ? before : trail.findLast((each) => each.name === name || others[each.name])
-  const other = isLed || (from && others[from.name])
-  if (from && other) return [other, () => returnTo(from)]
+  const from = trail.findLast((each) => each.name === name || others[each.name])
+  const other = from && others[from.name]
+  if (other) return [other, () => returnTo(from)]
   if (!mayOpen(name)) return TO_WORKBENCH
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]

@@ -24,7 +24,7 @@ import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -58,7 +58,7 @@ export async function vPoDetail(no: string) {
   )
   c(
     page(
-      { back: backTo('返回采购付款', 'vPurchase'), title: no, sub: order.sup },
+      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
       html`<div class="two">
         ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
         ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}

@@ -12,7 +12,7 @@ import { minuteOf } from '../../../kit/texts'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
@@ -61,7 +61,7 @@ export async function vCtrReviewDetail(id: number) {
   c(
     page(
       {
-        back: backTo('返回 审查记录', 'vCtrReviewList'),
+        back: ['返回 审查记录', () => show('vCtrReviewList')],
         title: name,
         sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
       },
