@@ -27,7 +27,8 @@ export const LEAVES = list<'leaves', Awaited<ReturnType<typeof keptRecords>>>('l
   key: 'no',
   ...PERSONAL,
   sight: keptRecords,
-  hidden: (_, { emp }, { all, no, kept }) => (all || emp === no || kept.includes(emp) ? [] : ['reason']),
+  hidden: (_, { emp }, { all, no, kept }: Awaited<ReturnType<typeof keptRecords>>) =>
+    all || emp === no || kept.includes(emp) ? [] : ['reason'],
   open: isOpen,
   demo: demoLeaves,
 })

@@ -148,7 +148,7 @@ export const accounts: Endpoints<AccountsApi> = {
       if (record) {
         if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
         if (body.to) await handOver(change, record, body.to)
-        await changeState(change, record, '离职')
+        await changeState(change, record, '离职', body.day)
       }
       const alone = !(await worksElsewhere(sql, session.company, body.id))
       await sql`delete from members where company = ${session.company} and user_id = ${body.id}`

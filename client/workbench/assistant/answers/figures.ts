@@ -1,5 +1,6 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
 import type { Reply as Answer } from '../../../../api/contract'
+import { allWaiting } from '../../../../api/finance/expenses/rules'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
@@ -12,7 +13,7 @@ import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsAsked } from '../understanding/commands'
-import { tell, wayTo } from '../conversation'
+import { type Choice, tell, wayTo } from '../conversation'
 import { dayText, leftText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Reply, Topic } from '../understanding/replies'
 
@@ -56,15 +57,19 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
     ])
   },
 
-  // The expense-control hub's claims, and the documents that the to-do board counts too.
+  // Counted as in the expense-control hub. The user's own documents, of any kind, are those of the to-do board.
   claims: () =>
     answer(
       together(apiGet('/expense/claims?most=1'), apiGet('/todo/board?brief=1')),
-      ([{ totals }, { groups }]) => {
-        const { count, amt } = totals.待审批
+      ([claims, { groups }]) => {
+        const { count, amt } = allWaiting(claims)
         const documents = groups.find(({ type }) => type === 'appr')?.count
-        const others = documents ? `另有 ${documents} 张单据待你审批。` : ''
-        return `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${others}`
+        const own = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
+        return [
+          `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${own}`,
+          documents ? wayTo('打开审批中心', ['nav', 'appr']) : undefined,
+          count ? wayTo('打开费控中心', ['vCost'], !documents) : undefined,
+        ]
       },
     ),
 
@@ -86,14 +91,20 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
 
 async function answer<Data>(
   request: Promise<Answer<Data>>,
-  text: (data: Data) => string,
+  /** The text, also with the ways to what it names. */
+  text: (data: Data) => string | [said: string, ...ways: (Choice | undefined)[]],
   /** The button under a text that asks whether to open a screen. */
   offers?: Reply['offers'],
   offline = '网络错误，查不到数据',
 ) {
   const reply = await settled(request)
   if (reply.ok) {
-    const said = text(reply.data)
-    tell(said, offers && said.endsWith('？') ? [wayTo(...offers)] : undefined)
+    const told = text(reply.data)
+    const [said, ...ways] = typeof told === 'string' ? [told] : told
+    if (offers && said.endsWith('？')) ways.push(wayTo(...offers))
+    tell(
+      said,
+      ways.filter((way) => way !== undefined),
+    )
   } else tell(reply.offline ? offline : reply.msg || '查不到数据')
 }

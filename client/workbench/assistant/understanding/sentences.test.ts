@@ -54,6 +54,9 @@ test.each([
   ['今天上什么班', { opens: ['vRosterHome'] }],
   ['谁还欠我们钱', { say: expect.stringContaining('账龄分析') }],
   ['我今天报工', { opens: ['vReport'] }],
+  ['这个月利润多少', { opens: ['vFinReport', 'pl'] }],
+  ['现金还有多少', { opens: ['vFinReport', 'cf'] }],
+  ['这个月要交多少税', { opens: ['vFinReport', 'tb'] }],
   ['采购订单', { opens: ['vPurchase'] }],
   ['客户的合同', { opens: ['openCustomers'] }],
   ['mes', { say: expect.stringContaining('没听懂') }],
@@ -196,6 +199,8 @@ test('the day and the rankings in sentences', () => {
   ])
   // Before the shift and on a day off, nobody is missed.
   expect(dayText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain('偏低')
+  const own = { came: 1, total: 1, late: 0, absent: true, lateMin: 120, firstIn: '10:00' }
+  expect(dayText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
   expect(dayText('month', figures)).toContain('本月良品率 95.5%')
   const rows = [
     { k: '甲', good: 3000, bad: 0 },
