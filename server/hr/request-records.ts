@@ -23,7 +23,7 @@ async function keptRecords(reading: Acting) {
 }
 
 /** Who may see that somebody is away needn't read why: that is for those who keep their records, and for the approvers. */
-export const LEAVES = list<'leaves', Awaited<ReturnType<typeof keptRecords>>>('leaves', {
+export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
   sight: keptRecords,
