@@ -163,10 +163,13 @@ export interface ChainOrdersApi {
     data: { id: number; order_no: string } & Partial<Question>
   }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
+  /**
+   * `again` is how much of its goods others have got meanwhile, so that it is to be made once more. `moving` names those
+   * that are between two warehouses, and can leave once they have arrived.
+   */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: number } & Partial<Question>
+    data: { amount: number; again?: number; moving?: string } & Partial<Question>
   }
 }
 

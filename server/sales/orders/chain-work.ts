@@ -88,7 +88,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         rel: `工单领料 ${work.wo_no}`,
         serves: { kind: 'work', no: work.wo_no, rest: true },
       })
-      const matCosts = needs.map((need) => costs[wanted.indexOf(need)] ?? 0)
+      const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
       const mats = needed.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,

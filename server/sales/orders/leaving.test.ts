@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
@@ -53,4 +54,49 @@ test('goods that travel beside an order are not billed as the order’s, and who
     '晨光超市 黄油 10 盒 ¥300',
     `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分`,
   ])
+})
+
+test('what is between two warehouses is waited for, and each store that served an order has its own shipment', async () => {
+  const { post, get, shelve, sell, lineOf, bills, shipments } = await openDairy(7102)
+  const { id: second } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))
+  await shelve('Y', '酸奶', 1000)
+  const { id: order_id } = await sell('酸奶', 1000)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 1000, bad_qty: 0 })
+  const move = (qty: number) =>
+    post('/wms/move/send', { sku: 'Y', fromWh: 'WH-02', toWh: second, toLoc: '', qty, note: '' })
+  const deliver = () => post('/so/deliver', { order_id })
+
+  // 1,000 were there before: without them, all that was made is on the road.
+  const { no } = await move(2000)
+  await expect(deliver()).rejects.toThrow('在途 酸奶 1000 盒，到货后再发')
+  expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 2 })
+  expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: 2000 })
+  await post('/wms/move/receive', { no })
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
+  await shelve('Y', '酸奶', 900)
+
+  const { no: late } = await move(300)
+  expect(await deliver()).toEqual({ amount: 8000 })
+  expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 1000 })
+  expect(await bills()).toEqual([8000])
+  expect(await shipments()).toMatchObject([
+    { whId: second, wh: '二号成品仓', qtyN: 400, amount: 3200 },
+    { whId: 'WH-02', qtyN: 600, amount: 4800 },
+  ])
+  await post('/wms/move/receive', { no: late })
+
+  // Of the next one, a part can leave at once.
+  await shelve('Y', '酸奶', 100)
+  const { id: next } = await sell('酸奶', 400)
+  await post('/so/to-wo', { order_id: next })
+  const [work] = (await get(`/so/detail?id=${next}`)).wos
+  await post('/wo/finish', { wo_id: work.id, good_qty: 400, bad_qty: 0 })
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 300, loc: '', rel: '报废', by: '' })
+  const { no: last } = await move(300)
+  expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600, moving: '酸奶 200 盒' })
+  await post('/wms/move/receive', { no: last })
+  expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
+  expect((await get(`/so/detail?id=${next}`)).order).toMatchObject({ status: 3 })
 })
