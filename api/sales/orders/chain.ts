@@ -147,7 +147,13 @@ export const Delivery = Type.Object({
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
-  Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') }),
+  Type.Object({
+    wo_id: Id,
+    good_qty: Figure('完工数量'),
+    bad_qty: Figure('不良数量'),
+    /** The finished-goods store that takes them; the first without it. */
+    wh: Type.Optional(Text('入库仓库', 20)),
+  }),
 )
 
 export interface ChainOrdersApi {

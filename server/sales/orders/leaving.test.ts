@@ -4,6 +4,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
+import { stockAt } from '../../warehouse/stock'
 
 const app = await shareTestApp()
 
@@ -57,7 +58,7 @@ test('goods that travel beside an order are not billed as the order’s, and who
 })
 
 test('what is between two warehouses is waited for, and each store that served an order has its own shipment', async () => {
-  const { post, get, shelve, sell, lineOf, bills, shipments } = await openDairy(7102)
+  const { inside, post, get, shelve, sell, lineOf, bills, shipments } = await openDairy(7102)
   const { id: second } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))
   await shelve('Y', '酸奶', 1000)
   const { id: order_id } = await sell('酸奶', 1000)
@@ -67,6 +68,7 @@ test('what is between two warehouses is waited for, and each store that served a
   const move = (qty: number) =>
     post('/wms/move/send', { sku: 'Y', fromWh: 'WH-02', toWh: second, toLoc: '', qty, note: '' })
   const deliver = () => post('/so/deliver', { order_id })
+  const held = (wh: string) => inside(async (change) => (await stockAt(change, 'Y', wh))!.qty)
 
   // 1,000 were there before: without them, all that was made is on the road.
   const { no } = await move(2000)
@@ -88,12 +90,17 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wms/move/receive', { no: late })
 
   // Of the next one, a part can leave at once.
-  await shelve('Y', '酸奶', 100)
+  await shelve('Y', '酸奶', 400)
   const { id: next } = await sell('酸奶', 400)
   await post('/so/to-wo', { order_id: next })
   const [work] = (await get(`/so/detail?id=${next}`)).wos
-  await post('/wo/finish', { wo_id: work.id, good_qty: 400, bad_qty: 0 })
-  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 300, loc: '', rel: '报废', by: '' })
+  const made = { wo_id: work.id, good_qty: 300, bad_qty: 0 }
+  await expect(post('/wo/finish', { ...made, wh: 'WH-01' })).rejects.toThrow('成品只能入成品仓')
+  const before = await held(second)
+  await post('/wo/finish', { ...made, wh: second })
+  expect((await held(second)) - before).toBe(300)
+  await post('/wo/finish', { ...made, good_qty: 100 })
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 600, loc: '', rel: '报废', by: '' })
   const { no: last } = await move(300)
   expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600, moving: '酸奶 200 盒' })
   await post('/wms/move/receive', { no: last })
