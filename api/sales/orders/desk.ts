@@ -82,8 +82,8 @@ export type CustomerName = Listed<'id' | 'name' | 'back'>
 /** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
 export interface CustomerOrder extends Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> {
   uninvoiced: number
-  /** The codes and names of its goods. */
-  goods: string[]
+  /** The codes and names of its goods; missing in orders that the chain doesn't know. */
+  goods?: string[]
 }
 
 interface ToldApart {

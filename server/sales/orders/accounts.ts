@@ -98,7 +98,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         // The tax of an odd amount may leave a part of a fen.
         const left = round(amount - (invoiced.get(id) ?? 0))
         const uninvoiced = exceeds(left, 0) ? left : 0
-        return { id, prod, amount, st, uninvoiced, goods: goods.get(id) ?? [prod] }
+        return { id, prod, amount, st, uninvoiced, goods: goods.get(id) }
       })
     },
   },

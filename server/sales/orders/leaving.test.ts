@@ -1,8 +1,9 @@
 /** Goods that leave the finished-goods stores: for an order, beside one, and from one store to another. */
 import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { newStore } from '../../testing/materials'
+import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { stockAt } from '../../warehouse/stock'
 
@@ -106,4 +107,43 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wms/move/receive', { no: last })
   expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
   expect((await get(`/so/detail?id=${next}`)).order).toMatchObject({ status: 3 })
+})
+
+test('a workshop that fills in no optional field takes ten orders to their payment, and stock, books and bills agree', async () => {
+  const { post, get, party } = await openDairy(7103)
+  await post('/fin/opening/import', { text: '1403,原材料,3000,\n4001,实收资本,,3000', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '方管', unit: '根', price: 0 }))
+  const { count } = await post('/wms/count/submit', {
+    wh: 'WH-01',
+    by: '',
+    lines: [{ sku, sys: 0, real: 300 }],
+  })
+  await post('/wms/count/approve', { no: count.no }, 'manager')
+  await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 10 } })
+  const bill = { product_code: 'CJ', product_name: '车架', sku, mat_name: '', qty: 2, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  for (let turn = 1; turn <= 10; turn++) {
+    const unit = turn === 1 ? '个' : ''
+    const [qty, price] = [10, 50 + turn]
+    const item = { product_code: '', product_name: '车架', unit, qty, price }
+    const { id: order_id } = await post('/so/save', { ...head, items: [item] })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    expect(await post('/wo/issue', { wo_id })).toEqual({ issued: 1 })
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    expect(await post('/so/deliver', { order_id })).toMatchObject({ amount: qty * price })
+    const owed = (await get('/ar/list')).list.find(({ bal }: { bal: number }) => bal)
+    await post('/ar/receive', { id: owed.id, amount: String(owed.bal), way: '现金', at: dayText() })
+  }
+  expect((await get('/so/list')).list.map(({ status }: { status: number }) => status)).toEqual(
+    Array(10).fill(3),
+  )
+  expect((await get('/ar/list')).sum).toMatchObject({ bal: 0 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
+  const { items } = await get('/fin/health')
+  const state = (name: string) => items.find((each: { name: string }) => each.name === name).state
+  // All is paid, so neither the bills nor the books hold a debt.
+  expect([state('应收账款'), state('库存成本')]).toEqual(['na', 'ok'])
 })

@@ -43,8 +43,10 @@ export async function vShipNew() {
   /** Whether the order has these goods. Others may travel with them, but are billed by themselves. */
   const has = (order: string | undefined, key?: string) => {
     const row = stockByKey(key)
-    const goods = orders.find(({ id }) => id === order)?.goods
-    return Boolean(row && goods && (goods.includes(row.sku) || goods.includes(row.name)))
+    const known = orders.find(({ id }) => id === order)
+    if (!row || !known) return false
+    const { goods = [row.sku] } = known
+    return goods.includes(row.sku) || goods.includes(row.name)
   }
   /** The customer's orders that aren't settled yet, newest first. What is sent for another one is billed no more. */
   const awaited = (key?: string) =>
