@@ -246,8 +246,9 @@ describe('material', () => {
     ['桶', 2500, '「树脂桶」的库存按「kg」计量，无法按「桶」登记'],
   ])('2 %s from 2,500 kg leave %d kg', async (unit, left, msg) => {
     const name = `树脂${unit}`
-    await stock(name, 2500)
+    // A routing is checked with what the stock knows by then.
     const step = await newStep({ ins: [{ ...input(name), unit }] })
+    await stock(name, 2500)
     const asked = await post('/floor/pick/request', { ...step, inputs: step.taking(2) })
     expect(asked.msg).toBe(msg)
     if (asked.ok) await issue(asked.data.no)
