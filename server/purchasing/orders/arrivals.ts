@@ -184,10 +184,11 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
         const { sku, qty } = sentBack
-        const loc = await placeFor(change, sku, RAW_STORE)
+        const wh = change.body.wh || RAW_STORE
+        const loc = await placeFor(change, sku, wh)
         const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
         const goods = line ?? { ...sentBack, no: sentBack.po }
-        await takeIn(change, goods, { wh: RAW_STORE, qty, loc }, `${no} 让步接收入库`)
+        await takeIn(change, goods, { wh, qty, loc }, `${no} 让步接收入库`)
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
