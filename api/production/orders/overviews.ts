@@ -1,6 +1,7 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
 import type { Stored } from '../../lists'
 import type { SalesOrder } from '../../sales/orders/orders'
+import type { ProcessLog } from '../structure/process-logs'
 import type { MaterialPick, WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
@@ -32,12 +33,13 @@ export interface Batch {
   rate?: number
 }
 
-/** Where a work order and its materials came from. */
-/** Both traces begin with this, also for what the sales chain has made. */
+/** Where a work order and its materials came from. Both traces begin with this, also for what the sales chain has made. */
 interface Origin {
   workOrder: Omit<WorkOrder, 'team' | 'matDone' | 'inDone' | 'at'>
   /** Newest first. */
   picks: Omit<MaterialPick, 'wo' | 'st'>[]
+  /** Newest first. A colleague's wage is left out for whoever may not see it. */
+  reports: (Pick<ProcessLog, 'no' | 'seq' | 'step' | 'qty' | 'unit' | 'by'> & { wage?: number })[]
   order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'>
   batches: Batch[]
   /** The code of the recipe that fits its product. */

@@ -90,14 +90,12 @@ export async function vTrace() {
 }
 
 async function fullChain(no: string) {
-  const [{ workOrder, picks, recipe }, { rows: reports }, { rows: outputs }, { rows: assemblies }] =
-    await ready(
-      [],
-      loadOrigin(no),
-      windowOf('procLogs', { of: no }),
-      windowOf('semiLogs', { of: no }),
-      windowOf('assemblies', { of: no }),
-    )
+  const [{ workOrder, picks, reports, recipe }, { rows: outputs }, { rows: assemblies }] = await ready(
+    [],
+    loadOrigin(no),
+    windowOf('semiLogs', { of: no }),
+    windowOf('assemblies', { of: no }),
+  )
   const [shipped] = await ready([], apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`))
   const { st, due, done, ops, cus = '—', rt = recipe ?? '—' } = workOrder
   const found = {
@@ -131,7 +129,7 @@ async function fullChain(no: string) {
         [
           ['工序', ({ seq, step }) => `${seq}.${step}`],
           ['完成', amount, 'n'],
-          ['工资', ({ wage }) => yuan(wage), 'n'],
+          ['工资', ({ wage }) => (wage === undefined ? '—' : yuan(wage)), 'n'],
           ['人', ({ by }) => by],
         ],
         { none: '暂无报工' },

@@ -18,6 +18,7 @@ import { batchesUsed } from '../../warehouse/batches'
 import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
+import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
 import { chainedTrace } from './chained-trace'
 import { countRunning, countWorkOrders } from './running'
@@ -83,7 +84,9 @@ export const overviews: Endpoints<OverviewsApi> = {
       const { workOrder, picks } = chained ?? (await ownTrace(reading, reading.query.no))
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)
-      const traced = { workOrder, picks, batches, recipe: (await recipeFor(reading, workOrder))?.code }
+      const reports = await reportsOf(reading, workOrder.no)
+      const recipe = (await recipeFor(reading, workOrder))?.code
+      const traced = { workOrder, picks, reports, batches, recipe }
       if (!order) return traced
       const { id, prod, cus, del, st } = order
       return { ...traced, order: { id, prod, cus, del, st } }
@@ -120,6 +123,14 @@ function inTurn<Each extends { at: string }>(one: readonly Each[], other: readon
 async function ownTrace(reading: Acting, no?: string) {
   const workOrder = forCaller(reading, await workOrderOf(reading, no))
   return { workOrder, picks: (await PICKS.all(reading, { of: workOrder.no })).toReversed() }
+}
+
+/** Who traces a work order sees who has worked on it, but colleagues' wages only where they may. */
+async function reportsOf(reading: Acting, no: string) {
+  const logs = await PROCESS_LOGS.all(reading, { of: no })
+  return logs.toReversed().map(({ no, seq, step, qty, unit, by, worker, wage }) => {
+    return { no, seq, step, qty, unit, by, ...(seesWagesOf(reading.session, worker) && { wage }) }
+  })
 }
 
 /** What was picked for a work order, each item with the last incoming inspection before it of its material. */

@@ -65,6 +65,13 @@ test('two workers report and both submit the receipt: the goods arrive once', as
 
   await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, app.manager)])
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 5000, st: '已完工' })
+  // Whoever traces the order reads all its reports, and no colleague's wage.
+  const wages = async (who: string) =>
+    (await get(`/prod/wo/origin?no=${no}`, who)).reports.map(({ wage }: { wage?: number }) => wage)
+  expect([await wages(app.staff), await wages(app.manager)]).toEqual([
+    [undefined, undefined],
+    [0, 0],
+  ])
   expect((await receive(no, 5000, { quality: '不合格' })).msg).toBe(
     '质检不合格，不能入库\n请走返工或报废流程',
   )
