@@ -28,8 +28,9 @@ export interface Batch {
   at: string
   /** The numbers of the batches that the work order got of this material. */
   nos: string[]
-  vendor?: string
-  /** The percentage that passed. */
+  /** Usually one. None where nobody knows from whom it came. */
+  vendors: string[]
+  /** The percentage that passed of what came with the same purchases. */
   rate?: number
 }
 
@@ -60,7 +61,7 @@ export interface OverviewsApi {
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** `?kw=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
+  /** `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of `?no=` comes along, whether it fits or not. */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=`: a work order of production, or of the sales chain. */
   'GET /prod/wo/origin': { data: Origin }

@@ -59,7 +59,7 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > rows.length || query ? search(query, `在 ${fmt(all)} 项中搜索`, find) : nothing}
+      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索：工单、订单、客户或发货单`, find) : nothing}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
       ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
     </div>`
@@ -96,7 +96,10 @@ async function fullChain(no: string) {
     windowOf('semiLogs', { of: no }),
     windowOf('assemblies', { of: no }),
   )
-  const [shipped] = await ready([], apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`))
+  const [shipped] = await ready(
+    [],
+    apiGet(`/sales/shipped?${new URLSearchParams({ order: workOrder.order, wo: no })}`),
+  )
   const { st, due, done, ops, cus = '—', rt = recipe ?? '—' } = workOrder
   const found = {
     领料: picks,
@@ -208,7 +211,7 @@ export async function vQTrace(woNo?: string) {
             '④ 原料批次',
             listed(({ name, qty, unit }) => `${name} ${qty}${unit}`),
             '尚未领料',
-            batches[0]?.vendor ?? '—',
+            [...new Set(batches.flatMap(({ vendors }) => vendors))].join('、') || '—',
           ),
           step(
             '⑤ 来料质检',
@@ -231,7 +234,7 @@ export async function vQTrace(woNo?: string) {
           [
             ['物料', ({ name, nos }) => (nos.length ? named(name, `批次 ${nos.join('、')}`) : name)],
             ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
-            ['供应商', ({ vendor }) => vendor && shortName(vendor)],
+            ['供应商', ({ vendors }) => vendors.map(shortName).join('、')],
             ['来料合格率', rateOf, 'n'],
             ['领料时间', ({ at }) => shortTime(at)],
           ],
