@@ -16,7 +16,7 @@ import { notify } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
-import { type Amounts, inPieces, inspectedEver, totalOf } from './board'
+import { inspectedEver, inspectedSince } from './board'
 import { orderOf, raiseInspection, tellVerdict } from './door'
 
 onReceived((change, { no }, { sku, mat, qty, unit }) =>
@@ -44,15 +44,12 @@ export const inspections: Endpoints<InspectionsApi> = {
       const { company } = session
       const counts = await sql<{ result: string; count: number }>`
         select result, count(*) as count from inspection_orders where company = ${company} group by result`
-      const month = await sql<Amounts>`
-        select unit, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
-        where company = ${company} and hat >= ${`${thisMonth()}-01`} group by unit`
       const judged = (result: InspectionResult) => counts.find((each) => each.result === result)?.count ?? 0
       return {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: totalOf(month.map(inPieces)),
+        month: await inspectedSince(reading, `${thisMonth()}-01`),
         ever: await inspectedEver(reading),
       }
     },
