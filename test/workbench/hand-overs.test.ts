@@ -87,7 +87,7 @@ test('an order reaches everybody by what waits for them, and the owner is asked 
   await tap(office, '查看全部')
   await office.locator('.notice', { hasText: '新增应收账款' }).click()
   await tap(office, '收款')
-  await press(office, '确定')
+  await press(office, '确认')
   await sees(office, '已结清')
   expect((await owner.send('GET /notice/list')).list.map(({ title }) => title)).toEqual([])
 })
