@@ -103,6 +103,8 @@ export interface InspectionsApi {
     }
   }
   'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }
+  /** Takes back mistyped findings of one's own, so that the order waits again. */
+  'POST /qc/insp/undo': { body: ById; data: null }
 }
 
 export interface QualityBoardApi {

@@ -59,7 +59,7 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索：工单、订单、客户或发货单`, find) : nothing}
+      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单`, find) : nothing}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
       ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
     </div>`

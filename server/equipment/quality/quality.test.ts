@@ -146,6 +146,12 @@ test('a verdict releases what waits once, and stands only together with that', a
   expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect(released.filter((each) => each === id)).toHaveLength(1)
 
+  // Mistyped findings are taken back by whoever typed them, and the order waits again.
+  const undo = (by: string) => app.call('POST /qc/insp/undo', { token: by, body: { id } })
+  expect((await undo(await app.signIn('manager', OTHER_COMPANY))).ok).toBe(false)
+  expect([(await undo(token)).ok, (await undo(token)).msg]).toEqual([true, '该检验单还没有检验结果'])
+  expect((await submit(id, '9', '1')).data?.result).toBe('部分合格')
+
   const closed = await raise(10, '已关闭')
   expect((await submit(closed.id, '10', '0')).msg).toBe('工单已关闭')
   const { list } = (await app.call(`GET /qc/insp/list?result=${encodeURIComponent('待检')}`, { token })).data!
