@@ -122,5 +122,7 @@ describe.each([
       'its cost': [`电费 ¥${energy.month_cost}`, tile('本月能耗')?.note],
     }
     expect(Object.entries(places).filter(([, values]) => new Set(values).size > 1)).toEqual([])
+    // The month takes that day for an absence.
+    expect(JSON.stringify(await ask('GET /hr/risk?list=1' as 'GET /hr/risk'))).not.toContain('迟到（11:00')
   })
 })

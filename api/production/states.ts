@@ -49,10 +49,11 @@ interface Request {
   waiting?: true
 }
 
-export type PickState = '待发料' | '已发料'
+export type PickState = '待发料' | '已发料' | '已退回'
 export const PICK_STATES: Record<PickState, Request> = {
   待发料: { tone: 'amber', waiting: true },
   已发料: { tone: 'green' },
+  已退回: { tone: 'red' },
 }
 
 export type ReportState = '待确认' | '已确认' | '已驳回'

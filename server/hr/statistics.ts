@@ -193,7 +193,7 @@ function anomaliesOf(present: Present): Anomaly[] {
 }
 
 function risksOf(present: Present): Risk[] {
-  const { employee, day } = present
+  const { employee, day, isExpected } = present
   const { ce = '', cst, cno, join = '' } = employee
   const found: Risk[] = []
   const add = (level: Risk['level'], text: string) => found.push({ ...personOf(employee), level, text })
@@ -204,7 +204,8 @@ function risksOf(present: Present): Risk[] {
   if (isMissing(present)) add('mid', '应到未到')
   if (onTrial && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')
-  if (cameTooLate(day)) add('low', `迟到（${day!.came} 打卡）`)
+  // Nobody is absent on a day off, as the month counts it too.
+  if (isLate(day) || (isExpected && cameTooLate(day))) add('low', `${day!.came_st}（${day!.came} 打卡）`)
   if (forgotToLeave(present)) add('low', '未打下班卡')
   return found
 }

@@ -1,6 +1,7 @@
 /** 批次库存: the screen of the batches, and what is received into them or issued from them by hand. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
-import { round } from '../../api/money'
+import { groupBy } from '../../api/groups'
+import { round, sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import {
   type Batch,
@@ -11,6 +12,8 @@ import {
   NewReceipt,
 } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
+import { isLow } from '../../api/warehouse/rules'
+import type { StockRow } from '../../api/warehouse/stock'
 import { audit } from '../base/audit'
 import type { Change } from '../base/database'
 import { declared } from '../base/edits'
@@ -19,7 +22,7 @@ import type { Acting } from '../base/lists'
 import { nameBatch } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
-import { MATERIALS, materialsByCode } from './materials'
+import { materialsByCode } from './materials'
 import { codeMeant, stockRowOf } from './stock'
 
 export const batches: Endpoints<BatchesApi> = {
@@ -35,17 +38,25 @@ export const batches: Endpoints<BatchesApi> = {
   'GET /inv/alerts': {
     right: SEES_BATCHES,
     async run(reading) {
-      const totals = await batchTotals(reading)
+      const { sql, session } = reading
+      const batched = await batchTotals(reading)
+      const materials = await materialsByCode(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
-      const kept = await reading.sql<{ sku: string }>`
-        select distinct sku from batches where company = ${reading.session.company}`
-      const codes = new Set(kept.map(({ sku }) => sku))
-      const materials = (await MATERIALS.all(reading)).filter(({ sku }) => codes.has(sku))
-      const levels = materials.map(({ sku, name, min, unit }) => {
-        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, unit }
+      const rows = await sql<Pick<StockRow, 'sku' | 'name' | 'qty' | 'min' | 'unit'>>`
+        select sku, name, qty, min, unit from stock where company = ${session.company}
+          and sku in (select sku from batches where company = ${session.company}) order by place`
+      const stored = groupBy(rows, ({ sku }) => sku)
+      // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
+      const levels = [...new Set([...stored.keys(), ...batched.keys()])].flatMap((sku) => {
+        const [there, qty, material] = [stored.get(sku) ?? [], batched.get(sku) ?? 0, materials.get(sku)]
+        return material && sum(there, (row) => row.qty) < qty
+          ? [{ sku, name: material.name, qty, min: material.min, unit: material.unit }]
+          : there
       })
       return {
-        low_stock: levels.filter(({ qty, safe_qty }) => qty < safe_qty),
+        low_stock: levels
+          .filter(isLow)
+          .map(({ name, qty, min, unit }) => ({ name, qty, safe_qty: min, unit })),
         expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),
       }
     },

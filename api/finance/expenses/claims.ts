@@ -29,6 +29,8 @@ export interface Expenses {
   list: Expense[]
   /** Over all claims, also those that `list` leaves out. */
   totals: Record<Status, { count: number; amt: number }>
+  /** The reimbursement documents that wait for their approvers. Only the whole company's claims tell of them. */
+  documents?: { count: number; amt: number }
 }
 
 export const NewExpense = Type.Object({

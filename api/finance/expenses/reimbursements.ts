@@ -29,6 +29,8 @@ export interface Reimbursement {
   by: string
   /** The filer's department. */
   dept: string
+  /** The department whose budget it is paid from. */
+  bearer: string
   /** These four are the form's values; one that was left out is empty. */
   kind: string
   order: string

@@ -2,6 +2,7 @@
 import { round, sum } from '../../money'
 import { DAY, dayText, instantOf } from '../../times'
 import type { Budget, BudgetBook, Excess, ItemStats, Place, StoredBudget, Usage } from './budgets'
+import type { Expenses } from './claims'
 import { DEMO_MONTHS, demoBudgetUsage, demoItemUsage, DEMO_MONTHLY_BUDGET } from './demo'
 import type { QuickClaim } from './reimbursements'
 
@@ -151,3 +152,12 @@ export function quickClaimFault(claim: Omit<QuickClaim, 'invoice' | 'attach'>, t
   if (!claim.reason.trim()) return '请填写报销事由'
   return claim.noInvoice && !claim.noInvoice.memo.trim() ? '请填写无票情况说明' : undefined
 }
+
+/** What waits to be reimbursed: the hub's own claims, and the documents that go through their approvers. */
+export const allWaiting = ({
+  totals: { 待审批: own },
+  documents,
+}: Pick<Expenses, 'totals' | 'documents'>) => ({
+  count: own.count + (documents?.count ?? 0),
+  amt: round(own.amt + (documents?.amt ?? 0)),
+})

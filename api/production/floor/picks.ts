@@ -1,6 +1,6 @@
 /** A worker asks for a step's materials, and the storekeeper issues them. */
 import { type Static, Type } from '@sinclair/typebox'
-import { ByNumber, Text } from '../../schemas'
+import { ByNumber, Filled, Text } from '../../schemas'
 import type { PickState } from '../states'
 import { withInputs } from './steps'
 
@@ -58,6 +58,9 @@ export type NewPickRequest = Static<typeof NewPickRequest>
 /** `wh` is the store that the storekeeper has chosen. Without it, one that holds enough. */
 export const Issue = Type.Object({ ...ByNumber.properties, wh: Type.Optional(Text('仓库', 20)) })
 
+/** Why the storekeeper doesn't issue it. */
+export const PickRefusal = Type.Object({ ...ByNumber.properties, why: Filled('退回原因', 200) })
+
 interface PickCounts {
   waiting: number
   issued: number
@@ -75,6 +78,7 @@ export interface PicksApi {
   'POST /floor/pick/request': { body: NewPickRequest; data: { no: string } }
   /** `vno` is the voucher's number; empty when the materials' master knows a price for none of the lines. */
   'POST /floor/pick/issue': { body: Static<typeof Issue>; data: { vno: string } }
+  'POST /floor/pick/refuse': { body: Static<typeof PickRefusal>; data: null }
   /** `?code=` names one step; `?before=` is the id of the last request that the device has. */
   'GET /floor/picks': { data: PickPage }
   'GET /floor/picks/counts': { data: PickCounts }

@@ -44,6 +44,8 @@ export interface CrmRow extends CrmCustomer {
   used: number
   over: boolean
   available: number
+  /** What is ordered and not billed yet. A new order is checked against the limit with it. */
+  unbilled: number
   sales_total: number
   received_total: number
   order_count: number
@@ -62,6 +64,8 @@ export interface CrmDetail {
   sales_total: number
   order_count: number
   ar: { received: number; balance: number }
+  /** What is ordered and not billed yet. */
+  unbilled: number
   orders: Dealings['chainOrders']
   payments: Dealings['receivables']
   contacts: Contact[]

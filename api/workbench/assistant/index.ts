@@ -42,7 +42,7 @@ export interface Learning {
 export interface DayFigures {
   scope: 'mine' | 'dept' | 'company'
   dept?: string
-  /** `firstIn` (HH:MM) and `lateMin` tell of the caller's own punch. */
+  /** `firstIn` (HH:MM), `lateMin` and `absent` tell of the caller's own punch. */
   att?: {
     came: number
     total: number
@@ -50,6 +50,8 @@ export interface DayFigures {
     /** Whose shift has begun. On a day off, that is nobody. */
     due?: number
     lateMin?: number
+    /** It came so late that the month counts the day as an absence. */
+    absent?: boolean
     firstIn?: string
   }
   prod?: {

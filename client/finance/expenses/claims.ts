@@ -6,11 +6,11 @@ import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
-import { button, decision } from '../../kit/buttons'
+import { button, decision, link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, notes, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
@@ -62,7 +62,20 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
           ? [button(...reject(no), 'small danger'), html`<span class="note">由其他主管审批</span>`]
           : decision(reject(no), ['通过', () => decideClaim(no, 'pass', paging.reload)], 'small')),
     })
-  return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
+  const { documents } = claims
+  const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
+  return [
+    card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录')),
+    tab === '待审批' && documents?.count
+      ? callout(
+          spread(
+            others,
+            link('审批中心 ›', () => show('vApprovalCenter')),
+          ),
+          'amber',
+        )
+      : nothing,
+  ]
 }
 
 /** The list is loaded again after a refusal too: a colleague may have decided first. */

@@ -3,7 +3,7 @@ import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
-import { budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/expenses/rules'
+import { allWaiting, budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -116,7 +116,7 @@ function revealTab() {
 function figures({ book, claims, openTab }: Hub) {
   const total = totalOf(book.budgets)
   const thisMonth = book.isDemo ? total.used : yearMonths(book)[book.month - 1]!.used
-  const pending = claims.totals['待审批']
+  const { count, amt } = allWaiting(claims)
   const over = book.budgets.filter(isOver)
   const overNames = over.map(({ dept, item }) => dept + item).join('、')
   const leading = (tab: Tab, figure: View) =>
@@ -125,7 +125,7 @@ function figures({ book, claims, openTab }: Hub) {
     ${kpis(
       kpi('本月费用', yuan(thisMonth), '', `预算执行 ${rateOf(total)}%`),
       kpi('预算总额', yuan(total.budget), '', `余额 ${yuan(total.budget - total.used)}`),
-      leading('待审批', kpi('待审报销', pending.count, '', yuan(pending.amt), 'wn')),
+      leading('待审批', kpi('待审报销', count, '', yuan(amt), 'wn')),
       leading(
         '预算执行',
         kpi('超预算项', over.length, '', overNames.slice(0, 14) || '全部受控', over.length ? 'dn' : 'ok'),

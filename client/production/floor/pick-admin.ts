@@ -4,8 +4,8 @@ import type { PickRequest } from '../../../api/production/floor/picks'
 import { storeName } from '../../../api/production/floor/needs'
 import { shortTime } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { button } from '../../kit/buttons'
-import { askWhich } from '../../kit/dialogs'
+import { actions, button } from '../../kit/buttons'
+import { askText, askWhich } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { manyCards } from '../../kit/long-list'
 import { callout, card, page } from '../../kit/page'
@@ -75,11 +75,20 @@ function waitingCard(request: PickRequest) {
       ]),
       ifMay(
         'wms.edit',
-        button('✓ 确认发料并扣库存', () => issue(request), 'main'),
+        actions(
+          button('退回', () => turnDown(no), 'danger'),
+          button('✓ 确认发料并扣库存', () => issue(request), 'main'),
+        ),
       ),
     ),
     pickTag(request),
   )
+}
+
+async function turnDown(no: string) {
+  const why = (await askText(`为什么退回 ${no}？领料人会收到`))?.trim()
+  if (why)
+    await saved(apiPost('/floor/pick/refuse', { no, why }), { done: '已退回', next: redraw, refused: redraw })
 }
 
 async function issue({ no, items }: PickRequest) {

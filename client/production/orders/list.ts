@@ -32,6 +32,7 @@ export async function vWorkOrders() {
     windowOf('picks', { newest: picksReach.newest }),
   )
   const running = LINES.filter(({ st }) => LINE_STATES[st].runs).length
+  const inChain = counts.running - counts.生产中
   c(
     page(
       {
@@ -42,7 +43,12 @@ export async function vWorkOrders() {
       kpis(
         ...ofEachState({
           待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
-          生产中: kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
+          生产中: kpi(
+            '生产中',
+            fmt(counts.生产中),
+            '单',
+            inChain > 0 ? `另有业务全链路 ${fmt(inChain)} 单` : '在产工单',
+          ),
           已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
         }),
         kpi('工单总数', fmt(counts.total), '单', '累计'),

@@ -101,12 +101,16 @@ test('what waits for approval agrees with the to-do board', async () => {
   ]
   const documents = { type: 'appr' as const, icon: '', name: '', title: '', sub: '', count: 2, items: [] }
   answer({
-    'GET /expense/claims': { list: [], totals: { 待审批: one, 已通过: none, 已驳回: none } },
+    'GET /expense/claims': {
+      list: [],
+      totals: { 待审批: one, 已通过: none, 已驳回: none },
+      documents: { count: 3, amt: 20 },
+    },
     'GET /todo/board': { total: 2, groups: [documents] },
   })
   openPanel()
   await ask('今天有多少待审批')
-  await expect.poll(last).toBe('当前有 1 笔报销待审批，合计 ¥80。另有 2 张单据待你审批。')
+  await expect.poll(last).toBe('当前有 4 笔报销待审批，合计 ¥100。审批中心有 2 张单据待你审批。')
 })
 
 const mouse = (type: string) => $('#aiText')!.dispatchEvent(new MouseEvent(type))

@@ -208,7 +208,15 @@ async function expensesOf(
       alike: alike(row),
       ...(row.by_id === session.user && !session.owner && { own: true as const }),
     }))
-  return { list, totals }
+  return { list, totals, documents: place ? undefined : await waitingDocuments(reading) }
+}
+
+/** What was handed on is charged to a budget by the hub's own claim. */
+async function waitingDocuments({ sql, session }: InCompany) {
+  const [all] = await sql<{ count: number; cents: number }>`
+    select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from claim_figures
+    where company = ${session.company} and st = '待审批' and handed_on = 0`
+  return { count: all!.count, amt: toYuan(all!.cents) }
 }
 
 /** Answers a function that finds an employee's document beside a claim that waits. */

@@ -237,7 +237,12 @@ test('a short claim uses its invoice once, also when two people file at once or 
     { kind: '无票报销', source: without.no, amt: 600 },
     { kind: '费用发票', source: again.no, no: '12345678' },
   ])
-  expect(await get('/reimbursements')).toMatchObject([{ dept }, { st: '待审批' }, { st: '已驳回', amt: 600 }])
+  expect((await get('/claims')).documents).toMatchObject({ count: 2, amt: 1200 })
+  expect(await get('/reimbursements')).toMatchObject([
+    { bearer: dept },
+    { st: '待审批' },
+    { st: '已驳回', amt: 600 },
+  ])
   expect((await post('/reimburse', quick)).msg).toBe('请上传发票照片，或选择无票报销')
 
   const totals = {

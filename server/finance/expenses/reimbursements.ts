@@ -120,15 +120,21 @@ export async function reimbursementCount({ sql, session }: InCompany) {
 /** Newest first. */
 export async function allReimbursements(reading: InCompany) {
   const deptOf = await filersDepartments(reading)
-  return claimDocuments(reading, (doc) => reimbursementOf(doc, deptOf(doc)))
+  const names = await departmentNames(reading)
+  return claimDocuments(reading, (doc) =>
+    reimbursementOf(doc, { dept: deptOf(doc), bearer: names.get(doc.deptId ?? 0) ?? doc.dept }),
+  )
 }
 
-function reimbursementOf(doc: ApprovalDocument, dept: string): Reimbursement {
+function reimbursementOf(
+  doc: ApprovalDocument,
+  depts: Pick<Reimbursement, 'dept' | 'bearer'>,
+): Reimbursement {
   const { no, by, st, nodes, cur, at } = doc
   return {
     no,
     by,
-    dept,
+    ...depts,
     kind: filledIn(doc, '报销类型'),
     order: filledIn(doc, '关联订单/项目'),
     spentOn: filledIn(doc, '费用发生日期'),

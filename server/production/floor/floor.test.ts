@@ -248,8 +248,9 @@ describe('material', () => {
     const name = `树脂${unit}`
     await stock(name, 2500)
     const step = await newStep({ ins: [{ ...input(name), unit }] })
-    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(2) })).data
-    expect((await issue(no)).msg).toBe(msg)
+    const asked = await post('/floor/pick/request', { ...step, inputs: step.taking(2) })
+    expect(asked.msg).toBe(msg)
+    if (asked.ok) await issue(asked.data.no)
     expect(await held(name)).toEqual([left])
   })
 

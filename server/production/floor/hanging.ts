@@ -137,7 +137,7 @@ const endRequest = ({ sql, session }: InCompany, { no }: Request) =>
 
 dependOn('workOrder', {
   find: (reading, no) =>
-    requestsOf(reading, async ({ code }) => isFor(reading, undefined, no, await findStep(reading, code))),
+    requestsOf(reading, async ({ code, wo }) => isFor(reading, wo, no, await findStep(reading, code))),
   end: endRequest,
 })
 

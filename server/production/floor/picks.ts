@@ -1,9 +1,11 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
 import { sum } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/crews'
 import { withIssued } from '../../../api/production/floor/issued'
 import {
   Issue,
   NewPickRequest,
+  PickRefusal,
   type PickLine,
   type PickRequest,
   type PicksApi,
@@ -49,6 +51,8 @@ export const pickTables = [
 ]
 
 const PAGE = 50
+/** What `is_waiting` holds of a request that the storekeeper didn't issue. An issued one has 0. */
+const TURNED_DOWN = -1
 
 /** The warehouse issues what the floor has asked for. */
 const ISSUING = { module: 'wms', edit: true } as const
@@ -64,8 +68,11 @@ export const picks: Endpoints<PicksApi> = {
       const items = []
       for (const input of inputs) {
         const line = lineOf(input)
+        const row = await rowServing(change, line, line.wh)
+        // Nobody could issue what can't be told in the stock's unit.
+        if (row) await inStockUnit(change, line, row)
         // The routing may still call it by an older name.
-        items.push({ ...line, name: (await rowServing(change, line, line.wh))?.name ?? line.name })
+        items.push({ ...line, name: row?.name ?? line.name })
       }
       const { order, chained } = await onlyOrderAt(change, { routing, step })
       const wo = change.body.wo ?? order?.no ?? chained?.wo_no
@@ -93,12 +100,8 @@ export const picks: Endpoints<PicksApi> = {
     body: Issue,
     async run(change) {
       const { sql, session, body } = change
-      const [stored] = await sql<Stored>`
-        select data from pick_requests where company = ${session.company} and no = ${body.no}`
-      const request = requestOf(stored ?? refuse('领料单不存在'))
+      const request = await waitingRequest(change, body.no)
       const { no, code, rt, step, worker, by, items, wo } = request
-      if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
-
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
       const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
         as: 'issue',
@@ -120,6 +123,30 @@ export const picks: Endpoints<PicksApi> = {
       await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno }
+    },
+  },
+
+  'POST /floor/pick/refuse': {
+    right: ISSUING,
+    body: PickRefusal,
+    async run(change) {
+      const { sql, session, body } = change
+      const request = await waitingRequest(change, body.no)
+      const { no, step, worker, by } = request
+      const refused: PickRequest = { ...request, st: '已退回' }
+      await sql`update pick_requests set is_waiting = ${TURNED_DOWN}, data = ${JSON.stringify(refused)}
+        where company = ${session.company} and no = ${no}`
+      await settleNoticesOf(change, '领料', no)
+      await notify(
+        change,
+        userOf({ id: worker, name: by }) ?? [],
+        '❌ 领料被退回',
+        `${no} · ${step}：${body.why}`,
+        '领料',
+        no,
+      )
+      await audit(change, '退回领料', `${no} ${step} ${by} ${body.why}`)
+      return null
     },
   },
 
@@ -160,6 +187,13 @@ export const picks: Endpoints<PicksApi> = {
       return { waiting: waiting.map(requestOf), issued: issued.map(requestOf) }
     },
   },
+}
+
+async function waitingRequest({ sql, session }: InCompany, no: string) {
+  const [stored] = await sql<Stored>`
+    select data from pick_requests where company = ${session.company} and no = ${no}`
+  const request = requestOf(stored ?? refuse('领料单不存在'))
+  return PICK_STATES[request.st].waiting ? request : refuse(`领料单 ${no} ${request.st}，不能重复发料`)
 }
 
 /** Whoever is off duty finds it there at the next check-in. */

@@ -139,7 +139,10 @@ test('a batch near its expiry is warned of, and leaves the stock when it is scra
   expect((await post('/lot/dispose', { id: lot.id, way: '报废' })).taken).toBe(4)
   await inside(async (change) => expect(await stockAt(change, sku, 'WH-01')).toMatchObject({ qty: 5 }))
   expect((await get('/inv/batch')).list).toMatchObject([{ batch_no: 'L2', qty: 3 }])
-  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ name: '胶水', qty: 3 }])
+  // Only a part of it lies in batches, and all of it is compared with the safety line.
+  expect((await get('/inv/alerts')).low_stock).toEqual([])
+  await post('/wms/doc/book', { ...booking, kind: '出库', qty: 1 })
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ name: '胶水', qty: 4, safe_qty: 5 }])
   expect(await get('/lot/list')).toMatchObject([{ no: 'L1', qty: 0, st: '已处置' }])
 })
 

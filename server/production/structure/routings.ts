@@ -9,6 +9,7 @@ import {
   RoutingForm,
   type RoutingsApi,
   type RoutingStep,
+  type StepInput,
 } from '../../../api/production/structure/routings'
 import { Saving } from '../../../api/schemas'
 import { declared, edited } from '../../base/edits'
@@ -17,6 +18,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { ended } from '../../org/endings'
+import { inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
@@ -39,6 +41,7 @@ export const routings: Endpoints<RoutingsApi> = {
       if (fault) refuse(fault)
       const isKept = isEdit(body) && !body.now.steps
       const { steps: made, lastStep } = isKept ? before! : await stepsOf(change, form.steps, before)
+      if (!isKept) for (const input of made.flatMap(({ ins }) => ins)) await checkUnit(change, input)
       const routing = await ROUTINGS.put(change, {
         ...form,
         code: before?.code ?? (await ROUTINGS.newKey(change, (count) => `RT-${padded(count, 2)}`)),
@@ -58,6 +61,12 @@ export const routings: Endpoints<RoutingsApi> = {
       return { code }
     },
   },
+}
+
+/** Paper that is kept in sheets is never issued in reams: nobody would know how many sheets these are. */
+async function checkUnit(change: InCompany, input: StepInput) {
+  const row = input.sku ? await stockRowOf(change, input.sku) : undefined
+  if (row) await inStockUnit(change, input, row)
 }
 
 /** The steps as they were entered. Each keeps its id, so that its records and printed codes go on meaning it. */

@@ -40,7 +40,11 @@ export function crmCustomer(customer: Customer): CrmCustomer {
   }
 }
 
-export function crmRow(customer: Customer, opps: Opportunity[], today: string): Omit<CrmRow, 'label'> {
+export function crmRow(
+  customer: Customer,
+  opps: Opportunity[],
+  today: string,
+): Omit<CrmRow, 'label' | 'unbilled'> {
   const used = cusDue(customer)
   return Object.assign(crmCustomer(customer), {
     need_follow: needsFollow(customer, today),

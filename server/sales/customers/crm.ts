@@ -10,6 +10,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { crmCustomer, crmRow, isOver, needsFollow } from './crm-record'
 import { CUSTOMERS, namesOfCustomers, seenCustomer, teamsNow } from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS } from './records'
+import { unbilledOf } from '../orders/bills'
 import { dealingsOf } from './trade'
 
 export const READ = { module: 'crm' } as const
@@ -56,10 +57,15 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
       const [limit, used] = [sum(limited, ({ credit }) => credit), sum(limited, cusDue)]
       const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
       const names = await namesOfCustomers(reading, sent)
+      const unbilled = await unbilledOf(
+        reading,
+        sent.filter(({ credit }) => credit),
+      )
       return {
         list: sent.map((each) => ({
           ...crmRow(each, opps.get(each.rid) ?? [], today),
           label: names.get(each.id) ?? each.name,
+          unbilled: unbilled.get(each.id) ?? 0,
         })),
         count: found.length,
         credit: { limit, used, free: round(limit - used), over: found.filter(isOver).length },
@@ -78,6 +84,7 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
         sales_total: amt,
         order_count: cnt,
         ar: { received: back, balance: cusDue(customer) },
+        unbilled: (await unbilledOf(reading, [customer])).get(id) ?? 0,
         orders: chainOrders,
         payments: receivables,
         contacts: await CONTACTS.all(reading, { of: id }),

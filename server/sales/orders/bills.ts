@@ -248,18 +248,40 @@ export async function useAdvances(change: InCompany, party: string) {
 export async function overCredit(reading: Acting, customer: Customer, amount: number, order = '') {
   const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
   const orders = await CHAIN_ORDERS.all(reading, { of: customer.id })
-  // A bill may also have been typed before the goods leave.
-  const bills = groupBy(await receivableRows(reading, customer.id), ({ order_no }) => order_no.trim())
-  const billedFor = ({ order_no, billed = 0 }: ChainOrder) =>
-    Math.max(billed, toYuan(sum(bills.get(order_no) ?? [], (bill) => bill.amount)))
-  const others = orders.filter(({ status, order_no }) => SO_STATES[status].open && order_no !== order)
-  const unbilled = sum(others, (each) => Math.max(0, each.amount - billedFor(each)))
+  const billedFor = await billedByOrder(reading, customer.id)
+  const unbilled = unbilledAmong(
+    orders.filter(({ order_no }) => order_no !== order),
+    billedFor,
+  )
   const own = orders.find(({ order_no }) => order_no === order)
   const billedAhead = own ? Math.max(0, billedFor(own) - sum(own.items, deliveredWorth)) : 0
   const added = Math.max(0, round(amount - billedAhead))
   const over = creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
   if (!over || mayOpenParty(customer, reading.session)) return over
   return `⚠ 信用额度超限\n客户：${customer.name}\n\n需管理层特批，或先催收再下单`
+}
+
+type BilledFor = (order: ChainOrder) => number
+
+/** Answers a function that tells how much of an order its bills tell of. One may also have been typed before the goods leave. */
+async function billedByOrder(reading: InCompany, party: string): Promise<BilledFor> {
+  const bills = groupBy(await receivableRows(reading, party), ({ order_no }) => order_no.trim())
+  return ({ order_no, billed = 0 }) =>
+    Math.max(billed, toYuan(sum(bills.get(order_no) ?? [], (bill) => bill.amount)))
+}
+
+const unbilledAmong = (orders: readonly ChainOrder[], billedFor: BilledFor) =>
+  sum(orders, (each) => (SO_STATES[each.status].open ? Math.max(0, round(each.amount - billedFor(each))) : 0))
+
+/** What each of these customers has ordered that no bill tells of yet. Who has ordered nothing is left out. */
+export async function unbilledOf(reading: InCompany, customers: readonly Customer[]) {
+  const orders = groupBy(await CHAIN_ORDERS.open(reading), ({ party }) => party)
+  const unbilled = new Map<string, number>()
+  for (const { id } of customers) {
+    const own = orders.get(id)
+    if (own) unbilled.set(id, unbilledAmong(own, await billedByOrder(reading, id)))
+  }
+  return unbilled
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */

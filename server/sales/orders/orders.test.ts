@@ -133,6 +133,8 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
     question: expect.stringContaining('信用额度超限'),
   })
   const { order_id, order_no, finish } = await inProduction(rid)
+  const credit = (await send('GET /crm/customer/list')).list.find((each) => each.id === rid)
+  expect(credit).toMatchObject({ available: 5000, unbilled: 5000 })
   await pay(id, 1500)
   expect(await send('POST /so/save', orderOf(rid, '', 1041))).toMatchObject({
     question: expect.stringMatching(

@@ -1,8 +1,8 @@
 /** The figures that the assistant answers with, counted as the screens count them. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
-import { isWorking } from '../../../api/org/employee-rules'
+import { isShiftDay, isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
-import { cameTooLate, hasCome, shiftAt } from '../../../api/hr/attendance-rules'
+import { cameTooLate, hasCome, isLate, shiftAt } from '../../../api/hr/attendance-rules'
 import { exact, strictPercent, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
@@ -93,13 +93,19 @@ export const answers: Endpoints<AnswersApi> = {
 
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
-  const { group: hours, shift } = await dutyOf(reading, emp)
+  const { group: hours, shift, planned } = await dutyOf(reading, emp)
   const { day } = shift
   const [own] = await daysOf(reading, emp, day, day)
   if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
-  const punch = { came: 1, total: 1, late: Number(cameTooLate(own)), firstIn: own.came }
-  if (!punch.late) return punch
-  return { ...punch, lateMin: shiftAt(hours, instantOf(`${day} ${own.came}`)).sinceStart - hours.flex }
+  const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }
+  // Nobody is absent on a day off, as the month counts it too.
+  const absent = !isLate(own) && cameTooLate(own) && isShiftDay(day, planned)
+  if (!isLate(own) && !absent) return punch
+  return {
+    ...punch,
+    absent,
+    lateMin: shiftAt(hours, instantOf(`${day} ${own.came}`)).sinceStart - hours.flex,
+  }
 }
 
 async function waitingLeaves(reading: Acting) {

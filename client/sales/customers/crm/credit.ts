@@ -13,7 +13,7 @@ import { backTo } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { editMainFields } from './customer-sheet'
-import { customerPages, deleteAfter, freeCredit, type Reload } from './pieces'
+import { customerPages, deleteAfter, freeCredit, orderedNotBilled, type Reload } from './pieces'
 
 export function creditTab({ list, count, credit: { limit, used, free, over } }: CustomerList) {
   const about = ({ level, credit_days, owner }: CrmRow) =>
@@ -64,7 +64,7 @@ function fileRow(customer: CrmRow, reload: Reload) {
 }
 
 function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {
-  const { label, credit_limit, used, available, over } = customer
+  const { label, credit_limit, used, available, over, unbilled } = customer
   const share = percent(used, credit_limit)
   return row({
     title: label,
@@ -76,6 +76,7 @@ function creditRow(customer: CrmRow, about: string, money: (amount: number) => s
         html`占用 ${tinted(money(used), 'amber')}`,
         freeCredit(credit_limit, available, money),
       ),
+      orderedNotBilled(credit_limit, unbilled, money),
       progress(share, 100, over ? 'red' : share > 80 ? 'amber' : 'green'),
     ],
     buttons,

@@ -19,7 +19,7 @@ import { here } from '../../../shell/routing'
 import { dialAddress, priceText } from '../pieces'
 import { editCustomer } from './customer-sheet'
 import { editOpportunity } from './opportunities'
-import { freeCredit, levelColour, type Reload, savedIn } from './pieces'
+import { freeCredit, levelColour, orderedNotBilled, type Reload, savedIn } from './pieces'
 
 export async function openCustomer(id: number, reload: Reload) {
   const first = await loadDetail(id)
@@ -56,7 +56,7 @@ async function loadDetail(id: number) {
   return data
 }
 
-function head({ customer, sales_total, order_count, ar, opps }: CrmDetail) {
+function head({ customer, sales_total, order_count, ar, unbilled, opps }: CrmDetail) {
   const { level, status, cus_type, industry, credit_days, owner, collabs, credit_limit } = customer
   const free = round(credit_limit - ar.balance)
   return html`<div>
@@ -73,6 +73,7 @@ function head({ customer, sales_total, order_count, ar, opps }: CrmDetail) {
     )}
     <div>
       ${spread(`信用额度 ${fmt(credit_limit)}`, `占用 ${fmt(ar.balance)}`, freeCredit(credit_limit, free, fmt))}
+      ${orderedNotBilled(credit_limit, unbilled, fmt)}
       ${progress(percent(ar.balance, credit_limit), 100, credit_limit && free < 0 ? 'red' : 'green')}
     </div>`
 }

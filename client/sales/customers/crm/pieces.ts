@@ -19,6 +19,10 @@ export const levelColour = (level: string) => LEVEL_COLOURS[level || 'B'] ?? 'gr
 export const freeCredit = (limit: number, free: number, money: (amount: number) => string) =>
   limit ? html`可用 ${tinted(money(free), free > 0 ? 'green' : 'red')}` : '可用 不限'
 
+/** What a new order is checked with besides, where there is a limit. */
+export const orderedNotBilled = (limit: number, unbilled: number, money: (amount: number) => string) =>
+  limit && unbilled ? html`<p class="note">在手订单未开单 ${money(unbilled)}，下单时一起核对</p>` : nothing
+
 const PAGE = 300
 
 /** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */

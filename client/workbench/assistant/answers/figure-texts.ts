@@ -25,15 +25,16 @@ export function dayText(topic: Topic, figures: DayFigures) {
 
 function attendance(figures: DayFigures): Lines {
   if (!figures.att) return ['👥 出勤：暂无数据']
-  const { came, total, late, due = 0, lateMin, firstIn } = figures.att
+  const { came, total, late, due = 0, lateMin, absent, firstIn } = figures.att
   if (figures.scope === 'mine') {
     if (!came) return ['👥 你今天还没有打卡记录']
-    return [`👥 你今天${firstIn ? ` ${firstIn} ` : '已'}打卡${late ? `，迟到 ${lateMin} 分钟` : '，正常'}`]
+    const lateness = absent ? `，晚到 ${lateMin} 分钟，按旷工计` : late ? `，迟到 ${lateMin} 分钟` : '，正常'
+    return [`👥 你今天${firstIn ? ` ${firstIn} ` : '已'}打卡${lateness}`]
   }
   const rate = percent(came, total)
-  const lateness = late ? `，迟到 ${late} 人` : '，无人迟到'
+  const lateOnes = late ? `，迟到 ${late} 人` : '，无人迟到'
   return [
-    `👥 出勤${where(figures)}：打卡 ${came} 人（在册 ${total} 人，出勤率 ${rate}%）${lateness}`,
+    `👥 出勤${where(figures)}：打卡 ${came} 人（在册 ${total} 人，出勤率 ${rate}%）${lateOnes}`,
     due > 0 && percent(came, due) < 80 && '　　⚠ 出勤率偏低，建议问一下缺勤原因',
   ]
 }

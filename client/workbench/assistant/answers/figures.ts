@@ -1,5 +1,6 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
 import type { Reply as Answer } from '../../../../api/contract'
+import { allWaiting } from '../../../../api/finance/expenses/rules'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
@@ -56,15 +57,15 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
     ])
   },
 
-  // The expense-control hub's claims, and the documents that the to-do board counts too.
+  // Counted as in the expense-control hub. The user's own documents, of any kind, are those of the to-do board.
   claims: () =>
     answer(
       together(apiGet('/expense/claims?most=1'), apiGet('/todo/board?brief=1')),
-      ([{ totals }, { groups }]) => {
-        const { count, amt } = totals.待审批
+      ([claims, { groups }]) => {
+        const { count, amt } = allWaiting(claims)
         const documents = groups.find(({ type }) => type === 'appr')?.count
-        const others = documents ? `另有 ${documents} 张单据待你审批。` : ''
-        return `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${others}`
+        const own = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
+        return `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${own}`
       },
     ),
 

@@ -196,6 +196,8 @@ test('the day and the rankings in sentences', () => {
   ])
   // Before the shift and on a day off, nobody is missed.
   expect(dayText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain('偏低')
+  const own = { came: 1, total: 1, late: 0, absent: true, lateMin: 120, firstIn: '10:00' }
+  expect(dayText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
   expect(dayText('month', figures)).toContain('本月良品率 95.5%')
   const rows = [
     { k: '甲', good: 3000, bad: 0 },
