@@ -36,7 +36,7 @@ export function vAIQC() {
     load: () =>
       apiGet(`/aiqc/board?${new URLSearchParams(view.month ? { month: view.month } : { days: '30' })}`),
     content: (board, { reload }) => [
-      totals(board, view.month || `近 ${board.days} 天`),
+      totals(board, view.month ? `${view.month} ` : `近 ${board.days} 天`),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
       ifMay(

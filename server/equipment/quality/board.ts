@@ -9,7 +9,7 @@ import { piecesIn } from '../../../api/warehouse/units'
 import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
-import { dayText, monthDay, shortDay } from '../../../api/times'
+import { dayText, monthBefore, monthDay, shortDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -35,8 +35,9 @@ export const board: Endpoints<QualityBoardApi> = {
       const { sql, session, query } = reading
       const days = limitOf(query.days, 366, 30)
       const month = /^\d{4}-\d\d$/.test(query.month ?? '') ? query.month! : ''
-      // No day of a month comes after its 31st, and the times of that day come before "~".
-      const [since, until] = month ? [`${month}-01`, `${month}-31~`] : [dayText(1 - days), '~']
+      const [since, until] = month
+        ? [`${month}-01`, `${monthBefore(month, -1)}-01`]
+        : [dayText(1 - days), dayText(1)]
       const found = await findings(reading, since, until)
       const orders = await sql<InspectionOrder>`select * from inspection_orders
         where company = ${session.company} and hat >= ${since} and hat < ${until} order by hat desc, id desc limit ${LISTED}`
@@ -128,7 +129,7 @@ interface Finding extends Amounts {
   faulty: number
 }
 
-async function findings({ sql, session: { company } }: InCompany, since: string, until = '~') {
+async function findings({ sql, session: { company } }: InCompany, since: string, until = dayText(1)) {
   const found = await sql<Finding>`
     select day, type, unit, count(*) as batches, count(nullif(ng, 0)) as faulty, sum(checked) as checked, sum(ng) as ng
     from (
