@@ -18,6 +18,7 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import type { Entry } from '../../base/twins'
+import { undoCorrection } from '../../warehouse/values'
 import { namesIn, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
@@ -150,6 +151,7 @@ async function takeBack(
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
   await freeInvoices(change, id)
+  await undoCorrection(change, id)
   return lines
 }
 
