@@ -199,7 +199,10 @@ export interface DeskApi {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
   }
-  /** `?order=`. For production's trace, so without amounts. Newest first. */
+  /**
+   * `?order=` and `?wo=`: the order's shipments, and those that took the work order's goods to anybody else. For production's
+   * trace, so without amounts. Newest first.
+   */
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {
     body: Static<typeof NewShipment>

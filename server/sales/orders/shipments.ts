@@ -23,6 +23,7 @@ import { lineServed, orderShipped } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment } from './goods'
 import { ORDERS } from './orders'
+import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
@@ -31,8 +32,14 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
     right: { module: ['mes', 'erp'] },
     async run(reading) {
-      const found = reading.query.order ? await SHIPMENTS.all(reading, { of: reading.query.order }) : []
-      return found.toReversed().map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
+      return (await shipmentsWith(reading, reading.query)).map(({ no, cus, qty, at, wh, loc }) => ({
+        no,
+        cus,
+        qty,
+        at,
+        wh,
+        loc,
+      }))
     },
   },
 
@@ -116,6 +123,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     by,
     loc: `${wh} ${loc}`,
     rel: `销售发货 ${no} · ${cus}`,
+    shipment: no,
     serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
   })
   const order = shipment.order && (await ORDERS.get(change, shipment.order))
