@@ -61,6 +61,17 @@ test('no past month moves when something is changed today', async () => {
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet')
 
+  const asset = { name: '叉车', cat: 'vehicle', spec: '', origin_value: 96_000, buy_date: '2027-01-05' }
+  const keeper = { location: '', use_dept: '', keeper: '', dep_years: '', salvage_rate: '' }
+  const { id: truck } = await post('/fin/asset/save', { ...asset, ...keeper })
+  await post('/fin/asset/depreciate', { period: '2027-05' })
+  await post('/worklog/save', { values: { done: '装配', plan: '包装' } })
+  const [log] = (await get('/worklog/list')).logs
+  const time = { start_at: '2027-05-28 09:00', end_at: '2027-05-28 10:00', booking_id: 0 }
+  const texts = { title: '周会', mtype: '例会', location: '', online_url: '', agenda: '', note: '' }
+  const plan = { mform: 'offline', seat_mode: 'free', agenda_items: [], materials: [] }
+  const meeting = await post('/meet/session/save', { ...time, ...texts, ...plan, attendees: [2, 3] })
+
   setClock('2027-06-10 10:00')
   const past = async () => {
     const months = []
@@ -77,6 +88,9 @@ test('no past month moves when something is changed today', async () => {
       margins: (await get('/prod/wo/margins')).rows,
       order: await get(`/prod/wo/cost?no=${no}`),
       costs: (await get('/cost/wo/list')).list,
+      depreciation: (await get('/fin/asset/dep?period=2027-05')).list,
+      log: await get(`/worklog/detail?id=${log.id}`),
+      meeting: (await get(`/meet/session/checkins?session_id=${meeting.id}`)).list,
       steps: { ...(await get(`/prod/op/cost?wo_no=${no}`)), cfg: undefined },
     }
   }
@@ -135,6 +149,9 @@ test('no past month moves when something is changed today', async () => {
     'other rates of costing': () =>
       post('/cost/config', { was: { cost_method: 'batch' }, now: { cost_method: 'variety' } }),
     'all costs reckoned anew': () => post('/cost/wo/calc'),
+    'an asset is disposed of': () => post('/fin/asset/del', { id: truck }),
+    'a field of the work logs is removed': () => post('/worklog/field/del', { id: 'plan' }),
+    'an account is deleted': () => post('/account/delete', { id: 2, leaves: true, day: '2027-06-04' }),
   }
   for (const [fact, happens] of Object.entries(facts)) {
     await happens()

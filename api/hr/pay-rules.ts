@@ -85,7 +85,14 @@ export interface Taxed {
  * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for the `missed`
  * days without pay, and `late` the part of `bonus` for pieces of earlier months.
  */
-export type Reckoned = Figures & { otH?: number; unpaid?: number; missed?: number; late?: number }
+export type Reckoned = Figures & {
+  otH?: number
+  /** Hours of earlier months, by these, that a typed 加班费 makes up for. */
+  otLate?: Record<string, number>
+  unpaid?: number
+  missed?: number
+  late?: number
+}
 
 /** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
 export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {

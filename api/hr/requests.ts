@@ -30,7 +30,9 @@ interface Request extends Personal {
   st: Status
 }
 
-export interface Leave extends Request {
+export interface Leave extends Omit<Request, 'reason'> {
+  /** Only for who keeps their records. Approvers read it on the document. */
+  reason?: string
   /** One of the kinds that the approval form offers. */
   type: string
   from: string

@@ -91,7 +91,7 @@ export interface ChatsApi {
   }
   /**
    * The newest messages of a chat, oldest first; `after=` asks for what is new or changed since the last reply's
-   * `next`, `before=` for those before a message. Reading marks them as seen, except with `seen=0`.
+   * `next`, `before=` for those before a message. Reading marks them as seen; `seen=` says up to which change, 0 for none.
    */
   'GET /corp/msgs': {
     data: {
@@ -100,6 +100,8 @@ export interface ChatsApi {
       /** What the next `after` is; `more` when there is more to ask for at once. */
       next: number
       more: boolean
+      /** Up to which message the caller had read before. */
+      seen: number
       /** Up to which message each of the others has read. */
       readers: number[]
       /** After which message each of them came into the chat, in the same order. */

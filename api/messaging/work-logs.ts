@@ -13,6 +13,8 @@ export interface WorkLog {
   date: string
   /** The texts by the keys of the template's fields. */
   values: Record<string, string>
+  /** What the fields were called that day, by their keys. Older logs go by today's template. */
+  labels?: Record<string, string>
 }
 
 export const LogFieldKey = Type.Object({ key: Text('字段', 30) })

@@ -51,6 +51,8 @@ export const AccountEnd = Type.Object({
   id: Type.Integer(),
   /** The person also leaves the company. */
   leaves: Type.Optional(Type.Boolean()),
+  /** Their last day there: today where it is missing. */
+  day: Type.Optional(Type.String({ maxLength: 10 })),
   /** The user id of the colleague who then takes over. */
   to: Type.Optional(Type.Integer()),
 })

@@ -166,7 +166,7 @@ export function askWhich<Key>(
     }
     layer(
       (box) => [
-        html`<p class="menu-title">${text}</p>`,
+        html`<p class="menu-title question">${text}</p>`,
         choices.map(
           ([key, label]) =>
             html`<button class="menu-item" @click=${() => choose(box, key)}>${label}</button>`,

@@ -6,7 +6,7 @@ import type { View } from './page'
 export interface Field<Value, Draft = Value> {
   label: string
   required: boolean
-  note?: View
+  note?: View | (() => View)
   when?: () => boolean
   /** A group of controls under one label, or a switch beside its label. */
   kind?: 'group' | 'switch'
@@ -74,13 +74,14 @@ export function drawFields(
       changed()
     }
     const must = each.required ? 'must' : ''
+    const note = typeof each.note === 'function' ? each.note() : each.note
     return html`<div class="field ${each.kind ?? ''}">
       ${
         each.kind === 'group'
           ? html`<span class="label ${must}" id="${own}-label">${each.label}</span>`
           : html`<label class=${must} for=${own}>${each.label}</label>`
       }
-      ${each.control(held[name], hold, own)}${each.note ? html`<p class="note">${each.note}</p>` : nothing}
+      ${each.control(held[name], hold, own)}${note ? html`<p class="note">${note}</p>` : nothing}
     </div>`
   })
 }

@@ -266,6 +266,21 @@ describe('going back', () => {
   })
 
   test.each([
+    ['vMes', '返回工单', 'vWorkOrders'],
+    ['vQuoteList vWorkOrders', '返回工单', 'vWorkOrders'],
+    ['vWorkOrders vQuoteList', '返回报价', 'vQuoteList'],
+  ])('after %s, ‹ says %s and leads there', async (way, text, to) => {
+    own.vWoOps = async () => ({
+      vWoOps: () => c(page({ back: backTo('返回工单', 'vWorkOrders', { vQuoteList: '返回报价' }) })),
+    })
+    for (const step of way.split(' ')) await open(step)
+    await open('vWoOps')
+    expect(shown()).toContain(text)
+    document.querySelector<HTMLElement>('.back')!.click()
+    await expect.poll(shown).toBe(to)
+  })
+
+  test.each([
     ['by ‹', () => document.querySelector<HTMLElement>('.back')!.click()],
     ['by Back', () => void goBack()],
   ])('%s finds the next record of a long list under the thumb, and the filter', async (_, back) => {

@@ -64,8 +64,18 @@ const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => scree
 
 const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
 
-/** The way back that a page names at its head. Who would only be refused there gets back to the workbench. */
-export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
+/**
+ * The way back that a page names at its head. Who would only be refused there gets back to the workbench. A page that is
+ * opened from further lists names them too: whoever works through one of them gets back there.
+ */
+export function backTo(
+  text: string,
+  name: ScreenName,
+  others: Partial<Record<ScreenName, string>> = {},
+): [text: string, open: () => Promise<void>] {
+  const from = trail.findLast((each) => each.name === name || others[each.name])
+  const other = from && others[from.name]
+  if (other) return [other, () => returnTo(from)]
   if (!mayOpen(name)) return TO_WORKBENCH
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]

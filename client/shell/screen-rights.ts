@@ -13,6 +13,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vDieCutTrack: 'mes.view',
   vErp: 'erp.view',
   vFactories: 'mes.view',
+  vFinReport: 'fin.view',
   vGoldReport: 'mes.view',
   vHr: 'hr.view',
   vIndRouting: 'mes.view',

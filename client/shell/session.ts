@@ -176,13 +176,11 @@ async function endIdleSession() {
 /** What a full device didn't take would be lost with the page, so that stays, locked, until the back end has answered. */
 async function allAnswered() {
   if (!waitingHereAlone()) return
-  const text = () =>
-    html`<div class="box-body">
-      <p class="lines">
-        已超过 ${SECURITY.sessMin} 分钟无操作，本页已锁定。 还有 ${waitingHereAlone()}
-        项提交没有收到答复，本机存储已满，只留在本页。请不要关闭本页：联网后会自动确认，然后退出登录。
-      </p>
-    </div>`
+  const text = () => {
+    const left = `还有 ${waitingHereAlone()} 项提交没有收到答复，本机存储已满，只留在本页。`
+    const told = `已超过 ${SECURITY.sessMin} 分钟无操作，本页已锁定。\n${left}请不要关闭本页：联网后会自动确认，然后退出登录。`
+    return html`<div class="box-body"><p class="lines">${told}</p></div>`
+  }
   const notice = layer(text, { as: 'box', firm: true })
   while (waitingHereAlone()) await pause(1000)
   notice.close()

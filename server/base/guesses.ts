@@ -5,7 +5,7 @@ import type { Database, Sql } from './database'
 import { refuse } from './endpoints'
 import { pruning } from './jobs'
 import { passwordFits } from './passwords'
-import { DAY } from '../../api/times'
+import { DAY, HOUR } from '../../api/times'
 
 /** Where an account has signed in before, by the random id that each device keeps. */
 export const knownDevicesTables = [
@@ -51,7 +51,9 @@ export async function checkPassword<Account extends { id?: number; password: str
   const limits: Limit[] = isKnown
     ? [{ name: `${own} on ${device}`, ...few }]
     : [
-        { name: `${kind} ${address}`, most: 300, minutes: 10 },
+        ...((await isFresh(sql, kind, account?.id))
+          ? []
+          : [{ name: `${kind} ${address}`, most: 300, minutes: 10 }]),
         { name: `${own} ${address}`, ...few },
         {
           name: `${kind} of ${account?.id ?? login}${markOf(account?.password)}`,
@@ -68,6 +70,24 @@ export async function checkPassword<Account extends { id?: number; password: str
 
 /** Tells one stored password from the next, so that a new one begins without the guesses at the old one. */
 const markOf = (stored?: string) => (stored ? ` ${hash('sha256', stored).slice(0, 12)}` : '')
+
+const freshOf = (kind: Kind, account: number) => `${kind} renewed ${account}`
+
+/**
+ * For an hour, the account signs in also where an address has used up its guesses. So a whole factory that forgot its
+ * passwords gets in by new ones, however many wrong ones were tried on its Wi-Fi.
+ */
+export async function welcomeNewPassword(sql: Sql, account: number) {
+  const until = Date.now() + HOUR
+  await sql`insert into attempts (name, count, until) values (${freshOf('login', account)}, 0, ${until})
+    on conflict (name) do update set until = excluded.until`
+}
+
+async function isFresh(sql: Sql, kind: Kind, account = 0) {
+  const [fresh] =
+    await sql`select 1 as one from attempts where name = ${freshOf(kind, account)} and until > ${Date.now()}`
+  return fresh !== undefined
+}
 
 async function knowsDevice(sql: Sql, account: number, device: string) {
   const [known] =

@@ -51,14 +51,14 @@ export interface Acting extends InCompany {
 export interface Sights<Row, Sight = undefined> {
   read: Exclude<Right, 'everyone'>
   /**
-   * What `visible` needs to know beyond the caller, such as the departments that they head: a small value that JSON
+   * What `visible` and `hidden` need to know beyond the caller, such as the departments that they head: a small value that JSON
    * can hold. When it changes, the caller's devices read the list afresh.
    */
   sight?(reading: Acting): Promise<Sight>
   /** Which rows; all of them without it. It must decide by its arguments alone. */
   visible?(row: Row, caller: Caller, sight: Sight): boolean
   /** The fields that are left out for this caller. Make them optional in the row's type. */
-  hidden?(caller: Caller, row: Row): readonly (keyof Row)[]
+  hidden?(caller: Caller, row: Row, sight: Sight): readonly (keyof Row)[]
 }
 
 interface Options<Row, Sight> extends Sights<Row, Sight> {
@@ -138,8 +138,6 @@ export interface List<Row> {
     edit: Edit<Row>,
     readings?: Readings<Row>,
   ): Promise<Row & Stamps>
-  /** The fields of the row that the caller may not see. */
-  hiddenFrom(caller: Caller, row: Row): readonly (keyof Row)[]
   /** All rows, or those of a window, oldest first, whoever may see them. */
   all(reading: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
@@ -202,12 +200,10 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async edited(reading, key, fields, edit, readings) {
       const row = (await self.seen(reading, key)) ?? refuse('这条记录不存在，可能已被删除')
-      const hidden = self.hiddenFrom(reading.session, row)
+      const hidden = options.hidden?.(reading.session, row, (await options.sight?.(reading)) as Sight) ?? []
       if (hidden.some((name) => name in edit.was || name in edit.now)) refuse('没有权限，请联系管理员', 403)
       return edited<Row>(fields, row, edit as Edit<Row>, readings as Readings<Row>)
     },
-
-    hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
     async all(reading, { during, newest, of } = {}) {
       const held = !during && newest === undefined ? await memory.rows(reading, of) : undefined
@@ -314,7 +310,7 @@ export function list<Name extends ListName, Sight = undefined>(
 export function shownTo<Row>(caller: Caller, { visible, hidden }: Sights<Row, any>, sight: unknown) {
   return <Given extends Row>(row: Given): Given | undefined => {
     if (visible && !visible(row, caller, sight)) return undefined
-    const left = hidden?.(caller, row) ?? []
+    const left = hidden?.(caller, row, sight) ?? []
     if (!left.length) return row
     const shown = { ...row }
     for (const field of left) delete shown[field]

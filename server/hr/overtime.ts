@@ -4,6 +4,7 @@
  */
 import { stateOf } from '../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../api/hr/choices'
+import type { Payslip } from '../../api/hr/payroll'
 import type { Balance } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { type InCompany, isDemoCompany } from '../base/lists'
@@ -31,12 +32,28 @@ export async function hoursToPay(reading: InCompany, month: string) {
 export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
   const isFixed = await fixedSlips(reading)
-  for (const slip of await keptSlips(reading, { from: '', no: emp })) {
-    const hours = left.get(slip.month)
-    if (!hours || !isFixed(slip) || !slip.ot) continue
-    left.set(slip.month, slip.otH === undefined ? 0 : sum([hours, -slip.otH]))
+  for (const slip of (await keptSlips(reading, { from: '', no: emp })).filter(isFixed)) {
+    const { month, ot, otH, otLate = {} } = slip
+    const hours = left.get(month)
+    if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
+    for (const [late, paid] of Object.entries(otLate)) left.set(late, sum([left.get(late) ?? 0, -paid]))
   }
   return left
+}
+
+/** Of so many hours, those that were approved after the pay of their month, and that a later slip can make up for. */
+export async function lateHours(
+  reading: InCompany,
+  { no, month, otLate = {} }: Pick<Payslip, 'no' | 'month' | 'otLate'>,
+  hours: number,
+) {
+  const isFixed = await fixedSlips(reading)
+  const settled = (await keptSlips(reading, { from: '', before: month, no })).filter(isFixed)
+  const left = new Map<string, number>()
+  for (const [of, each] of await hoursToExchange(reading, no))
+    // What this slip pays already, it still pays.
+    if (settled.some((slip) => slip.month === of)) left.set(of, sum([each, otLate[of] ?? 0]))
+  return takenFrom(left, hours / HOURS_A_DAY)
 }
 
 async function hoursNotExchanged(reading: InCompany, emp: string) {

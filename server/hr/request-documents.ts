@@ -57,7 +57,12 @@ interface Kind<Row> {
   settle(change: Acting, row: Row): Promise<unknown>
 }
 
-export function checkedLeave({ type, from, to, reason }: Pick<Leave, 'type' | 'from' | 'to' | 'reason'>) {
+export function checkedLeave({
+  type,
+  from,
+  to,
+  reason = '',
+}: Pick<Leave, 'type' | 'from' | 'to' | 'reason'>) {
   if (!checkedDay(from, '开始日期') || !checkedDay(to, '结束日期')) refuse('请选择请假起止日期')
   if (to < from) refuse('结束日期不能早于开始日期')
   return { type, from, to, days: daysBetween(from, to) + 1, reason: reason.trim() || '（未填写事由）' }
@@ -69,7 +74,7 @@ export function checkedOvertime({ date, hours, reason }: Pick<Overtime, 'date' |
 
 /** Each request is filed as a document, under the labels of its template. `at` is only given for the demonstration's. */
 export function fileLeave(change: Acting, leave: Leave, deptId?: number, at?: string) {
-  const { no, type, from, to, days, reason } = leave
+  const { no, type, from, to, days, reason = '' } = leave
   const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
   return fileDocument(change, { source: 'leave', no, template: 'leave', type: '请假', deptId, vals }, at)
 }

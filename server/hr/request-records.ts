@@ -3,9 +3,11 @@ import { type Status, stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, quotaOfLeave } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
+import { inScope } from '../../api/org/employee-rules'
 import { dayText } from '../../api/times'
 import { refuse } from '../base/endpoints'
-import { type InCompany, list } from '../base/lists'
+import { type Acting, type InCompany, list } from '../base/lists'
+import { employeesOf, scopeOf } from '../org/employees'
 import { demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
 import { PERSONAL, READ } from './staff'
 
@@ -13,9 +15,20 @@ const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 }
 
 const isOpen = ({ st }: { st: Status }) => stateOf(st).waits === true
 
+async function keptRecords(reading: Acting) {
+  const scope = await scopeOf(reading)
+  const isPart = !scope.all && scope.dept !== undefined
+  const staff = isPart ? await employeesOf(reading.sql, reading.session.company) : []
+  return { ...scope, kept: staff.filter((each) => inScope(scope, each)).map(({ no }) => no) }
+}
+
+/** Who may see that somebody is away needn't read why: that is for those who keep their records, and for the approvers. */
 export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
+  sight: keptRecords,
+  hidden: (_, { emp }, { all, no, kept }: Awaited<ReturnType<typeof keptRecords>>) =>
+    all || emp === no || kept.includes(emp) ? [] : ['reason'],
   open: isOpen,
   demo: demoLeaves,
 })

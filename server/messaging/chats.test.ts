@@ -26,6 +26,10 @@ test('two colleagues write, read, take back and clear', async () => {
   expect((await read(manager, 'dm:1-2', '&after=0&seen=0')).msgs).toHaveLength(2)
   expect((await read(admin, 'dm:1-2')).readers).toEqual([0])
 
+  // A device that was offline tells later up to where its user had read.
+  await read(manager, 'dm:1-2', `&after=1&seen=${first.data!.id}`)
+  expect(await listed(manager, 'dm:1-2')).toMatchObject({ unread: 1 })
+
   const page = await read(manager, 'dm:1-2')
   expect(page).toMatchObject({
     me: 2,

@@ -111,8 +111,9 @@ export const chats: Endpoints<ChatsApi> = {
         : changesIn(sql, session, ckey, after))
       const isAll = rows.length < PAGE
       // Reading the newest page counts for all before it, too.
-      const upTo = isAll || after === undefined ? changes : rows.at(-1)!.change
-      if (before === undefined && query.seen !== '0' && upTo > (seen ?? 0)) {
+      const read = isAll || after === undefined ? changes : rows.at(-1)!.change
+      const upTo = Math.min(read, numberOf(query.seen) ?? read)
+      if (before === undefined && upTo > (seen ?? 0)) {
         await change(
           ({ sql }) => sql`update chat_people set seen = ${upTo}
             where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
@@ -123,6 +124,7 @@ export const chats: Endpoints<ChatsApi> = {
         msgs: rows.map(messageOf),
         next: after === undefined ? changes : (rows.at(-1)?.change ?? after),
         more: !isAll,
+        seen: seen ?? 0,
         readers,
         joined: joined.some(Boolean) ? joined : undefined,
       }

@@ -19,6 +19,7 @@ import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
+import { welcomeNewPassword } from '../base/guesses'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
@@ -128,6 +129,7 @@ export const accounts: Endpoints<AccountsApi> = {
           refuse('该账号也属于其他企业，只能由本人修改或用短信验证码重置密码')
         await sql`update users set password = ${hash}, own_password = 0, must_change = 1 where id = ${body.id}`
         await signOut(sql, body.id)
+        await welcomeNewPassword(sql, body.id)
         await logOrg(sql, session, '员工', '重置密码', member.name)
         await audit({ sql, session }, '重置密码', member.login)
       })
@@ -146,7 +148,7 @@ export const accounts: Endpoints<AccountsApi> = {
       if (record) {
         if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
         if (body.to) await handOver(change, record, body.to)
-        await changeState(change, record, '离职')
+        await changeState(change, record, '离职', body.day)
       }
       const alone = !(await worksElsewhere(sql, session.company, body.id))
       await sql`delete from members where company = ${session.company} and user_id = ${body.id}`

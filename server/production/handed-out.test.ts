@@ -180,3 +180,26 @@ test('a second planner reads what a colleague has handed out, and what was repor
   await ways.扫码报工(20, no, 1)
   expect(await standing()).toEqual([100, 30, 10])
 })
+
+test('a dispatch that was made after its pieces had been reported asks before it pays them again', async () => {
+  const { post, get, rt, dispatch, order, ways, wages } = await newPlant([{}])
+  const no = await dispatch('货架', 200)
+  const handOut = async () =>
+    (await post('/floor/dispatch/save', { rt, step: 1, qty: 40, hours: 0, plan: '', members: [WORKER.id] }))
+      .no
+  const log = await ways.工序报工(40, no, 1)
+  const late = await handOut()
+  await expect(post('/floor/dispatch/done', { no: late, twins: {} })).rejects.toThrow(
+    /陈国梁 已为 李小满 报过 裁切 40件.*是同一批吗？$/,
+  )
+  await post('/floor/dispatch/done', { no: late, twins: { [`work ${log.log.no}`]: 'same' } })
+  expect([(await order(no)).done, await wages()]).toEqual([40, 20])
+  // What has counted on an earlier dispatch is none of the next one's.
+  for (const way of ['report', 'done']) {
+    const next = await handOut()
+    if (way === 'report') await ways.扫码报工(40, no, 1)
+    await post('/floor/dispatch/done', { no: next, twins: {} })
+  }
+  expect((await get('/floor/dispatch/totals')).open).toBe(0)
+  expect([(await order(no)).done, await wages()]).toEqual([120, 60])
+})

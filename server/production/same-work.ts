@@ -67,8 +67,10 @@ interface Entered {
   qty: number
   unit: string
   filedBy: number
-  /** It waits for a manager, who can still turn it down. Otherwise the same isn't entered again. */
-  waits: boolean
+  /** It is what nobody has reported on a dispatch: what has counted on one is none of it. */
+  isRest: boolean
+  /** Where it is the same, its report is turned down or its dispatch closed. Otherwise the same isn't entered again. */
+  goesOn: boolean
 }
 
 /**
@@ -78,13 +80,14 @@ interface Entered {
 export async function sameWork(
   change: Booker & { entry?: Entry },
   { at, name, wo }: Target,
-  { by, day, qty, unit, filedBy, waits }: Entered,
+  { by, day, qty, unit, filedBy, isRest, goesOn }: Entered,
 ) {
   const { road } = change.entry ?? {}
   if (!road || !by.id || !name) return undefined
   const ofWorker = (await PROCESS_LOGS.all(change, { during: day })).filter(
     (log) =>
       log.worker === by.id &&
+      !(isRest && log.dispatch) &&
       (!at || log.rt === at.routing.code) &&
       isLoggedAt(log, { id: at?.step.id, name }),
   )
@@ -103,7 +106,7 @@ export async function sameWork(
   )
   const told = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
   const found = { id: `work ${last.no}`, question: `${who} ${told}。是同一批吗？` }
-  return (await isSame(change, waits ? found : { ...found, drops: true })) ? last : undefined
+  return (await isSame(change, goesOn ? found : { ...found, drops: true })) ? last : undefined
 }
 
 /** Whether both are known to be for different work orders: then they are different pieces. */

@@ -38,6 +38,8 @@ export interface Target extends Meant {
   wo?: string
   /** Its operation, where it is one of production's own. */
   op?: Operation
+  /** That operation has left the work order since: its pieces are paid, and move the order no more. */
+  isGone?: boolean
   /** The routing's step, where the work is done at one. */
   at?: AtStep
   /** What the step or the operation is called. A whole order has none. */
@@ -54,7 +56,8 @@ export async function targetOf(change: InCompany, work: Named): Promise<Target> 
   const at = typeof work.at === 'object' ? work.at : meant
   const name = at?.step.name ?? called
   const key = name ? stepKey(at ?? name) : await lastKey(change, order)
-  return { order, op, chained, wo: order?.no ?? chained?.wo_no, at, name, key }
+  const isGone = Boolean(order && work.op && !op)
+  return { order, op, isGone, chained, wo: order?.no ?? chained?.wo_no, at, name, key }
 }
 
 async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named): Promise<Meant> {
@@ -72,7 +75,8 @@ async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Name
 
 /** The operation on which the pieces count: at a step, the worker's own first. */
 export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
-  if (op) return ops.find(({ id }) => id === op)
+  // It may have been taken out, and put in again.
+  if (op) return ops.find(({ id }) => id === op) ?? ops.find(({ name }) => name === at)
   if (typeof at !== 'object') return undefined
   const here = operationsAt(ops, at.routing, at.step)
   const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))

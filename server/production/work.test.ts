@@ -562,7 +562,7 @@ test('of several orders, a dispatch’s pieces go to the one that it names', asy
 })
 
 test('a report earns what its step paid when it was filed, however that has changed by its confirmation', async () => {
-  const { inside, post, get, dispatch, operation, rt, wages } = await openPlant()
+  const { inside, post, get, dispatch, operation, order, rt, wages } = await openPlant()
   const no = await dispatch('货架', 100, '裁切', '装配')
   const { id: op_id } = await operation(no, 1)
   const file = () =>
@@ -571,6 +571,10 @@ test('a report earns what its step paid when it was filed, however that has chan
       { wo_no: no, op_id, op_seq: 2, op_name: '装配', good_qty: 10, bad_qty: 0, remark: '' },
       'staff',
     )
+  async function confirm() {
+    const [waiting] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  }
   const changeSteps = (change: (steps: any[]) => any[]) =>
     inside(async (within) => {
       const routing = (await ROUTINGS.get(within, rt))!
@@ -584,9 +588,15 @@ test('a report earns what its step paid when it was filed, however that has chan
     const { steps } = (await inside((within) => ROUTINGS.get(within, rt)))!
     await file()
     await changeSteps(change)
-    const [waiting] = (await get('/prodreport/list?pending=1')).list
-    await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+    await confirm()
     await changeSteps(() => steps)
   }
   expect(await wages()).toBe(60)
+
+  // Also where the operation has left the work order, which the pieces then no longer move.
+  await file()
+  await post('/prod/op/del', { no, id: op_id })
+  const { done } = await order(no)
+  await confirm()
+  expect([await wages(), (await order(no)).done]).toEqual([80, done])
 })

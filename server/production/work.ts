@@ -78,9 +78,9 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const filed = { filedBy, filed: work.day, pieces: (qty + bad) * each }
   const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reported
-  // What a step's dispatch logs in the end is what nobody has reported on it.
-  if (by && dispatch?.of !== 'step') {
-    const entered = { by, day, qty, unit, filedBy, waits: work.report !== undefined }
+  if (by) {
+    const isRest = dispatch?.of === 'step'
+    const entered = { by, day, qty, unit, filedBy, isRest, goesOn: isRest || work.report !== undefined }
     const same = await sameWork(change, target, entered)
     if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
   }
@@ -117,11 +117,15 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     kwh: record?.kwh,
   })
 
+  const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
+  const stepId = at?.step.id ?? 0
+  const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
+  const counted = by && (await countOnDispatches(change, { rt, stepId, qty, wo, ...whose }, dispatch?.of))
   const log = await keepLog(change, {
-    rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
+    rt,
     wo: dispatch?.no ?? record?.no ?? (wo || '—'),
     order: dispatch && (wo || undefined),
-    stepId: at?.step.id ?? 0,
+    stepId,
     seq: at?.step.seq ?? op?.seq ?? 1,
     step: name || WHOLE_ORDER,
     ...pay,
@@ -133,15 +137,14 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     finished: round(finished / product, 6),
     apart: taken.apart,
     date: day,
-    by: by?.name || NOBODY,
-    worker: by?.id || undefined,
+    ...whose,
     filedBy,
     report: work.report,
     used: Object.keys(used).length ? used : undefined,
+    dispatch: dispatch?.no ?? counted,
     at: timeText(),
     road: change.entry?.road,
   })
-  const counted = by && (await countOnDispatches(change, { ...log, wo }, dispatch?.of))
   return { log, wo, uses, consumed, dispatch: counted }
 }
 
@@ -202,14 +205,14 @@ async function countOn(
 export async function countOnOrder(
   change: Booker,
   order: Order,
-  { at, op, name }: Pick<Target, 'at' | 'op' | 'name'>,
+  { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
   { day, unit, qty, bad, wage, hours }: Reported,
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
   const [good, spoilt, whole] = [inOrder(qty), inOrder(bad), inReport(order.qty)]
   const isTold = good !== undefined && spoilt !== undefined && whole !== undefined
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
-  const isAtEnd = op ? lastOf(order).includes(op) : !at || isLast(at)
+  const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // What an order without that operation has passed on the way moves nothing.
   const isCounted = isTold && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }

@@ -112,6 +112,9 @@ test('wrong passwords on a colleague’s phone shut out nobody’s own, and a re
   expect((await login(member.ph, PASSWORD, 'other')).status).toBe(429)
   expect(await login(member.ph, PASSWORD, 'own')).toMatchObject({ ok: true })
 
+  // So does one on a Wi-Fi where many have forgotten theirs.
+  await app.database.change(({ sql }) => sql`update attempts set count = 300 where name = 'login 127.0.0.1'`)
+  expect((await login('somebody else', 'guess', 'other')).status).toBe(429)
   const { password } = (await app.call('POST /account/reset', { token, body: { id } })).data!
   expect(await login(member.ph, password, 'other')).toMatchObject({ ok: true })
   expect(await login(member.u, password, 'new')).toMatchObject({ ok: true })

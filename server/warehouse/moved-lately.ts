@@ -38,7 +38,7 @@ export interface Served {
   ends?: true
   /** When it was counted or reckoned: what had moved by then is in it already. */
   from?: number
-  /** The customer who gets the goods. */
+  /** The customer who gets the goods, or the worker who has made them. */
   party?: string
 }
 
@@ -114,7 +114,9 @@ export async function sameLately(change: Entering, lines: readonly Line[], movin
     }
   }
   for (const [booking, moves] of found) {
-    const { who, rel, at } = moves[0]!
+    const { who, at, qty } = moves[0]!
+    // A paper by hand may say nothing of what it was for.
+    const rel = moves[0]!.rel.replace(/^—?$/, qty < 0 ? '出库' : '入库')
     const what = moves.map(({ goods, qty, unit }) => `${goods} ${Math.abs(qty)} ${unit}`).join('、')
     const question = `${who} 已登记过 ${what}（${rel}，${timeOf(at)}）。是同一批吗？`
     const drops = isNoMore(moving.serves, moves[0]!) || undefined

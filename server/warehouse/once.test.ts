@@ -119,8 +119,8 @@ async function compare<Own extends Scene>(
   const wrong: string[] = []
   for (const [first, enter] of Object.entries(roads))
     for (const [second, again] of Object.entries(roads)) {
-      // A worker's second report is the business of the door for work.
-      if (first === second && first === '扫码报工') continue
+      // A worker's second report is the business of the door for work, and a colleague assembles other goods.
+      if (first === second && ['扫码报工', '组装'].includes(first)) continue
       const pair = `${first} → ${second}`
       Object.assign(asked, { answer: 'same', questions: [] })
       const order = await open()
@@ -470,4 +470,21 @@ test('one shortage that two offices order in their own books is ordered once, or
   Object.assign(asked, { answer: 'same', questions: [] })
   await post('/pur/receipt/create', { iid, total: 200, good: 200, why: '—', wh: 'WH-01', loc: '' })
   expect([await awaited(), asked.questions.length]).toEqual([['PO-3302'], 1])
+})
+
+test('colleagues who each enter what they have made themselves aren’t asked about each other’s', async () => {
+  const store = await openStore()
+  const { post, asked } = store
+  const { code } = await store.order('production')
+  const shelf = await shelved(store, { sku: code, name: '货架1' })
+  const made = (who: Who) => post('/asm/line', { fg: code, qty: 10, wh: 'WH-02' }, who)
+  const typed = { sku: '', name: '机壳坯', unit: '件', qty: 50, wo: '', note: '' }
+  const entered = (who: Who, by: string) => post('/lineside/output', { ...typed, by }, who)
+  for (const who of [FIRST, SECOND]) await made(who)
+  await entered(FIRST, '岚峪')
+  const { stock } = await entered(SECOND, '陈国梁')
+  expect([await shelf.moved(), stock, asked.questions]).toEqual([20, 100, []])
+  // A leader who enters it for the worker once more is asked.
+  await entered(FIRST, '陈国梁')
+  expect(asked.questions).toEqual([expect.stringMatching(/^陈国梁 已登记过 机壳坯 50 件/)])
 })

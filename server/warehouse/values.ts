@@ -18,6 +18,13 @@ export const valueTables = [
     cents bigint not null, primary key (company, settlement, month, cause))`,
   // What one had cost when the last of them left, in cents. Goods that come back are worth that.
   `alter table stock_values add column last double precision not null default 0`,
+  // What the goods under way in production had cost when they left the stock, by the sales order that bears them.
+  `create table stock_at_work (
+    company bigint not null, order_no text not null, sku text not null, cents bigint not null,
+    primary key (company, order_no, sku));
+  create table stock_corrections (
+    company bigint not null, voucher bigint not null, in_stock bigint not null, gone bigint not null,
+    primary key (company, voucher))`,
 ]
 
 interface Value {
@@ -76,20 +83,25 @@ export async function unbookedSince({ sql, session }: InCompany, month: string) 
 }
 
 /**
- * A voucher took a tax off the stock's account, of which so much belongs to goods that have left it.
+ * A voucher has changed what goods had cost: those in stock by `inStock`, and those that have left it by `gone`, which the
+ * accountant books at the month's end.
  */
-export async function noteUsed(change: InCompany, voucher: number, cents: number) {
-  await noteUnbooked(change, 'tax', cents)
-  await change.sql`insert into stock_settled (company, settlement, month, cause, cents)
-    values (${change.session.company}, ${voucher}, ${thisMonth()}, 'tax', ${-cents})`
+export async function noteCorrection(change: InCompany, voucher: number, inStock: number, gone = 0) {
+  if (gone) await noteUnbooked(change, 'tax', -gone)
+  await change.sql`insert into stock_corrections (company, voucher, in_stock, gone)
+    values (${change.session.company}, ${voucher}, ${inStock}, ${gone})
+    on conflict (company, voucher) do update
+      set in_stock = stock_corrections.in_stock + excluded.in_stock, gone = stock_corrections.gone + excluded.gone`
 }
 
-/** That voucher goes, and its note with it. Answers what had been noted, if anything. */
-export async function forgetUsed(change: InCompany, voucher: number) {
-  const [noted] = await change.sql<{ cents: number }>`delete from stock_settled
-    where company = ${change.session.company} and settlement = ${voucher} and cause = 'tax' returning cents`
-  if (noted) await noteUnbooked(change, 'tax', noted.cents)
-  return noted && -noted.cents
+/** That voucher is out of the books, and the goods cost what they did. What has left since bears the rest. */
+export async function undoCorrection(change: InCompany, voucher: number) {
+  const [noted] = await change.sql<{ inStock: number; gone: number }>`delete from stock_corrections
+    where company = ${change.session.company} and voucher = ${voucher} returning in_stock as "inStock", gone`
+  if (!noted) return
+  const back = await correctCost(change, -noted.inStock)
+  const rest = noted.gone + noted.inStock + back
+  if (rest) await noteUnbooked(change, 'tax', rest)
 }
 
 /** Somebody has booked all that is noted, by the voucher of this id. */
@@ -164,4 +176,24 @@ export async function correctCost(
     await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${row.sku}`
   }
   return taken
+}
+
+/** Goods went into production for an order, or came back below 0. */
+export const noteAtWork = ({ sql, session }: InCompany, order: string, sku: string, cents: number) => sql`
+  insert into stock_at_work (company, order_no, sku, cents) values (${session.company}, ${order}, ${sku}, ${cents})
+  on conflict (company, order_no, sku) do update set cents = stock_at_work.cents + excluded.cents`
+
+/** So much of an order has been delivered. */
+export const leaveWork = ({ sql, session }: InCompany, order: string, share: number) =>
+  share < 1
+    ? sql`update stock_at_work set cents = round(cents * cast(${1 - share} as double precision))
+        where company = ${session.company} and order_no = ${order}`
+    : sql`delete from stock_at_work where company = ${session.company} and order_no = ${order}`
+
+/** What production still holds of these goods, by order. */
+export async function atWork({ sql, session }: InCompany, skus: readonly string[]) {
+  const rows = await sql<{ order: string; sku: string; cents: number }>`
+    select order_no as "order", sku, cents from stock_at_work
+    where company = ${session.company} and order_no <> '' and cents > 0 order by order_no, sku`
+  return rows.filter(({ sku }) => skus.includes(sku))
 }

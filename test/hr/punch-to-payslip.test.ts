@@ -93,7 +93,7 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
 
   await office.goto(`${house.address}local.html?fn=vSalary`)
   await tap(office, '一键发放')
-  await agree(office, '另有 1 人的核算尚未通过')
+  await agree(office, '合计实发')
   await agree(office, '已发放 2 人')
 
   await phone.goto(`${house.address}local.html?fn=vSalary`)

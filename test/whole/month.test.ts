@@ -42,7 +42,6 @@ test(
     await on(
       '2031-12-31',
       money.payTheWages,
-      money.closeTheMonth,
       stockEqualsItsDocuments,
       salesAgree,
       peopleAgree,

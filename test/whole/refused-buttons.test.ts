@@ -68,7 +68,7 @@ test('no notice leads a storeman to a page that is locked to them', async () => 
   const read = { content: '', created_at: '2031-12-17 08:00:00', is_read: true }
   const list = NOTICE_KINDS.map((kind, id) => ({ ...read, id, kind, title: `关于${kind}。` }))
   const data = { list, unread: 0 }
-  await context.route('**/api/notice/list', (route) => route.fulfill({ json: { ok: true, data } }))
+  await context.route('**/api/notice/list?*', (route) => route.fulfill({ json: { ok: true, data } }))
   await page.reload()
   const toNotices = async () => {
     await openTab(page, '消息')

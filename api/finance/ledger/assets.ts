@@ -25,6 +25,8 @@ export interface AssetRecord {
   machine?: string
   /** Who registered it. */
   by?: string
+  /** The day on which it was taken out of the register, which keeps what had been charged for it. */
+  disposed?: string
 }
 
 declare module '../../lists' {

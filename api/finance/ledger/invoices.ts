@@ -45,7 +45,7 @@ export interface FinanceInvoice extends InvoiceFields {
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
   payment?: string
-  /** Its purchase was booked with the tax. That can still be deducted. */
+  /** Its purchase or reimbursement was booked with the tax. That can still be deducted. */
   taxDue?: boolean
   /** That was done by a voucher of its own, in an older version. */
   taxedByHand?: true

@@ -49,6 +49,8 @@ export interface ProcessLog {
   report?: number
   /** What it has used of the material that was picked for its work order, by the code or name, in the pick's unit. */
   used?: Record<string, number>
+  /** The dispatch on which it has counted. */
+  dispatch?: string
   /** When it was entered, and by which request. Older reports don't tell. */
   at?: string
   road?: string

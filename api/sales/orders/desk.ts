@@ -69,6 +69,8 @@ export interface Invoice extends OfCustomer {
   total: number
   title: string
   st: InvoiceState
+  /** The day on which it was reversed. Its month keeps it; that day's loses it. */
+  reversedAt?: string
   /** Who asked for it. */
   byId?: number
 }

@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { leading } from '../../shell/hints'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -45,7 +46,9 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: (
     card('三要素拆解', factors(total)),
     card(
       `分工序 OEE（${items.length}）`,
-      items.length ? operations(items) : empty('暂无报工数据', small('去「生产工单」报工后这里会自动计算')),
+      items.length
+        ? operations(items)
+        : empty('暂无报工数据', small(leading('去「生产工单」报工后这里会自动计算', 'vWorkOrders'))),
     ),
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
     ifMay(

@@ -10,10 +10,11 @@ import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
-import { card, facts, note, notes, page } from '../../kit/page'
+import { empty, card, facts, note, notes, page } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
+import { leading } from '../../shell/hints'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -49,7 +50,9 @@ export async function vInspect() {
         rows(
           tasks,
           taskRow,
-          isWorker ? '您当前没有被分配巡检任务' : '今天没有巡检任务，请在「巡检计划」中新增或启用巡检点',
+          isWorker
+            ? '您当前没有被分配巡检任务'
+            : empty(leading('今天没有巡检任务，请在「巡检计划」中新增或启用巡检点', 'vInspectPlan')),
         ),
       ),
       figures

@@ -51,9 +51,9 @@ export function vQCInsp(onlyPending = false) {
 
 function figures({ pending, passed, rejected, month }: DataOf<'GET /qc/insp/stats'>) {
   return kpis(
-    kpi('待检', toned(pending, 'amber')),
+    kpi('待检', pending, '', '', 'wn'),
     kpi('已合格', toned(passed, 'green')),
-    kpi('不合格', toned(rejected, 'red')),
+    kpi('不合格', rejected, '', '', 'dn'),
     kpi('本月合格率', toned(rateText(month.rate, month.checked), 'blue')),
   )
 }
@@ -121,7 +121,7 @@ function recorded({ ok_qty, ng_qty, defect_type, inspector, hat, note }: Inspect
   const given = (label: string, text: string) => (text ? [[label, text] as const] : [])
   return facts(
     ['合格', toned(fmt(ok_qty), 'green')],
-    ['不合格', toned(fmt(ng_qty), 'red')],
+    ['不合格', toned(fmt(ng_qty), ng_qty > 0 && 'red')],
     ...given('缺陷', worded(defect_type)),
     ['检验员', inspector],
     ['完成时间', minuteOf(hat)],

@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, note, page, stack, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { leading } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
@@ -130,7 +131,9 @@ const trialBoxes = (trial: Trial) => [
     trial.ops.map(({ name, std_hours, wage, amount }) =>
       line(`${name} ${std_hours}h × ¥${wage}`, yuan(amount)),
     ),
-    trial.ops.length ? nothing : note('还没有产线和工序，请在「成本核算配置」中打开初始化向导'),
+    trial.ops.length
+      ? nothing
+      : note(leading('还没有产线和工序，请在「成本核算配置」中打开初始化向导', 'vCostCfg')),
     line('人工合计', yuan(trial.labor_cost), 'sum'),
   ]),
   card('', line('制造费用', yuan(trial.oh_cost))),

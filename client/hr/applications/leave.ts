@@ -113,7 +113,11 @@ function leaveRow(leave: Leave) {
   return row({
     title: `${name} · ${dept}`,
     mark: stateTag(st),
-    text: [`${type}　${from} 至 ${to}　共 ${days} 天`, `事由：${reason}`, `单号 ${no}`],
+    text: [
+      `${type}　${from} 至 ${to}　共 ${days} 天`,
+      reason === undefined ? '事由仅审批人和人事可见' : `事由：${reason}`,
+      `单号 ${no}`,
+    ],
     buttons: verdictButtons(leave, decide) ?? endButton(leave),
   })
 }

@@ -1,6 +1,7 @@
 /** The user's own payslip, and the printed form of any. */
 import { html, nothing } from 'lit-html'
 import { money, payFigures, monthText } from '../../../api/hr/pay-rules'
+import { sum } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { timeText } from '../../../api/times'
@@ -67,14 +68,15 @@ function paidSlip(slip: Payslip) {
 
 function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
-  const { otH, unpaid, missed, late } = slip
+  const { otH = 0, otLate = {}, unpaid, missed, late } = slip
+  const hours = sum([otH, ...Object.values(otLate)])
   const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
     ['部门 / 岗位', `${dept} / ${pos}`],
     ['基本工资', money(base)],
-    [ot && otH ? `加班费（${otH} 小时）` : '加班费', money(ot)],
+    [ot && hours ? `加班费（${hours} 小时）` : '加班费', money(ot)],
     ['绩效奖金', money(perf)],
     [
       late ? `其他奖励（含此前月份计件 ${money(late)}）` : '其他奖励',

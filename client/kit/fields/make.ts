@@ -7,8 +7,8 @@ export interface Options<Value> {
   value?: Value
   /** Has to be filled in; a text is the message when it isn't. */
   required?: boolean | string
-  /** A grey line under the field. */
-  note?: View
+  /** A grey line under the field; a function answers it anew as the user types. */
+  note?: View | (() => View)
   /** Answers what is wrong with a value that was filled in. */
   check?: (value: Value) => string | false | undefined
   /** Shows the field only at times; one that isn't shown isn't checked. */

@@ -9,6 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { leading } from '../../shell/hints'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -157,7 +158,7 @@ async function editRoom(centre: Centre, room?: Room) {
           deviceIds,
           ({ room, type }) => dotted(room, type),
           redraw,
-          warning('还没有智能设备，先去「智能办公」添加'),
+          warning(leading('还没有智能设备，先去「智能办公」添加', 'vHome')),
         ),
       ),
       editor.fields('need_approve'),

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { refill, reloadLists } from '../../shell/storage/lists'
-import { render, useScreens } from '../../shell/routing'
+import { render, show, useScreens } from '../../shell/routing'
 import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
 import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
+import { takeChats } from './exchange'
 import {
   contentsRestored,
   deleteMessages,
@@ -183,4 +184,45 @@ test('a note to oneself stays on the device and has no receipt', async () => {
   await deliver()
   expect(list).toMatchObject([{ t: '备忘', readN: undefined }])
   expect(list[0]!.waits).toBeUndefined()
+})
+
+test('what was read offline stays read, what was read elsewhere mentions nobody, and a fast clock hides no answer', async () => {
+  const chat = Object.assign(directChat('王敏', 2), {
+    next: 5,
+    unread: 2,
+    atMe: true,
+    ts: Date.now() + 7_200_000,
+  })
+  await write(chat.id, said('在吗', { id: 5 }))
+  await openChat(chat.id)
+  await show('vChatList')
+
+  let seen = 3
+  const told = {
+    ckey: 'dm:1-2',
+    name: '王敏',
+    ctype: 'direct',
+    peerUid: 2,
+    members: 2,
+    lastUid: 2,
+    lastName: '王敏',
+  }
+  const answers = (url: string) => {
+    const { pathname, searchParams } = new URL(url, location.href)
+    if (pathname.endsWith('/corp/msgs')) {
+      seen = Math.max(seen, Number(searchParams.get('seen') ?? 6))
+      return { me: 1, msgs: [], next: 6, more: false, seen, readers: [] }
+    }
+    const unread = Math.max(0, 5 - seen)
+    const chats = [{ ...told, last: '好的', lastAt: Date.now(), unread, changes: 5 }]
+    return pathname.endsWith('/corp/chats') ? { me: 1, chats, members: [], stamp: 's' } : undefined
+  }
+  vi.mocked(fetch).mockImplementation(async (url) => Response.json({ ok: true, data: answers(String(url)) }))
+  await takeChats()
+  expect(seen).toBe(5)
+  expect(chat).toMatchObject({ unread: 0, last: '好的', readTo: undefined })
+
+  chat.atMe = true
+  await takeChats()
+  expect(chat.atMe).toBe(false)
 })

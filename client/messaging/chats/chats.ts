@@ -30,6 +30,10 @@ export interface Chat {
   ckey?: string
   /** Up to which change of the chat the device has its messages. */
   next?: number
+  /** Up to which change the user has read here, until the back end has heard of it. */
+  readTo?: number
+  /** When the newest message was written that the back end has told of, by its own clock. */
+  lastAt?: number
   /** A message waits for the network. */
   waiting?: boolean
   /** The ids of messages that were deleted on this device: the back end still has them. */
@@ -179,6 +183,7 @@ export async function openChat(id: string) {
 }
 
 export function markRead(chat: Chat) {
+  if (chat.unread) chat.readTo = chat.next
   chat.unread = 0
   chat.atMe = false
   void saveChats()

@@ -87,6 +87,7 @@ function chatOnScreen() {
 let since = ''
 
 export async function takeChats() {
+  await reportRead()
   const reply = heard(await inTime((signal) => apiGet(`/corp/chats?since=${since}`, signal)))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
@@ -102,6 +103,17 @@ export async function takeChats() {
     if (isNew && !(await takeMessages(chat)).ok) isWhole = false
   }
   since = isWhole ? stamp : ''
+}
+
+/** Tells the back end what was read while it couldn't be reached, so that it doesn't count as unread again. */
+async function reportRead() {
+  for (const chat of CHATS) {
+    const { ckey, readTo } = chat
+    if (!ckey || !readTo) continue
+    const query = `ckey=${encodeURIComponent(ckey)}&after=${readTo}&seen=${readTo}`
+    const reply = await inTime((signal) => apiGet(`/corp/msgs?${query}`, signal))
+    if (reply.ok && chat.readTo === readTo) chat.readTo = undefined
+  }
 }
 
 /** Opens the chat that the back end carries under this key, or the list of chats where the user has none such. */
@@ -130,8 +142,13 @@ function takeChat(given: CorpChat) {
     else CHATS.push(chat)
   }
   Object.assign(chat, { ckey, name, members })
-  if (lastAt > (chat.ts ?? 0)) touchChat(chat, lineOf(given), lastAt)
+  // The device's own clock may run ahead, so it doesn't tell what is newer.
+  if (lastAt && lastAt !== chat.lastAt && !chat.waiting) {
+    touchChat(chat, lineOf(given), lastAt)
+    chat.lastAt = lastAt
+  }
   if (chat !== chatOnScreen()) chat.unread = unread
+  if (!unread) chat.atMe = false
   return chat
 }
 
@@ -159,7 +176,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
       apiGet(`/corp/msgs?ckey=${encodeURIComponent(chat.ckey!)}${after}${seen ? '' : '&seen=0'}`, signal),
     )
     if (!reply.ok) return reply
-    const { msgs, next, more, readers } = reply.data
+    const { msgs, next, more, readers, seen: readBefore } = reply.data
     const changed: Message[] = []
     const arrived: Message[] = []
     for (const given of msgs) {
@@ -178,10 +195,11 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     readBy.set(chat, String(readers))
     const moved = chat.next !== next
     chat.next = next
-    // Of a chat that this device didn't know, only what is unread is new.
-    const news = after ? arrived : arrived.slice(Math.max(0, arrived.length - chat.unread))
+    // What was read on another device is no news.
+    const news = arrived.filter(({ id = 0 }) => id > readBefore)
     if (news.length) announce(chat, news)
     if (seen && chat.unread) markRead(chat)
+    if (seen) chat.readTo = undefined
     if (changed.length) chatsChanged()
     if (changed.length) await saveMessages(chat.id, ...changed)
     // Save the position after the messages: if the page closes in between, it only fetches them again.

@@ -79,6 +79,7 @@ export async function vWorklogView(id: number) {
   state.v = 'worklogview'
   const [log] = await ready([WORK_LOG_FIELDS], apiGet(`/worklog/detail?id=${id}`))
   const { name, dept, date, values } = log
+  const labels = log.labels ?? Object.fromEntries(WORK_LOG_FIELDS.map(({ key, label }) => [key, label]))
   const escalate = () =>
     saved(apiPost('/worklog/escalate', { id }), { alert: true, done: `已提醒 ${name} 的上级关注该问题` })
   c(
@@ -88,8 +89,8 @@ export async function vWorklogView(id: number) {
         title: html`${name} 的工作日志`,
         sub: html`${dept} · ${shortDay(date)} · 工时 ${values.hours || '—'}h`,
       },
-      WORK_LOG_FIELDS.filter(({ key }) => values[key]).map(({ key, label }) =>
-        card(label, html`<p class="written">${values[key]}</p>`),
+      Object.entries(labels).map(([key, label]) =>
+        values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
       ),
       hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate)) : nothing,
     ),

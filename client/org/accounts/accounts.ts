@@ -2,6 +2,7 @@
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
+import { dayText } from '../../../api/times'
 import { actions, button, decision, link, links } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -149,18 +150,19 @@ export async function deleteAccount({ id, u, n, st }: AccountRow) {
   if (passing(duties).length) await settled(syncEmployees())
   const choice = form({
     leaves: field.toggle('同时办理离职', { value: works }),
+    day: field.date('最后工作日', { value: dayText(), required: works }),
     to: successor(duties, id),
   })
   sheet(question, (box) => {
-    const remove = ({ leaves, to }: { leaves: boolean; to?: number }) =>
-      saved(apiPost('/account/delete', { id, leaves, to: leaves ? to : undefined }), {
+    const remove = ({ leaves, day, to }: { leaves: boolean; day: string; to?: number }) =>
+      saved(apiPost('/account/delete', { id, leaves, ...(leaves && { day, to }) }), {
         ...saying,
         next: () => (box.close(), reload()),
       })
     return [
       left(duties),
       works && passing(duties).length ? choice.fields('to') : nothing,
-      works ? choice.fields('leaves') : nothing,
+      works ? choice.fields('leaves', 'day') : nothing,
       actions(button('确认删除', () => choice.submit(remove), 'danger')),
     ]
   })

@@ -19,7 +19,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { askForOrder } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
@@ -77,8 +77,8 @@ export async function vFieldOps(asked = '') {
     )
   draw()
   void lists.load()
-  // The stock only gives suggestions, so the form doesn't wait for it.
-  if (kind !== 'log') void here(loadLists(WSTOCK)).then(draw)
+  // The stock only gives suggestions and names, so the form doesn't wait for it.
+  if (kind !== 'log') void here(loadLists(WSTOCK, WAREHOUSES)).then(draw)
 }
 
 type Save = (record: NewFieldRecord, clear: () => void) => Promise<unknown>
@@ -111,7 +111,12 @@ function goodsForm(kind: FieldKind, save: Save) {
       }),
       qty: field.number('数量', { hint: '数量', min: 0 }),
       unit: field.text('单位', { value: inTrade('卷', '件'), max: 20 }),
-      wh: field.text('仓库', { value: RAW_STORE, max: 40 }),
+      wh: field.text('仓库', {
+        value: RAW_STORE,
+        max: 40,
+        suggest: () => WAREHOUSES.map(({ id, name }) => [id, name] as const),
+        note: () => WAREHOUSES.by('id').get(goods.draft.wh.toUpperCase())?.name,
+      }),
       price: field.number('单价', {
         hint: '单价（元，选填）',
         note: '填了自动算金额',

@@ -21,7 +21,7 @@ export function orderField(
           `${no} · ${prod}（${apart ? `按「${apart}」计，无法折算，只计工资` : `已报 ${fmt(done)}/${fmt(qty)}`}）`,
         ] as const,
     ),
-    [NONE, '不计入工单'] as const,
+    [NONE, orders().length ? '不计入工单' : '提交时自动匹配'] as const,
   ]
   return field.select<string>('关联工单', choices, { value, when, required: '请选择关联工单' })
 }

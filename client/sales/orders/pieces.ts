@@ -10,9 +10,10 @@ import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
-import type { View } from '../../kit/page'
+import { empty, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { leading } from '../../shell/hints'
 import { may, whyNot } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { here, newest, redraw, show } from '../../shell/routing'
@@ -39,7 +40,7 @@ export const toCustomers = (text = '返回客户档案') => [text, () => show('o
 
 const noOrders = () =>
   may('chain.edit')
-    ? '暂无订单，在「业务全链路」新建销售订单'
+    ? empty(leading('暂无订单，在「业务全链路」新建销售订单', 'vChain'))
     : `暂无订单。不能新建销售订单，${whyNot('chain.edit')}`
 
 /** Without `withCustomer`, for one customer's own page. */

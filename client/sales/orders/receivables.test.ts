@@ -22,8 +22,10 @@ test('a receipt is proposed whole, into the bank and today', async () => {
   await expect.element(page.getByLabelText('收款金额', { exact: true })).toHaveValue('5000')
   await page.getByLabelText('收款金额', { exact: true }).fill('2000')
   await page.getByRole('button', { name: '确认' }).click()
-  await expect.poll(() => sent.find(([key]) => key === 'POST /ar/receive')).toEqual([
-    'POST /ar/receive',
-    { id: 7, amount: '2000', way: '银行转账', at: dayText(), seen: { back: 300 } },
-  ])
+  await expect
+    .poll(() => sent.find(([key]) => key === 'POST /ar/receive'))
+    .toEqual([
+      'POST /ar/receive',
+      { id: 7, amount: '2000', way: '银行转账', at: dayText(), seen: { back: 300 } },
+    ])
 })

@@ -11,7 +11,7 @@ import { card, empty, failed, loading, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, newest, show } from '../../shell/routing'
+import { c, chosenHere, leaving, newest, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { $ } from '../../kit/dom'
 import type { View } from '../../kit/page'
@@ -19,7 +19,9 @@ import { choosePriceRights } from './price-rights'
 
 export function vStock() {
   state.v = 'stock'
-  $('#ptitle')!.textContent = '库存台账'
+  const title = $('#ptitle')!
+  title.textContent = '库存台账'
+  leaving(() => (title.textContent = ''))
   const view = chosenHere({ query: '' })
   let summary: StockSummary | undefined
   let lines: View = loading()

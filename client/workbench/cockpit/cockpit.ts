@@ -7,7 +7,7 @@ import { callout, card, locked, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, doNav } from '../../shell/routing'
+import { c, doNav, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -64,7 +64,11 @@ function toReplenish({ stock }: Cockpit) {
   if (!stock?.low.length) return nothing
   const lines = stock.low.slice(0, 6).map((low) => {
     const { qty, min, unit } = low
-    return row({ title: low.name, end: `${fmt(qty)}${unit} / 安全 ${fmt(min)}${unit}` })
+    return row({
+      title: low.name,
+      end: `${fmt(qty)}${unit} / 安全 ${fmt(min)}${unit}`,
+      open: () => show('vReplenish'),
+    })
   })
   return card('⚠ 待补货物料', rows(lines))
 }

@@ -14,6 +14,7 @@ import {
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, daysToEnd, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { TOTAL_UNIT } from '../../shell/industry-words'
+import { show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Those that are left out stand as `undefined`. */
@@ -32,12 +33,19 @@ export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
   const dueOnDevice = CONTRACTS.filter((contract) => isDueSoon(daysToEnd(contract)))
   const due = [...(contracts?.due ?? []), ...dueOnDevice]
   const all = [
-    [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices)],
-    [low.length, `库存低于安全线 ${low.length} 项`, names(low)],
-    [due.length, `合同 30 天内到期 ${due.length} 份`, names(due) + partly(dueOnDevice.length)],
-    [accounts.stopped, `账号停用 ${accounts.stopped} 个`, '请在账号管理中复核权限'],
+    [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices), 'vDevices'],
+    [low.length, `库存低于安全线 ${low.length} 项`, names(low), 'vReplenish'],
+    [
+      due.length,
+      `合同 30 天内到期 ${due.length} 份`,
+      names(due) + partly(dueOnDevice.length),
+      contracts?.due.length ? 'vContractsDue' : 'vContractsHub',
+    ],
+    [accounts.stopped, `账号停用 ${accounts.stopped} 个`, '请在账号管理中复核权限', 'vAccount'],
   ] as const
-  return all.filter(([count]) => count).map(([, title, text]) => ({ title, text }))
+  return all
+    .filter(([count]) => count)
+    .map(([, title, text, screen]) => ({ title, text, open: () => show(screen) }))
 }
 
 /** Hundreds of names would push the figures off the screen. */

@@ -46,7 +46,7 @@ import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
-import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo, withHours } from './store'
+import { findDocument, hiddenFrom, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
 
 export const decisions: Endpoints<DecisionsApi> = {
   'POST /approval/decide': {
@@ -115,7 +115,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         '审批',
         no,
       )
-      return shownTo(change.session.user, after)
+      return shownTo(await readerOf(change), after)
     },
   },
 
@@ -169,7 +169,7 @@ export const decisions: Endpoints<DecisionsApi> = {
       const told = `单号 ${no}，由 ${change.session.name} 处理`
       await notify(change, id, `↪ 《${doc.type}》已由主管理员接手`, told, '审批', no)
       await audit(change, '接手审批', `${no} ← ${away.name}`)
-      return shownTo(change.session.user, after)
+      return shownTo(await readerOf(change), after)
     },
   },
 
@@ -286,7 +286,7 @@ async function handOver(change: Acting, { no, name, id }: Handover, how: 'transf
     (id ? await memberById(change, id) : theOneCalled(await activeMembers(change), name.trim())) ??
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
   if (how === 'transfer' && to.id === doc.byId && to.id !== owner.id) refuse('不能转交给提交人本人')
-  return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
+  return shownTo(await readerOf(change), await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
 
 async function peopleAround(reading: Acting, doc: ApprovalDocument) {
@@ -308,7 +308,7 @@ async function peopleAround(reading: Acting, doc: ApprovalDocument) {
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */
 async function mentioned(reading: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
   if (!opinion.includes('@')) return []
-  const [hidden, rights] = [hiddenFrom(reading.session.user, doc), await approvalRights(reading)]
+  const [hidden, rights] = [hiddenFrom(await readerOf(reading), doc), await approvalRights(reading)]
   const holders = hidden.length ? await holdersIn(reading) : []
   const seeAll = new Set(
     holders.flatMap((each) => (seesAllDocuments(rights, { ...each, user: each.id }) ? each.id : [])),

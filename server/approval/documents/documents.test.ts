@@ -91,6 +91,33 @@ describe('filing', () => {
     expect(await get(`doc?no=${doc.no}`, app.staff)).not.toMatchObject({ type: '请假申请' })
   })
 
+  test('why somebody is away is read by who decides and who keeps their records, not by all who see the papers', async () => {
+    const vals = {
+      请假类型: '病假',
+      开始日期: dayText(9),
+      结束日期: dayText(9),
+      请假天数: '1',
+      请假事由: '复查',
+    }
+    const { no } = await file('leave', staff, { vals })
+    const { 请假事由: _, ...when } = vals
+    for (const [token, seen] of [
+      [admin, vals],
+      [staff, vals],
+      [manager, when],
+    ] as const) {
+      expect((await get(`doc?no=${no}`, token)).vals).toEqual(seen)
+      const scope = token === staff ? 'submit' : 'all'
+      const { list } = await get(`docs?scope=${scope}&search=${no}`, token)
+      expect(list[0].vals).not.toHaveProperty('请假事由')
+      const rows = (await app.call(`GET /lists/window?list=leaves&key=${no}`, { token })).data!.rows
+      expect(rows).toEqual([
+        expect.objectContaining({ type: '病假', ...(token !== manager && { reason: '复查' }) }),
+      ])
+      if (token === manager) expect(rows[0]).not.toHaveProperty('reason')
+    }
+  })
+
   test.each([
     [{ vals: { 金额: ' ' } }, '请填写必填项：金额'],
     [{ vals: { 金额: '60,000' } }, '金额请填数字'],

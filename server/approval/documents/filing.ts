@@ -17,7 +17,7 @@ import { keepPictures } from '../../shell/files'
 import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
 import { handOn, moveInvoice, useForClaim } from './invoices'
-import { saveDocument, seenDocument, shownTo } from './store'
+import { readerOf, saveDocument, seenDocument, shownTo } from './store'
 
 export const filing: Endpoints<FilingApi> = {
   'POST /approval/docs': {
@@ -59,7 +59,7 @@ export const filing: Endpoints<FilingApi> = {
   'GET /approval/doc': {
     right: 'member',
     run: async (request) =>
-      shownTo(request.session.user, await seenDocument(request, request.query.no ?? '')),
+      shownTo(await readerOf(request), await seenDocument(request, request.query.no ?? '')),
   },
 }
 

@@ -1,6 +1,6 @@
 /** Finds documents for the record that they name, such as a supplier. */
 import type { Acting } from '../../base/lists'
-import { documentOf, type DocumentRow, shownTo, sightOf } from './store'
+import { documentOf, type DocumentRow, readerOf, shownTo, sightOf } from './store'
 
 /** The expense claims for an order, as far as the caller may see. Newest first. */
 export async function claimsFor(reading: Acting, order: string) {
@@ -13,7 +13,8 @@ export async function claimsFor(reading: Acting, order: string) {
     where f.company = ${company} and f.project = ${order}
       and (${claims} = 1 or f.doc in (select doc from approval_parts where company = ${company} and user_id = ${user}))
     order by f.doc desc`
-  return rows.map((row) => shownTo(user, documentOf(row)))
+  const reader = await readerOf(reading)
+  return rows.map((row) => shownTo(reader, documentOf(row)))
 }
 
 /** The documents whose type holds `kind` and whose values hold `text`, as far as the caller may see. Newest first. */
@@ -27,8 +28,9 @@ async function documentsHolding(reading: Acting, kind: string, text: string) {
     where d.company = ${company} and replace(d.type, ${kind}, '') <> d.type and replace(c.vals, ${written}, '') <> c.vals
       and (${all} = 1 or d.id in (select doc from approval_parts where company = ${company} and user_id = ${user}))
     order by d.id desc`
+  const reader = await readerOf(reading)
   return rows
-    .map((row) => shownTo(user, documentOf(row)))
+    .map((row) => shownTo(reader, documentOf(row)))
     .filter(({ vals }) => JSON.stringify(vals).includes(written))
 }
 

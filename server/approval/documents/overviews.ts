@@ -22,7 +22,7 @@ import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { approvalRights } from '../forms/lists'
-import { documentOf, type DocumentRow, type Part, shownTo, sightOf } from './store'
+import { documentOf, type DocumentRow, type Part, type Reader, readerOf, shownTo, sightOf } from './store'
 
 const PAGE = 50
 const PARTS = new Map<string, Part>([
@@ -80,7 +80,8 @@ export const overviews: Endpoints<OverviewsApi> = {
         request,
         rows.filter(({ place }) => place > skip && place <= skip + PAGE),
       )
-      return { list: docs.map((doc) => itemOf(doc, user)), count, byStatus, more: skip + PAGE < count }
+      const reader = await readerOf(request)
+      return { list: docs.map((doc) => itemOf(doc, reader)), count, byStatus, more: skip + PAGE < count }
     },
   },
 
@@ -185,8 +186,10 @@ async function copiesOfOthers(reading: Acting, own: number) {
   return { count, first: await circulated(reading, rows) }
 }
 
-const circulated = async (reading: Acting, rows: { id: number }[]) =>
-  (await documentsOf(reading, rows)).map((doc) => circulatedOf(doc, reading.session.user))
+async function circulated(reading: Acting, rows: { id: number }[]) {
+  const reader = await readerOf(reading)
+  return (await documentsOf(reading, rows)).map((doc) => circulatedOf(doc, reader))
+}
 
 export const waitingDocuments: Waiting<'appr'> = {
   type: 'appr',
@@ -242,8 +245,11 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
   ])
   const toApprove = everyones ? everyones.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
+  const reader = await readerOf(reading)
   return {
-    items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) => feedItems(doc, user, onBehalf)),
+    items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) =>
+      feedItems(doc, reader, onBehalf),
+    ),
     next: rows.length > most ? skip + most : undefined,
     count: badge + parts('cc') + parts('filed'),
     pending: toApprove + own!.waiting,
@@ -251,9 +257,10 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
   }
 }
 
-function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): FeedItem[] {
+function feedItems(whole: ApprovalDocument, reader: Reader, onBehalf: boolean): FeedItem[] {
+  const { user } = reader
   const { no, type, st, by, byId, nodes, cur, readers, ccs, log } = whole
-  const doc = itemOf(whole, user)
+  const doc = itemOf(whole, reader)
   const items: FeedItem[] = []
   const add = (kind: FeedItem['kind'], title: string, desc: string, st: string) =>
     items.push({ kind, title: `${title}：${type}`, desc, st, doc })
@@ -269,9 +276,9 @@ function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): Fe
   return items
 }
 
-function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
+function itemOf(doc: ApprovalDocument, reader: Reader): ApprovalItem {
   const { no, type, source, st, by, dept, at, hours, limit, noInv, step, nodes, cur, log } = doc
-  const vals = Object.entries(shownTo(user, doc).vals).filter(
+  const vals = Object.entries(shownTo(reader, doc).vals).filter(
     ([label], place) => place < 3 || isFigure(label),
   )
   return {
@@ -291,17 +298,17 @@ function itemOf(doc: ApprovalDocument, user: number): ApprovalItem {
     ),
     prog: nodes.length ? `${cur}/${nodes.length}` : '—',
     logs: log.length,
-    myTurn: isMyTurn(doc, user),
+    myTurn: isMyTurn(doc, reader.user),
   }
 }
 
-function circulatedOf(doc: ApprovalDocument, user: number): Circulated {
-  const reader = doc.readers.find(({ id }) => id === user)
+function circulatedOf(doc: ApprovalDocument, reader: Reader): Circulated {
+  const copied = doc.readers.find(({ id }) => id === reader.user)
   return {
-    ...itemOf(doc, user),
+    ...itemOf(doc, reader),
     readers: doc.readers,
     ccs: doc.ccs,
-    isRead: reader && Boolean(reader.readAt),
+    isRead: copied && Boolean(copied.readAt),
   }
 }
 

@@ -7,12 +7,14 @@ import {
   READ_LIMIT,
   stateOf,
 } from '../../../api/approval/documents/record'
-import { isClaim, seesAllClaims, seesAllDocuments } from '../../../api/approval/templates'
+import { HR_FIELDS, isClaim, seesAllClaims, seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
+import { inScope, type Scope } from '../../../api/org/employee-rules'
 import { dayText, HOUR, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { scopeOf } from '../../org/employees'
 import { approvalRights } from '../forms/lists'
 import { keepClaimFigures } from './claim-figures'
 
@@ -180,13 +182,34 @@ function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
 
+/** For whom a document is drawn: whoever keeps the filer's records reads more of it than others who may see all. */
+export interface Reader {
+  user: number
+  scope: Scope
+}
+
+export const readerOf = async (reading: Acting): Promise<Reader> => ({
+  user: reading.session.user,
+  scope: await scopeOf(reading),
+})
+
+/** When somebody is away concerns their colleagues, why doesn't. */
+const WHEN_AWAY: readonly string[] = [...HR_FIELDS.leave, '请假天数']
+
+/** The labels whose values are for those who take part. */
+function confidentialIn({ template, vals, confidential = [], deptId }: ApprovalDocument, { scope }: Reader) {
+  if (template !== 'leave' || inScope(scope, { deptId })) return confidential
+  return Object.keys(vals).filter((label) => !WHEN_AWAY.includes(label))
+}
+
 const isReached = ({ state }: DocumentNode) => state !== undefined && state !== 'skipped'
 
 /**
  * The labels that are hidden at every node by which the user has come to the document, or else by every mention.
  * From somebody who takes no part, the confidential ones.
  */
-export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
+export function hiddenFrom(reader: Reader, doc: ApprovalDocument): string[] {
+  const { user } = reader
   if (user === doc.byId) return []
   const isUser = ({ id }: { id: number }) => id === user
   const own = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
@@ -194,7 +217,7 @@ export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
   const isCopied = [...doc.readers, ...doc.ccs, ...doc.viewers].some(isUser)
   const mentions =
     isCopied || own.some(isReached) ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
-  if (!own.length && !isCopied && !mentions.length) return doc.confidential ?? []
+  if (!own.length && !isCopied && !mentions.length) return [...confidentialIn(doc, reader)]
   const [first = [], ...others] = mentions.some(({ hidden }) => hidden)
     ? mentions.map(({ hidden = [] }) => hidden)
     : nodes.map((node) => hiddenAt(doc, node))
@@ -202,11 +225,12 @@ export function hiddenFrom(user: number, doc: ApprovalDocument): string[] {
 }
 
 /** The document as it goes to this user. */
-export function shownTo(user: number, doc: ApprovalDocument): ApprovalDocument {
-  const labels = hiddenFrom(user, doc)
+export function shownTo(reader: Reader, doc: ApprovalDocument): ApprovalDocument {
+  const labels = hiddenFrom(reader, doc)
   if (!labels.length) return doc
-  // An invoice and a proof of payment would tell a hidden amount.
-  const hidesAmount = labels.some((label) => label.includes('金额') || doc.confidential?.includes(label))
+  // An invoice and a proof of payment would tell a hidden amount, and a doctor's note why somebody is ill.
+  const secret = confidentialIn(doc, reader)
+  const hidesAmount = labels.some((label) => label.includes('金额') || secret.includes(label))
   const hidden = hidesAmount ? [...labels, '发票金额', '无票金额'] : labels
   const without = <Value>(all: Record<string, Value>) =>
     Object.fromEntries(Object.entries(all).filter(([label]) => !hidden.includes(label)))

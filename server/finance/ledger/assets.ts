@@ -13,7 +13,7 @@ import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { lastDayOf, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -49,6 +49,7 @@ const CATEGORIES = new Map([
 ])
 
 const FIXED_ASSETS = list('fixedAssets', { key: 'id', read: READ })
+const isHere = ({ disposed }: AssetRecord) => !disposed
 
 export const assets: Endpoints<AssetsApi> = {
   'GET /fin/asset/list': {
@@ -120,14 +121,16 @@ export const assets: Endpoints<AssetsApi> = {
     },
   },
 
-  // The vouchers of its depreciation stay in the books, and so does its cost.
+  // What was charged for it stays, with its vouchers, and so does its cost in the books.
   'POST /fin/asset/del': {
     right: EDIT,
     body: ById,
     async run(change) {
-      const { id, code, name } = await assetOf(change, change.body.id)
-      await FIXED_ASSETS.remove(change, id)
-      await change.sql`delete from fin_depreciations where company = ${change.session.company} and asset = ${id}`
+      const asset = await assetOf(change, change.body.id)
+      const { id, code, name } = asset
+      if ((await bookedByAsset(change)).has(id))
+        await FIXED_ASSETS.put(change, { ...asset, disposed: dayText() })
+      else await FIXED_ASSETS.remove(change, id)
       await audit(change, '删除固定资产', `${code} ${name}`)
       return null
     },
@@ -141,7 +144,7 @@ export const assets: Endpoints<AssetsApi> = {
         select asset, sum(case when period = ${period} then amount else 0 end) as amount, sum(amount) as acc
         from fin_depreciations where company = ${reading.session.company} and period <= ${period}
         group by asset having max(period) = ${period}`
-      const openings = new Map((await assetsOf(reading)).map(({ id, opening_dep }) => [id, opening_dep]))
+      const openings = new Map((await everyAsset(reading)).map(({ id, opening_dep }) => [id, opening_dep]))
       return {
         list: rows.map(({ asset, amount, acc }) => ({
           asset_id: asset,
@@ -165,7 +168,7 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /fin/asset/import-equip': {
     right: EDIT,
     async run(change) {
-      const taken = new Set((await FIXED_ASSETS.all(change)).map(({ machine }) => machine))
+      const taken = new Set((await FIXED_ASSETS.all(change)).filter(isHere).map(({ machine }) => machine))
       const { years, salvage } = CATEGORIES.get('machine')!
       let imported = 0
       for (const line of await LINES.all(change)) {
@@ -204,6 +207,7 @@ async function refuseRegistered(
 ) {
   const alike = (await FIXED_ASSETS.all(change)).findLast(
     (asset) =>
+      isHere(asset) &&
       foldedName(asset.name) === foldedName(name) &&
       asset.origin_value === origin_value &&
       (!buy_date || !asset.buy_date || asset.buy_date === buy_date) &&
@@ -293,8 +297,12 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
   return month >= 1 && month < dep_years * 12 + 1
 }
 
-/** Oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
-export async function assetsOf(reading: InCompany, begin?: string): Promise<Asset[]> {
+/** The register as it is today. */
+export const assetsOf = async (reading: InCompany, begin?: string) =>
+  (await everyAsset(reading, begin)).filter(isHere)
+
+/** Also those that have gone, oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
+async function everyAsset(reading: InCompany, begin?: string): Promise<Asset[]> {
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)
   return (await FIXED_ASSETS.all(reading)).map((record) => {
@@ -329,5 +337,6 @@ function leftToDepreciate(asset: Pick<Asset, 'origin_value' | 'dep_years' | 'sal
 }
 
 async function assetOf(reading: InCompany, id: number) {
-  return (await FIXED_ASSETS.get(reading, id)) ?? refuse('资产不存在，可能已被删除')
+  const asset = await FIXED_ASSETS.get(reading, id)
+  return asset && isHere(asset) ? asset : refuse('资产不存在，可能已被删除')
 }

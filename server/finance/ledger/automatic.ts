@@ -10,6 +10,7 @@ import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
+import { leaveWork } from '../../warehouse/values'
 import { openedIn } from './balances'
 import { type Posting, postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
 
@@ -79,6 +80,7 @@ export async function postCostOf(change: Posting, order: string, share = 1) {
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${change.session.company} and code = '5001' and memo = ${order}`
   const cost = Math.round(sum(held, ({ cents }) => cents) * share)
+  await leaveWork(change, order, share)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
     summary: `结转 ${order} 的材料成本`,

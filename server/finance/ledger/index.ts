@@ -22,6 +22,12 @@ export const ledger: Subsystem<LedgerApi> = {
     depreciations: depreciationTables,
     financeInvoices: invoiceTables,
   },
-  upgrades: { holdersOfAssets: linkHolders, sumInvoices, taxedByHand, nameParties },
+  upgrades: {
+    holdersOfAssets: linkHolders,
+    sumInvoices,
+    taxedByHand,
+    nameParties,
+    reimbursedTax: taxedByHand,
+  },
   demo: { books: demoBooks },
 }

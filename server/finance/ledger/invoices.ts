@@ -24,10 +24,10 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctCost, noteUsed } from '../../warehouse/values'
-import { invoiceUses } from './invoice-uses'
+import { correctCost, noteCorrection } from '../../warehouse/values'
+import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesForGoods } from './purchase-invoices'
+import { linesForGoods, onStock } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
 
 export const invoiceTables = [
@@ -57,8 +57,8 @@ const TYPES = new Map([
 /** Only their tax can be deducted. That of any other invoice is a part of the expense. */
 const DEDUCTIBLE = ['special', 'digital_special']
 const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
-const isTaxDue = (invoice: FinanceInvoice, { payment }: Pick<FinanceInvoice, 'payment'>) =>
-  Boolean(payment && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
+const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
+  Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
@@ -160,7 +160,10 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       const lines: VoucherLine[] = []
       const expenses = []
       for (const invoice of open) {
-        const goods = await linesForGoods(change, invoice, deductible(invoice))
+        const tax = deductible(invoice)
+        const goods = invoice.claim
+          ? await taxOffExpense(change, invoice.claim, tax)
+          : await linesForGoods(change, invoice, tax)
         if (goods) lines.push(...goods)
         else expenses.push(invoice)
       }
@@ -187,12 +190,8 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
           { code: '1002', credit: total },
         ],
       })
-      if (joined)
-        await correctCost(
-          change,
-          sum(lines, ({ code, credit = 0 }) => (code === '1403' ? credit : 0)),
-        )
-      else if (lines.length) await noteUsed(change, id, 0)
+      if (joined) await correctCost(change, -onStock(lines))
+      else if (lines.length) await noteCorrection(change, id, onStock(lines))
       for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
       return { created: open.length, vno, total: toYuan(total), msg: '' }
@@ -288,7 +287,7 @@ export const sumInvoices: Upgrade = async (change) => {
   for (const row of rows) await putInvoice(change, fromRow(row))
 }
 
-/** The tax of purchases that were paid by then had to be booked by hand. */
+/** The tax of purchases and reimbursements that were paid by then had to be booked by hand. */
 export const taxedByHand: Upgrade = async (change) => {
   for (const invoice of await invoicesOf(change))
     if (invoice.taxDue) await putInvoice(change, { ...invoice, taxedByHand: true })
@@ -339,7 +338,7 @@ export async function openInvoices(reading: InCompany) {
   const usesOf = await invoiceUses(reading, rows)
   const open = rows.map((row) => {
     const uses = usesOf({ ...row, total: toYuan(row.cents) })
-    return { ...row, ...uses, taxDue: Boolean(row.taxed && uses.payment) }
+    return { ...row, ...uses, taxDue: Boolean(row.taxed && (uses.payment || uses.claim)) }
   })
   return { open, usesOf }
 }

@@ -15,12 +15,12 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { reopenUnbooked } from '../../warehouse/values'
+import { reopenUnbooked, undoCorrection } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
 import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
-import { taxBackOnStock, taxOffStock } from './purchase-invoices'
+import { taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import {
   freeInvoices,
@@ -95,9 +95,9 @@ export const journal: Endpoints<VouchersApi> = {
       draft.lines = known.map((line) =>
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
-      if (old) await taxBackOnStock(change, old.id, await linesOf(change, old))
+      const before = old && (await linesOf(change, old))
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
-      await taxOffStock(change, id, draft.lines)
+      await taxOffStock(change, id, draft.lines, before)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }
     },
@@ -107,10 +107,9 @@ export const journal: Endpoints<VouchersApi> = {
     right: EDIT,
     body: ById,
     async run(change) {
-      const voucher = await storedVoucher(change, change.body.id)
-      const { id, vno, summary } = voucher
-      await taxBackOnStock(change, id, await linesOf(change, voucher))
+      const { id, vno, summary } = await storedVoucher(change, change.body.id)
       await removeVoucher(change, id)
+      await undoCorrection(change, id)
       await freeDepreciation(change, id)
       await freeInvoices(change, id)
       await reopenUnbooked(change, id)

@@ -287,3 +287,22 @@ test('an asset that a colleague has registered is asked about, and a claim shows
   expect(questions).toEqual([expect.stringMatching(/^陈国梁 已登记过 ¥321/)])
   expect(await money()).toBe(before)
 })
+
+test('of a bank statement that was booked in one voucher, each payment gives way alone', async () => {
+  const amounts = [1000 + ++count, 2000 + ++count]
+  const parties = [await owing(amounts[0]!), await owing(amounts[1]!)]
+  const before = await money()
+  const items = [
+    ...amounts.map((debit) => ({ code: '1002', debit, credit: 0 })),
+    { code: '1122', debit: 0, credit: amounts[0]! + amounts[1]! },
+  ]
+  const statement = { period: thisMonth(), vdate: dayText(), attach: 0, summary: '银行流水', items }
+  await second.must('POST /fin/voucher', statement)
+  for (const { party, amount } of parties) {
+    const payment = { party, amount, way: '银行转账', at: '', note: '', confirmed: true }
+    const asked: Answer = await first.call('POST /sales/payment/save', { ...payment, twins: {} })
+    expect(asked.msg).toMatch(/^陈国梁 已登记过 ¥/)
+    await first.must('POST /sales/payment/save', { ...payment, twins: { [asked.twin!.id]: 'same' } })
+    expect((await money()) - before).toBe(amounts[0]! + amounts[1]!)
+  }
+})

@@ -36,6 +36,14 @@ async function partiesOn(reading: InCompany, code: string): Promise<readonly Kno
   return employees.map(({ no: id, name }) => ({ id, name }))
 }
 
+/** The only party whose name stands in the text. */
+function namedIn(text: string, known: readonly Known[]) {
+  const found = known.filter(({ name }) => text.includes(name))
+  // A short name may be a part of a longer one.
+  const [longest] = found.toSorted((one, other) => other.name.length - one.name.length)
+  return found.every(({ name }) => longest!.name.includes(name)) ? longest : undefined
+}
+
 /** Names the lines on debts that name nobody by the only party whose name stands in the voucher's summary. */
 export async function withParties<Line extends VoucherLine>(
   reading: InCompany,
@@ -45,13 +53,8 @@ export async function withParties<Line extends VoucherLine>(
   const named = []
   for (const line of lines) {
     const isOpen = DEBTS.includes(line.code) && !line.who
-    const found = isOpen
-      ? (await partiesOn(reading, line.code)).filter(({ name }) => summary.includes(name))
-      : []
-    // A short name may be a part of a longer one.
-    const [longest] = found.toSorted((one, other) => other.name.length - one.name.length)
-    const isClear = found.every(({ name }) => longest!.name.includes(name))
-    named.push(longest && isClear ? { ...line, party: longest.id, who: longest.name } : line)
+    const party = isOpen ? namedIn(summary, await partiesOn(reading, line.code)) : undefined
+    named.push(party ? { ...line, party: party.id, who: party.name } : line)
   }
   return named
 }
@@ -59,15 +62,22 @@ export async function withParties<Line extends VoucherLine>(
 /** Lines of older versions named nobody, but their summaries did. */
 export const nameParties: Upgrade = async (change) => {
   const { sql, session } = change
-  const rows = await sql<VoucherLine & { voucher: number; place: number; summary: string }>`
-    select voucher, place, code, summary from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and who = '' and code in ('1121', '1122', '1123', '2201', '2202', '2203')`
-  for (const { summary, ...row } of rows) {
-    const [line] = await withParties(change, summary, [row])
-    if (line?.who)
-      await sql`update fin_lines set party = ${line.party!}, who = ${line.who}
-        where company = ${session.company} and voucher = ${row.voucher} and place = ${row.place}`
+  // Customers, and suppliers. There may be thousands of them, and years of vouchers.
+  for (const [code, second, third] of [
+    ['1122', '1121', '2203'],
+    ['2202', '2201', '1123'],
+  ] as const) {
+    const known = await partiesOn(change, code)
+    const rows = await sql<{ voucher: number; place: number; summary: string }>`
+      select voucher, place, summary from fin_lines as line
+      join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+      where line.company = ${session.company} and who = '' and code in (${code}, ${second}, ${third})`
+    for (const { voucher, place, summary } of rows) {
+      const party = namedIn(summary, known)
+      if (party)
+        await sql`update fin_lines set party = ${party.id}, who = ${party.name}
+          where company = ${session.company} and voucher = ${voucher} and place = ${place}`
+    }
   }
 }
 

@@ -1,11 +1,13 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { dayText, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 
 const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 
 test('what was booked by hand counts once, a deleted voucher can be made again, and a sale that came back needs none', async () => {
   const { post, get } = await openCompany(app, 54)
@@ -118,4 +120,46 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
     causes: [{ amount: -1065 }, { amount: 235 }],
     rest: 0,
   })
+})
+
+test('a voucher that leaves the books gives back what it has changed in the cost of goods', async () => {
+  const { post, get, months, ...books } = await openBooks(app, 56)
+  const [month] = months
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  const newest = async () => (await get(`/fin/voucher/list?period=${month}`)).list[0]
+  const worth = (value: number) =>
+    expect(get('/fin/stock/gap')).resolves.toMatchObject({ worth: value, gap: 0 })
+  await books.buy(steel, sku, 10, 113)
+
+  // The tax is written into the purchase's own voucher, and out of it.
+  const { id } = await newest()
+  const lines = (goods: number, tax: number) => [
+    { code: '1403', debit: goods, credit: 0 },
+    ...(tax ? [{ code: '2221', debit: tax, credit: 0 }] : []),
+    { code: '2202', debit: 0, credit: goods + tax },
+  ]
+  const [whole, split] = [lines(1130, 0), lines(1000, 130)]
+  await post('/fin/voucher', { id, was: { items: whole }, now: { items: split } })
+  await worth(1000)
+  await post('/fin/voucher', { id, was: { items: split }, now: { items: whole } })
+  await worth(1130)
+
+  // Dearer than the order.
+  await books.invoice('10000001', '金桥钢材', 1100, 143)
+  await worth(1100)
+  await post('/fin/voucher/del', { id: (await newest()).id })
+  await worth(1130)
+
+  // Paid by hand before the invoice was entered.
+  await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+  await books.invoice('10000002', '金桥钢材', 1000, 130)
+  await worth(1000)
+  const { list } = await get(`/fin/trial?period=${month}`)
+  expect(list.map(({ code, end }: { code: string; end: number }) => [code, end])).toEqual([
+    ['1002', -1130],
+    ['1403', 1000],
+    ['2202', 0],
+    ['2221', -130],
+  ])
 })

@@ -110,8 +110,7 @@ async function bookedByHand({ sql, session: { company } }: InCompany, since = '9
       where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS}) and source = 'manual' and fin_vouchers.id > (
         select coalesce(max(id), 0) from fin_vouchers
         where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
-      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled
-        where company = ${company} and cause <> 'tax'))
+      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled where company = ${company}))
     group by code`
   return new Map(rows.map(({ code, cents }) => [code, Number(cents)]))
 }

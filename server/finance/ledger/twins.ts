@@ -12,7 +12,7 @@ import { foldedName } from '../../../api/names'
 import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
 import { timeOfId } from '../../base/ids'
 import { isSame } from '../../base/twins'
-import type { Posting, VoucherDraft } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
 const ALIKE = [CASH_SUBJECTS, [RECEIVABLE, '2203'], [PAYABLE, '1123'], [WAGES_OWED], [TAX_PAYABLE]]
@@ -20,7 +20,7 @@ const ALIKE = [CASH_SUBJECTS, [RECEIVABLE, '2203'], [PAYABLE, '1123'], [WAGES_OW
 /** Days within which the same amount may be the same event. */
 const NEAR = 31
 
-interface Booked {
+export interface Booked {
   id: number
   vno: string
   vdate: string
@@ -63,12 +63,34 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
       const question = `${by_name || '有人'} 已登记过 ${yuan(toYuan(Math.abs(net)))}（${told}）。是同一笔吗？`
       const drops = givesWay || draft.joins ? undefined : true
       if (await isSame(change, { id: twinKey(id), question, same: '同一笔', drops }))
-        return { ...booked, givesWay }
+        return {
+          ...booked,
+          givesWay,
+          restOf: (lines: Line[]) => (source === 'manual' ? beyond(lines, codes, net) : []),
+        }
       // Who has said of one that it is another event isn't asked about older ones, too.
       if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
     }
   }
   return undefined
+}
+
+type Line = Required<VoucherLine>
+
+/** A voucher by hand may book several events, as a day's bank statement does: what it holds beside this one. */
+function beyond(lines: Line[], codes: readonly string[], net: number) {
+  const own = lines.find(({ code, debit, credit }) => codes.includes(code) && debit - credit === net)
+  const others = lines.filter((line) => line !== own)
+  const exact = others.find(({ debit, credit }) => credit - debit === net)
+  let left = net
+  return others.flatMap((line) => {
+    const against = line.credit - line.debit
+    if ((exact && line !== exact) || against * net <= 0) return line
+    const taken = Math.sign(net) * Math.min(Math.abs(left), Math.abs(against))
+    left -= taken
+    const rest = against - taken
+    return rest ? { ...line, debit: line.debit && -rest, credit: line.credit && rest } : []
+  })
 }
 
 /** The vouchers with a line of this amount on one of the accounts, newest first. */

@@ -1,43 +1,24 @@
 /**
- * Two months of a trading company, entered on its screens and closed from them, against a book that is kept by hand beside
- * them.
+ * Two months of a trading company and of one that makes its goods, entered on their screens and closed from them, against a
+ * book that is kept by hand beside them.
  */
 import { afterAll, expect, test, vi } from 'vitest'
 import type { Employee } from '../../../api/org/people'
-import { dayText, instantOf, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
-import { PURCHASES } from '../../purchasing/orders/orders'
+import { dayText, lastDayOf } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
-import { openCompany } from '../../testing/company'
 import { saveEmployee } from '../../testing/employees'
+import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 
 const app = await shareTestApp()
 const IMAGE = 'data:image/png;base64,AAAA'
-const [second, first] = [thisMonth(), monthBefore(thisMonth())]
 afterAll(() => void vi.useRealTimers())
-const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(day) + 36e5 })
-
-/** The book that is kept by hand: each month's balances, a debit above 0. */
-const kept = { [first]: new Map<string, number>(), [second]: new Map<string, number>() }
-function keep(month: string, lines: Record<string, number>) {
-  expect(Object.values(lines).reduce((sum, amount) => sum + amount, 0)).toBeCloseTo(0)
-  for (const each of [first, second].filter((other) => other >= month))
-    for (const [code, amount] of Object.entries(lines))
-      kept[each]!.set(code, Math.round(((kept[each]!.get(code) ?? 0) + amount) * 100) / 100)
-}
 
 test('the ledger, the partners’ debts and the tax equal the hand-kept book, also in the closed month', async () => {
-  on(`${first}-03`)
   const company = 770
-  const { inside, post, get } = await openCompany(app, company)
-  await inside(({ sql }) => sql`update companies set created_at = ${Date.now()} where id = ${company}`)
-  const voucher = (debit: string, credit: string, amount: number, summary: string) => {
-    const items = [
-      { code: debit, debit: amount, credit: 0 },
-      { code: credit, debit: 0, credit: amount },
-    ]
-    return post('/fin/voucher', { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary, items })
-  }
+  const books = await openBooks(app, company)
+  const { inside, post, get, keep, voucher, invoice } = books
+  const [first, second] = books.months
   await voucher('1002', '4001', 100_000, '股东投入')
   keep(first, { 1002: 100_000, 4001: -100_000 })
   await voucher('1001', '1002', 5000, '提取现金')
@@ -45,22 +26,8 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
 
   // Steel for the store, with its invoice.
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
-  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '金桥钢材' })
-  async function buy(qty: number) {
-    const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty, price: 113 }] }
-    const { id, waits } = await post('/pur/order/save', order)
-    if (waits) await post('/pur/order/approve', { id, status: 1 })
-    const line = (await inside((change) => PURCHASES.all(change))).find(({ oid }) => oid === id)!
-    const arrival = { iid: line.iid, total: qty, good: qty, why: '其他', wh: 'WH-02', loc: '' }
-    await post('/pur/receipt/create', arrival)
-  }
-  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
-  async function invoice(number: string, seller: string, amount: number, tax: number) {
-    const paper = { ...blank, id: 0, itype: 'special', seller, number, amount, tax, total: '' }
-    const { id } = await post('/fin/invoice/save', paper)
-    return post('/fin/invoice/to-voucher', { ids: [id], twins: { [`invoice ${id}`]: 'same' } })
-  }
+  const steelSupplier = await books.supplier('金桥钢材')
+  const buy = (qty: number) => books.buy(steelSupplier, sku, qty, 113)
   await buy(40)
   keep(first, { 1403: 4520, 2202: -4520 })
   await invoice('10000001', '金桥钢材', 4000, 520)
@@ -68,9 +35,8 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   keep(first, { 2221: 520, 1403: -520 })
 
   // Half of it is sold, invoiced, and paid in cash.
-  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '北岸机械' })
-  async function sell(qty: number, price: number) {
+  const northern = await books.customer('北岸机械')
+  async function sell(qty: number, price: number, party = northern) {
     const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty, price }]
     const order = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
     const { id: order_id, order_no } = await post('/so/save', { ...order, items })
@@ -82,7 +48,13 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const order = await sell(20, 226)
   keep(first, { 1122: 4520, 6001: -4520 })
   expect(await get('/sales/uninvoiced')).toEqual([{ order, cus: '北岸机械', amount: 4520 }])
-  const { id: paper } = await post('/sales/invoice/save', { party, order, amt: 4000, taxRate: 13, title: '' })
+  const { id: paper } = await post('/sales/invoice/save', {
+    party: northern,
+    order,
+    amt: 4000,
+    taxRate: 13,
+    title: '',
+  })
   await post('/sales/invoice/issue', { id: paper })
   keep(first, { 6001: 520, 2221: -520 })
   const [bill] = (await get('/ar/list')).list
@@ -92,8 +64,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   on(lastDayOf(first))
   await post('/fin/stock/settle')
   keep(first, { 6401: 2000, 1403: -2000 })
-  const closed = { ...kept }
-  expect(closed[first]!.get('1403')).toBe(2000)
+  expect(books.keptOn(first, '1403')).toBe(2000)
 
   // In the next month, the cash turns out to have been 4,520, and January's wages are paid for the first time.
   on(`${second}-02`)
@@ -113,9 +84,12 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const { deduct } = slip
   await post('/hr/pay/edit', { month: first, no: 'E002', was: { deduct }, now: { deduct: deduct + 500 } })
   const { no: calculation } = await post('/hr/pay/submit', { month: first, dept: '全部部门', note: '' })
-  const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [IMAGE] }
-  for (let { st, step } = await get(`/approval/doc?no=${calculation}`); st === '待审批';)
-    ({ st, step } = await post('/approval/decide', { no: calculation, step, ok: true, op: '', proof }))
+  async function approve(no: string, amt = 1) {
+    const proof = { amt, date: dayText(), way: '银行转账', serial: '', imgs: [IMAGE] }
+    for (let { st, step } = await get(`/approval/doc?no=${no}`); st === '待审批';)
+      ({ st, step } = await post('/approval/decide', { no, step, ok: true, op: '', proof }))
+  }
+  await approve(calculation)
   const { slips } = await get(`/hr/pay/sheet?month=${first}`)
   await post('/hr/pay/pay', { month: first })
   for (const { base, ot, perf, bonus, ins, fund, tax, deduct: cut, no } of slips) {
@@ -132,38 +106,25 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   }
 
   // Goods of the purchase hub: 300 were paid ahead, and the invoice is 20 lower than the order.
-  const { id: supId } = await post('/archive/add', {
-    kind: 'supplier',
-    name: '远山包装',
-    contact: '',
-    tel: '',
-    addr: '',
-    tag: '',
-  })
-  const terms = { unit: '', contractNo: '', payTerm: '', terms: '' }
-  const { no: po } = await post('/pur/po/save', {
-    supId,
-    name: '木箱',
-    qty: 10,
-    price: 113,
-    expectDate: dayText(),
-    ...terms,
-  })
   const transfer = { date: '', way: '银行转账', serial: '', proof: [IMAGE] }
+  async function orderAtHub(name: string, goods: { name: string; qty: number; price: number }) {
+    const blank = { contact: '', tel: '', addr: '', tag: '' }
+    const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
+    const terms = { unit: '', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const { no: po } = await post('/pur/po/save', { supId, ...goods, ...terms })
+    return { supId: supId as string, po: po as string }
+  }
+  function receiveAtHub(po: string, ok: number) {
+    const signed = { name: '王', img: IMAGE }
+    const signs = { delivery: signed, receiver: signed, reviewer: signed }
+    const photos = { delivery: [IMAGE], receipt: [IMAGE] }
+    const place = { date: '', whId: 'WH-01', bin: 'A-02' }
+    return post('/pur/po/receive', { po, ...place, counts: [{ ok, bad: 0 }], photos, signs })
+  }
+  const { supId, po } = await orderAtHub('远山包装', { name: '木箱', qty: 10, price: 113 })
   await post('/pur/prepay/save', { ...transfer, supId, po, amt: 300, budgetItem: '', memo: '' })
   keep(second, { 1123: 300, 1002: -300 })
-  const signed = { name: '王', img: IMAGE }
-  const signs = { delivery: signed, receiver: signed, reviewer: signed }
-  const photos = { delivery: [IMAGE], receipt: [IMAGE] }
-  await post('/pur/po/receive', {
-    po,
-    date: '',
-    whId: 'WH-01',
-    bin: 'A-02',
-    counts: [{ ok: 10, bad: 0 }],
-    photos,
-    signs,
-  })
+  await receiveAtHub(po, 10)
   keep(second, { 1403: 1130, 2202: -1130 })
   const number = '20000001'
   const paid = { type: '增值税专用发票', code: '', no: number, date: dayText(), amt: 1110, img: [IMAGE] }
@@ -180,29 +141,52 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
     payable: 0,
   })
 
-  // The steel supplier buys, too: what it owes settles a part of what it is owed.
+  // An employee has paid the carrier. The tax within that invoice is deducted like any other.
+  const choices = await get('/expense/choices')
+  const claim = {
+    name: '陈国梁',
+    dept: choices.depts[0],
+    item: '运输费用',
+    amt: 109,
+    date: dayText(),
+    reason: '运费',
+  }
+  const carrier = { no: '20000002', amt: 109, date: dayText(), imgs: [IMAGE] }
+  const { no: claimed } = await post(
+    '/expense/reimburse',
+    { ...claim, attach: [], invoice: carrier },
+    'manager',
+  )
+  await approve(claimed, 109)
+  keep(second, { 6601: 109, 1002: -109 })
+  await invoice(carrier.no, '顺达物流', 100, 9)
+  keep(second, { 2221: 9, 6601: -9 })
+
+  // The steel supplier delivers to the hub, too, and buys: what it owes settles that.
   await buy(10)
   keep(second, { 1403: 1130, 2202: -1130 })
+  const cut = await orderAtHub('金桥钢材', { name: '锯片', qty: 1, price: 452 })
+  await receiveAtHub(cut.po, 1)
+  keep(second, { 1403: 452, 2202: -452 })
   expect(await get('/pur/receipt/owed')).toBe(1130)
+  await sell(2, 226, await books.customer('金桥钢材'))
+  keep(second, { 1122: 452, 6001: -452 })
+  const blade = { type: '增值税专用发票', code: '', no: '20000003', date: dayText(), amt: 452, img: [IMAGE] }
+  const asked = { po: cut.po, planDate: '', budgetItem: '', memo: '', amt: 452, invoice: blade }
+  const { no: offset } = await post('/pur/pay/request', asked)
+  await post('/pur/pay/confirm', { ...transfer, way: '抵应收', no: offset, cash: 452 })
+  keep(second, { 2202: 452, 1122: -452 })
+  expect((await get('/ar/list')).sum.bal).toBe(0)
   await voucher('2202', '1002', 1130, '支付金桥钢材货款')
   keep(second, { 2202: 1130, 1002: -1130 })
   expect(await get('/pur/receipt/owed')).toBe(0)
+  const { causes } = await get('/fin/stock/gap')
+  expect(causes).toMatchObject([{ code: '6401' }])
+  await post('/fin/stock/settle')
+  // Of 30 sheets, 20 had cost 100 and 10 cost 113.
+  keep(second, { 6401: 208.67, 1403: -208.67 })
 
-  for (const period of [first, second]) {
-    const { list, balanced } = await get(`/fin/trial?period=${period}`)
-    expect(balanced).toBe(true)
-    const signed = await Promise.all(
-      list.map(async ({ code, end }: { code: string; end: number }) => {
-        const { side } = (await import('../../../api/finance/ledger/subjects')).SUBJECTS.get(code)!
-        return [code, side === 'debit' ? end : -end]
-      }),
-    )
-    const byHand = [...kept[period]!].filter(([, amount]) => amount)
-    expect(signed.filter(([, amount]) => amount).sort(), period).toEqual(byHand.sort())
-    const report = await get(`/fin/report?period=${period}`)
-    expect(report).toMatchObject({ balanced: true, cash_match: true })
-    expect(report.cash_bs).toBeCloseTo(kept[period]!.get('1001')! + kept[period]!.get('1002')!)
-  }
+  await books.expectAlike()
   const partsOf = async (code: string) => (await get(`/fin/ledger?period=${second}&code=${code}`)).parts
   expect(await partsOf('2202')).toMatchObject([
     { name: '金桥钢材', end: 0 },
@@ -214,4 +198,107 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const { items } = await get('/fin/health')
   const stock = items.find(({ name }: { name: string }) => name === '库存成本')
   expect(stock, stock.hint).toMatchObject({ state: 'ok' })
+})
+
+test('what is made costs its material in the month in which it is sold, also where the invoice came later', async () => {
+  const books = await openBooks(app, 771)
+  const { post, get, keep, voucher, invoice, buy } = books
+  const [first, second] = books.months
+  await voucher('1002', '4001', 200_000, '股东投入')
+  keep(first, { 1002: 200_000, 4001: -200_000 })
+
+  // A frame takes two bars.
+  const bar = { name: '型材', unit: '根', price: 113 }
+  const { sku } = await post('/mat/save', material(bar))
+  const need = { product_code: 'JJ-1', product_name: '机架', sku, mat_name: '型材', qty: 2, loss_pct: 0 }
+  await post('/cost/bom/save', need)
+  const steel = await books.supplier('金桥钢材')
+  await buy(steel, sku, 100, 113, 'WH-01')
+  keep(first, { 1403: 11_300, 2202: -11_300 })
+
+  const party = await books.customer('北岸机械')
+  async function order(qty: number) {
+    const items = [{ product_code: 'JJ-1', product_name: '机架', unit: '台', qty, price: 565 }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    const make = (good_qty: number) => post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+    return { order_no, make, deliver: () => post('/so/deliver', { order_id }) }
+  }
+  const whole = await order(20)
+  keep(first, { 5001: 4520, 1403: -4520 })
+  const half = await order(20)
+  keep(first, { 5001: 4520, 1403: -4520 })
+
+  // The invoice comes when most of the material is at work.
+  await invoice('10000001', '金桥钢材', 10_000, 1300)
+  keep(first, { 2202: 11_300, 1002: -11_300 })
+  keep(first, { 2221: 1300, 1403: -260, 5001: -1040 })
+
+  await whole.make(20)
+  await whole.deliver()
+  keep(first, { 1122: 11_300, 6001: -11_300 })
+  keep(first, { 6401: 4000, 5001: -4000 })
+  const bill = async (order: string, amt: number) => {
+    const { id } = await post('/sales/invoice/save', { party, order, amt, taxRate: 13, title: '' })
+    await post('/sales/invoice/issue', { id })
+    return id
+  }
+  const misprinted = await bill(whole.order_no, 10_000)
+  keep(first, { 6001: 1300, 2221: -1300 })
+
+  on(lastDayOf(first))
+  await voucher('5101', '1002', 900, '车间电费')
+  keep(first, { 5101: 900, 1002: -900 })
+  await voucher('6401', '5101', 900, '结转制造费用')
+  keep(first, { 6401: 900, 5101: -900 })
+  await books.expectAlike()
+
+  on(`${second}-02`)
+  // What was under way at the month's end bears its cost now.
+  await half.make(15)
+  await half.deliver()
+  keep(second, { 1122: 8475, 6001: -8475 })
+  keep(second, { 6401: 3000, 5001: -3000 })
+  await half.make(5)
+  await half.deliver()
+  keep(second, { 1122: 2825, 6001: -2825 })
+  keep(second, { 6401: 1000, 5001: -1000 })
+  await post('/sales/invoice/reverse', { id: misprinted })
+  keep(second, { 6001: -1300, 2221: 1300 })
+  await bill(whole.order_no, 10_000)
+  keep(second, { 6001: 1300, 2221: -1300 })
+  await bill(half.order_no, 10_000)
+  keep(second, { 6001: 1300, 2221: -1300 })
+
+  // Production makes the third one. Two of its bars are spoilt, and taken from the store once more.
+  const items = [{ product_code: 'JJ-1', product_name: '机架', unit: '台', qty: 5, price: 565 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const third = await post('/so/save', { ...head, items })
+  const plan = { order: third.order_no, qty: 5, unit: '台', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  for (const qty of [10, 2]) await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty, by: '' })
+  keep(second, { 5001: 1200, 1403: -1200 })
+  await post('/prod/wo/report', { no, qty: 5 })
+  await post('/prod/wo/receive', { no, qty: 5, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id: third.id })
+  keep(second, { 1122: 2825, 6001: -2825 })
+  keep(second, { 6401: 1200, 5001: -1200 })
+
+  for (const [month, issued] of [
+    [first, 11_300],
+    [second, 11_300],
+  ] as const)
+    expect((await get(`/sales/invoice-totals?month=${month}`)).dated).toEqual({ amount: issued, tax: 1300 })
+  const { parts } = await get(`/fin/ledger?period=${second}&code=2221`)
+  expect(parts).toMatchObject([
+    { name: '进项税额', open: -1300, end: -1300 },
+    { name: '销项税额', open: 1300, credit: 1300, end: 2600 },
+  ])
+  const { items: checks } = await get('/fin/health')
+  const own = checks.filter(({ mod }: { mod: string }) => mod === '月末结账')
+  expect(own.filter(({ state }: { state: string }) => !['ok', 'na'].includes(state))).toEqual([])
+  await books.expectAlike()
 })

@@ -18,7 +18,8 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import type { Entry } from '../../base/twins'
-import { namesIn, twinKey, twinOf } from './twins'
+import { undoCorrection } from '../../warehouse/values'
+import { type Booked, namesIn, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
 export const voucherTables = [
@@ -107,10 +108,22 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   checked(draft)
   const twin = draft.undoes ? undefined : await twinOf(change, draft)
   if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
-  if (twin) await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`)
+  if (twin) {
+    const rest = twin.restOf(await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`))
+    if (rest.length) await storeRest(change, twin, rest)
+  }
   const posted = await store(change, draft, newId())
   change.entry?.own.add(twinKey(posted.id))
   return posted
+}
+
+/** What a voucher by hand had booked beside the event that was taken back stands as its author's. */
+async function storeRest(change: Posting, twin: Booked, lines: VoucherLine[]) {
+  const { source, vdate: date, vno, summary, by_id, by_name, road, names } = twin
+  const { sql, session } = change
+  const { id } = await store(change, { source, date, summary: `${summary}（${vno} 其余）`, lines }, newId())
+  await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
+    where company = ${session.company} and id = ${id}`
 }
 
 /** The voucher that books a record, if there is one. */
@@ -150,6 +163,7 @@ async function takeBack(
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
   await freeInvoices(change, id)
+  await undoCorrection(change, id)
   return lines
 }
 

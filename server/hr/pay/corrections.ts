@@ -2,6 +2,7 @@
 import type { Static } from '@sinclair/typebox'
 import { stateOf } from '../../../api/approval/documents/record'
 import { groupBy } from '../../../api/groups'
+import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
   ALL_DEPTS,
   FIGURE_KEYS,
@@ -9,13 +10,14 @@ import {
   haveSameFigures,
   money,
   ofDept,
+  overtimePay,
   payFigures,
   payTotals,
   type Typed,
 } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
 import { lastDayOf, shortTime, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -27,6 +29,8 @@ import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { employeeByNo, employeesOf } from '../../org/employees'
 import { recordOn } from '../../org/former'
+import { hoursToPay, lateHours } from '../overtime'
+import { EXCHANGES } from '../request-records'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { CALCULATIONS, type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped, keptSlips } from './kept'
 import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
@@ -89,10 +93,13 @@ export const corrections: Endpoints<CorrectionsApi> = {
       )
       if (changes.length) {
         if (payFigures(after).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
-        const { figures, typed } = await reckonedWith(change, before, after)
+        const { figures, typed, salary } = await reckonedWith(change, before, after)
         // Whoever takes over what is reckoned lets the slip follow the month again.
         if (haveSameFigures(after, figures)) await keepTyped(change, after, typed)
-        else await keepByHand(change, after)
+        else {
+          const paid = after.ot === before.ot ? {} : await overtimePaid(change, after, salary)
+          await keepByHand(change, { ...after, ...paid })
+        }
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       } else await keepSlip(change, after)
       await audit(
@@ -170,7 +177,28 @@ async function reckonedWith(
   // Without a salary on record, a typed basic pay is the salary.
   if (!employee.salary && workOf?.(employee).wages === undefined) typed.base = base
   for (const key of FIGURE_KEYS) if (!typed[key]) delete typed[key]
-  return { figures: reckon(employee, typed), typed }
+  return { figures: reckon(employee, typed), typed, salary: employee.salary || base }
+}
+
+/**
+ * Which hours a typed 加班费 pays: the month's own, then earlier ones that were approved too late for their slips. Those
+ * can't be exchanged for days off any more; where they have been, somebody says whether it is the same overtime.
+ */
+async function overtimePaid(
+  change: Acting & { entry?: Entry },
+  { no, name, month, ot, otLate: before }: FixedSlip,
+  salary: number,
+) {
+  const own = (await hoursToPay(change, month))(no)
+  const hours = salary ? round(ot / (overtimePay(salary, 1000) / 1000), 1) : own
+  const otH = Math.min(own, hours)
+  const otLate = await lateHours(change, { no, month, otLate: before }, hours - otH)
+  const exchange = (await EXCHANGES.all(change, { of: no })).at(-1)
+  if (exchange && hours >= otH + sum(Object.values(otLate), (each) => each) + 1) {
+    const question = `${name} 已把 ${exchange.days * HOURS_A_DAY} 小时加班兑换为调休（${shortTime(exchange.at)}）。是同一次加班吗？`
+    await isSame(change, { id: `exchange ${exchange.id}`, question, same: '同一次', drops: true })
+  }
+  return { otH, otLate }
 }
 
 /** Slips once kept all figures of the last button that was pressed. What people typed stays on those that are open. */

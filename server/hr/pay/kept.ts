@@ -127,6 +127,7 @@ export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
     calc: _,
     byHand: _byHand,
     otH: _otH,
+    otLate: _otLate,
     unpaid: _unpaid,
     missed: _missed,
     late: _late,

@@ -334,6 +334,25 @@ test('who settles attendance of a paid month reads that its pay stays', async ()
   expect(await slipOf('E002')).toEqual(before)
 })
 
+test('overtime that was approved after payday is paid by hand, or exchanged for a day off, but not both', async () => {
+  const { credit } = await head.must('GET /hr/balance')
+  const late = async (date: string) =>
+    pass((await head.must('POST /hr/ot/submit', { date, hours: 8, reason: '' })).no)
+  const payHours = async (hours: number) => {
+    const { ot } = await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E002`)
+    const now = { ot: ot + hours * 75 }
+    return boss.call('POST /hr/pay/edit', { month: thisMonth(), no: 'E002', was: { ot }, now, twins: {} })
+  }
+  await late(workdays[7]!)
+  expect((await head.must('GET /hr/balance')).credit).toBe(credit + 8)
+  expect((await payHours(8)).ok).toBe(true)
+  expect((await head.must('GET /hr/balance')).credit).toBe(credit)
+
+  await late(workdays[8]!)
+  await head.must('POST /hr/ot/exchange', { days: 1 })
+  expect((await payHours(8)).msg).toContain('兑换为调休')
+})
+
 test('what is confirmed after an upgrade comes on top of a slip that didn’t tell its pieces', async () => {
   const late = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).late
   const log = { rt: '裁切', stepId: 0, seq: 1, step: '裁切', by: '', worker: 'u3', unit: '件', rate: 1 }

@@ -1,4 +1,4 @@
-/** A company of thirteen is paid for a year, from its first month here over New Year, against figures worked out by hand. */
+/** A company of fifteen is paid for a year, from its first month here over New Year, against figures worked out by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import type { Trial } from '../../../api/finance/ledger/reports'
 import { payFigures } from '../../../api/hr/pay-rules'
@@ -40,6 +40,10 @@ const NETS = {
   E012: '7808 7808 7808 7809 7032 7808 7808 7808 7808 7808 7809 7808 7808',
   // Earns 12,000 from March on, which is entered before February is paid.
   E013: '7808 7808 7808 7809 7808 7808 7808 7808 7808 10714 10713 10713 10713',
+  // Goes to the sales department on 2 March, for 12,000, before February is paid.
+  E014: '7808 7808 7808 7809 7808 7808 7808 7808 7808 10714 10713 10713 10713',
+  // April's leave without pay and overtime are passed after its pay, and change no slip.
+  E015: '7808 7808 7808 7809 7808 7808 7808 7808 7808 7808 7809 7808 7808',
 }
 const SALARIES = { E001: 20_000, E003: 0, E009: 6000, E010: 12_000 } as Record<string, number>
 const PEOPLE = Object.keys(NETS)
@@ -82,11 +86,14 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
   for (const [no, salary] of Object.entries(SALARIES)) await change(no, { salary })
   for (const no of ['E003', 'E005']) await change(no, { pos: '操作工' })
 
+  const { id: sales } = (await boss.must('POST /dept/save', { name: '销售部' })).at(-1)!
+
   const events: Record<string, () => Promise<unknown>> = {
     '2026-09-14': () => hire('E004', '2026-09-14'),
     '2026-10-16': () => change('E005', { st: '离职' }),
     '2026-11-20': () => change('E006', { st: '离职' }),
     '2027-02-22': () => change('E006', { st: '在职' }),
+    '2027-03-02': () => change('E014', { deptId: sales, salary: 12_000 }),
   }
   const onLeave = (no: string, day: string) =>
     (no === 'E007' && day.startsWith('2026-12') && '病假') ||
@@ -135,15 +142,13 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     if (month === '2026-10') await report('eE005', '2026-10-10', 3000)
     if (month === '2026-11') await report('eE005', '2026-10-12', 500)
     if (month === '2027-05')
-      await app.database.change(({ sql }) =>
-        OVERTIME.put({ sql, ...within }, {
-          no: 'O-1',
-          emp: 'E011',
-          date: '2027-05-08',
-          hours: 10,
-          st: '已通过',
-        } as never),
-      )
+      await app.database.change(async ({ sql }) => {
+        const company = { sql, ...within }
+        const passed = { hours: 10, st: '已通过' }
+        await OVERTIME.put(company, { no: 'O-1', emp: 'E011', date: '2027-05-08', ...passed } as never)
+        await OVERTIME.put(company, { no: 'O-2', emp: 'E015', date: '2027-04-10', ...passed } as never)
+        await markLeave(company, 'E015', ['2027-04-13'], '事假')
+      })
   }
 
   async function payFor(month: string) {
@@ -175,6 +180,10 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
   const again = await Promise.all(MONTHS.map((month) => boss.must(`GET /hr/pay/sheet?month=${month}`)))
   const netOf = ({ no, month, ...slip }: Payslip) => [month, no, payFigures(slip).net]
   expect(again.flatMap(({ slips }) => slips).map(netOf)).toEqual(paid.map(netOf))
+
+  // Wages belong to the department of their own month.
+  const deptsOf = paid.filter(({ no }) => no === 'E014').map(({ dept }) => dept)
+  expect(deptsOf).toEqual(MONTHS.map((month) => (month < '2027-03' ? '生产部' : '销售部')))
 
   // June was owed when the books began: it is paid, and no expense of theirs.
   const period = monthBefore(MONTHS.at(-1)!, -1)

@@ -51,6 +51,10 @@ export const sessionsTables = [
   create table meet_invites (
     company bigint not null, id bigint not null, session_id bigint not null, from_id bigint not null,
     to_id bigint not null, primary key (company, id), unique (company, session_id, to_id))`,
+  // Whoever came to a meeting stands on its sheet also after their account has gone.
+  `alter table meet_attendees add column name text not null default '';
+  update meet_attendees set name = coalesce((select m.name from members m
+    where m.company = meet_attendees.company and m.user_id = meet_attendees.user_id), '')`,
 ]
 
 export interface SessionRow extends Pick<
@@ -320,10 +324,12 @@ interface Attendee {
 }
 
 /** In the order in which they were added, without those who have left the company. */
-export function attendeesOf(sql: Acting['sql'], { company, id }: SessionRow) {
-  return sql<Attendee>`select a.user_id as id, m.name, a.reply, a.delegate_name, a.scanned_at from meet_attendees a
-    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
-    where a.company = ${company} and a.session_id = ${id} order by a.place`
+export function attendeesOf(sql: Acting['sql'], { company, id, over_at }: SessionRow) {
+  const isOver = over_at < minuteText() ? 1 : 0
+  return sql<Attendee>`select a.user_id as id, coalesce(m.name, a.name) as name, a.reply, a.delegate_name, a.scanned_at
+    from meet_attendees a left join members m on m.company = a.company and m.user_id = a.user_id
+    where a.company = ${company} and a.session_id = ${id}
+      and (m.status = 1 or (${isOver} = 1 and coalesce(m.name, a.name) <> '')) order by a.place`
 }
 
 const idsOfAttendees = async ({ sql }: Acting, row: SessionRow) =>
@@ -331,8 +337,9 @@ const idsOfAttendees = async ({ sql }: Acting, row: SessionRow) =>
 
 /** An invitation that waited for this person is settled by it. */
 export async function addAttendee({ sql }: Acting, { company, id }: SessionRow, user: number) {
-  await sql`insert into meet_attendees (company, session_id, user_id, place)
-    values (${company}, ${id}, ${user}, ${newId()}) on conflict (company, session_id, user_id) do nothing`
+  await sql`insert into meet_attendees (company, session_id, user_id, place, name)
+    values (${company}, ${id}, ${user}, ${newId()},
+      coalesce((select name from members where company = ${company} and user_id = ${user}), '')) on conflict (company, session_id, user_id) do nothing`
   await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${user}`
 }
 

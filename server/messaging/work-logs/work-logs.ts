@@ -69,12 +69,14 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     async run(change) {
       const { user, name, dept, deptId } = change.session
       const values: WorkLog['values'] = {}
+      const labels: WorkLog['labels'] = {}
       for (const { key, label, req } of await WORK_LOG_FIELDS.all(change)) {
         values[key] = change.body.values[key]?.trim() ?? ''
         if (req && !values[key]) refuse(`请填写：${label}`)
+        if (values[key]) labels[key] = label
       }
       const date = dayText()
-      await keepLog(change, user, deptId, { id: newId(), name, dept, date, values })
+      await keepLog(change, user, deptId, { id: newId(), name, dept, date, values, labels })
       await audit(change, '提交工作日志', `${name} ${shortDay(date)}`)
       return null
     },

@@ -165,11 +165,10 @@ async function newestReport({ sql, session }: Acting) {
   return log?.version ?? 0
 }
 
-/** The pieces count, and are paid, as those of the worker and of the day of the report. */
+/** The pieces count, and are paid, as those of the worker and of the day of the report, also if its operation is gone. */
 async function bookReport(change: Acting, report: ReportColumns) {
-  const { wo_no, op_id, user_id: filedBy, wd: day, pay } = report
-  const order = await WORKORDERS.get(change, wo_no)
-  if (!order || (op_id && !order.ops.some(({ id }) => id === op_id))) refuse('这道工序已不在工单中，只能驳回')
+  const { wo_no, user_id: filedBy, wd: day, pay } = report
+  const order = await workOrderOf(change, wo_no)
   const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
   return bookWork(change, { ...workIn(report, order), day, filedBy, report: report.id, pay: promised })
 }

@@ -112,6 +112,15 @@ test('two who pick at once fill the line-side store once, and a batch pick skips
   expect((await post('/mat/shortage')).msg).toBe('无原料缺口')
   await setStock('P-012', 'WH-01', 2)
   expect((await post('/mat/shortage')).data).toMatchObject([{ name: '烫金箔 金色', qty: 4.5 }])
+  // A second works has a store of its own.
+  await app.database.change((given) =>
+    stockShelf({ ...given, session }, [
+      { sku: 'P-012', wh: 'WH-04', qty: 30, fresh: { name: '烫金箔 金色', unit: '卷' } },
+    ]),
+  )
+  expect((await post('/mat/pick', foil)).ok).toBe(true)
+  expect([await held('P-012', 'WH-04'), await held('P-012', 'WH-05')]).toEqual([8, 22])
+  await setStock('P-012', 'WH-04', 0)
 })
 
 test('a pick by recipe moves everything or nothing', async () => {

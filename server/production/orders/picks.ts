@@ -33,8 +33,8 @@ export async function issueFor(
     rel: `${no} 生产领料`,
     serves: { kind: 'work', no },
   })
-  // What it cost is known only now that it has left the stock.
-  await PICKS.put(change, { ...pick, costs: [lines[0]!.cost || pick.costs?.[0] || null] })
+  // What it cost is known only now that it has left the stock. The demonstration goes by its own price book.
+  if (pick.costs) await PICKS.put(change, { ...pick, costs: [lines[0]!.cost || pick.costs[0] || null] })
   return lines[0]!.row!
 }
 

@@ -5,7 +5,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { exceeds } from '../../../api/purchasing/amounts'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf, isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
@@ -142,4 +142,17 @@ export async function fillTheDemo({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
   for (const file of demoFiles()) await saveOrder(change, file)
   for (const invoice of demoInvoices()) await useInvoice(change, invoice)
+}
+
+/** What the hub has accepted of a supplier's goods and hasn't paid yet. */
+export async function openAtHub(reading: InCompany, supplier: string) {
+  const [accepted] = await reading.sql<{ amount: number }>`
+    select coalesce(sum(payable), 0) as amount from hub_orders
+    where company = ${reading.session.company} and sup_id = ${supplier}`
+  const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supplier })
+  const paid = sum(
+    payments,
+    (payment) => payment.amt - (PAYMENT_STATES[payment.st].paid ? 0 : cashOf(payment)),
+  )
+  return rest(accepted!.amount, paid)
 }

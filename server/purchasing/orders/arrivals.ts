@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { PAYABLE } from '../../../api/finance/ledger/subjects'
-import { round, sum, toYuan } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { ORDERING, RETURNING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -38,9 +38,8 @@ import {
 import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
 import { endHubOrder } from '../hub/ending'
-import { awaitedByHub } from '../hub/records'
+import { awaitedByHub, openAtHub } from '../hub/records'
 import { servedToo } from '../same-purchase'
-import { SUPPLIERS } from '../suppliers'
 import { purchased, PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
@@ -108,11 +107,16 @@ export const arrivals: Endpoints<ArrivalsApi> = {
     right: 'prices',
     async run(reading) {
       const vendors = new Set((await VENDORS.all(reading)).map(({ id }) => id))
-      const hub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
-      const own = [...(await balancesByParty(reading, PAYABLE)).values()].filter(
-        ({ ids }) => ids.some((id) => vendors.has(id)) && !ids.some((id) => hub.has(id)),
+      const own = [...(await balancesByParty(reading, PAYABLE)).values()].filter(({ ids }) =>
+        ids.some((id) => vendors.has(id)),
       )
-      return toYuan(sum(own, ({ end }) => Math.max(0, -end)))
+      let owed = 0
+      for (const { ids, end } of own) {
+        // A firm in both books is paid for the hub's orders there.
+        const atHub = sum(await Promise.all(ids.map((id) => openAtHub(reading, id))), toCents)
+        owed += Math.max(0, -end - atHub)
+      }
+      return toYuan(owed)
     },
   },
 

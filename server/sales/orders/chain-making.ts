@@ -1,6 +1,5 @@
 /** How an order of the chain gets its work orders. */
 import { round, sum } from '../../../api/money'
-import { DISPATCHING } from '../../../api/production/duties'
 import {
   ByOrder,
   type ChainOrder,
@@ -14,8 +13,6 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
-import { whoSeesTo } from '../../org/people'
 import { type Need, needsOf } from './product-bills'
 import { CHAIN_EDIT, CHAIN_WORK } from './records'
 import { orderOf, productOf, storeOrder } from './chain-store'
@@ -31,10 +28,6 @@ export const chainMaking: Endpoints<Pick<ChainOrdersApi, 'POST /so/to-wo'>> = {
       if (!SO_STATES[order.status].unmade || !wanted.some(Boolean)) refuse('该订单已生成过工单')
       await makeWorkOrders(change, order, wanted)
       await audit(change, '订单转生产', order.order_no)
-      const planners = (await whoSeesTo(change, DISPATCHING)).filter((id) => id !== change.session.user)
-      const goods = order.items.map(productOf).join('、')
-      const told = `${order.order_no} ${goods}；要在车间按工序派工的，在订单详情点「派工安排生产」`
-      await notify(change, planners, '🏭 订单已转生产', told, '订单', order.order_no)
       return { created: wanted.filter(Boolean).length }
     },
   },

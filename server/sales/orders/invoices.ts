@@ -23,7 +23,9 @@ type Own =
   | 'GET /sales/uninvoiced'
   | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
-const invoiced = INVOICES.telling(({ order, st, total, tax, at }) => ({ order, st, total, tax, at }))
+const invoiced = INVOICES.telling(({ order, st, total, tax, at, reversedAt }) => {
+  return { order, st, total, tax, at, reversedAt }
+})
 const delivered = CHAIN_ORDERS.telling(({ order_no: order, customer_name: cus, billed = 0 }) => {
   return { order, cus, billed }
 })
@@ -42,14 +44,20 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       const all = await invoiced(reading)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
       const { month } = reading.query
-      const ofMonth = issued.filter(({ at }) => month && at.startsWith(month))
+      const inMonth = (day?: string) => Boolean(month && day?.startsWith(month))
+      const ofMonth = [
+        ...all.filter(({ st, at, reversedAt }) => (INVOICE_STATES[st].issued || reversedAt) && inMonth(at)),
+        ...all
+          .filter(({ reversedAt }) => inMonth(reversedAt))
+          .map(({ total, tax }) => ({ total: -total, tax: -tax })),
+      ]
       return {
         all: all.length,
         issued: issued.length,
         waiting: all.filter(({ st }) => INVOICE_STATES[st].waiting).length,
         amount: sum(issued, ({ total }) => total),
         dated: month
-          ? { amount: sum(ofMonth, ({ total }) => total), tax: round(sum(ofMonth, ({ tax }) => tax)) }
+          ? { amount: round(sum(ofMonth, ({ total }) => total)), tax: round(sum(ofMonth, ({ tax }) => tax)) }
           : undefined,
       }
     },
@@ -157,8 +165,8 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
   if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
   await settleNoticesOf(change, '财务', id)
   // An invoice bears the day on which it was issued.
-  const at = INVOICE_STATES[to].issued ? dayText() : invoice.at
-  return INVOICES.put(change, { ...invoice, st: to, at })
+  const day = INVOICE_STATES[to].issued ? { at: dayText() } : { reversedAt: dayText() }
+  return INVOICES.put(change, { ...invoice, st: to, ...day })
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>

@@ -4,6 +4,7 @@ import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
 import { readNoticesOf } from '../../messaging/notices'
 import { declinePhone, takePhone } from '../../org/phones'
+import { welcomeNewPassword } from '../../base/guesses'
 import { signOut } from '../../base/sign-outs'
 import { hasSmsGateway } from '../../outside/sms'
 import { proveCode, sendCode, spendCode } from '../../base/sms-codes'
@@ -41,6 +42,7 @@ export const phoneProofs: Endpoints<
           where phone = ${body.phone} and status = 1 returning id`
         if (!user) return refuse('该手机号没有可用的账号')
         await signOut(sql, user.id)
+        await welcomeNewPassword(sql, user.id)
       })
       return null
     },

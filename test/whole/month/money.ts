@@ -141,8 +141,3 @@ export async function payTheWages() {
   await agree(phone, '确认签收 2031-12')
   await agree(phone, '已确认签收')
 }
-
-/** What no action books by itself. */
-export async function closeTheMonth() {
-  await bookByHand('结转喷塑粉', '主营业务成本', '生产成本', 2000)
-}

@@ -14,11 +14,11 @@ import { callout, card, facts, note, page, type View } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c } from '../../../shell/routing'
+import { c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
-import { copiedLines, loadDocument, me, nodeLines, openNodes } from './document'
+import { copiedLines, loadDocument, me, nodeLines, openNodes, toItsList } from './document'
 import { evidenceOf } from './evidence'
 import { decisionPanel } from './panel'
 import { confirmations } from './reading'
@@ -40,7 +40,7 @@ export async function vDocDetail(no?: string) {
     c(
       page(
         {
-          back: backTo('返回审批', 'vApprovalCenter'),
+          back: toItsList(),
           title: doc.type,
           sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
         },

@@ -11,12 +11,24 @@ import type { Reply } from '../../../../api/contract'
 import type { View } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
 import { apiGet } from '../../../shell/rest'
+import { backTo } from '../../../shell/routing'
 import { statusTag } from '../centre/items'
 import '../centre/centre.css'
 import './detail.css'
 
 export const loadDocument = (no: string): Promise<Reply<ApprovalDocument>> =>
   apiGet(`/approval/doc?no=${encodeURIComponent(no)}`)
+
+/** The centre, or the other list in which the user has found the document. */
+export const toItsList = () =>
+  backTo('返回审批', 'vApprovalCenter', {
+    vApprHistory: '返回我提交的审批',
+    vCost: '返回费控中心',
+    vCustomerDetail: '返回客户详情',
+    vMyDocs: '返回我的申请',
+    vQuoteList: '返回报价审批',
+    vSalary: '返回工资发放',
+  })
 
 export const me = () => myUser().id ?? -1
 

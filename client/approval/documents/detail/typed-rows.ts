@@ -10,7 +10,7 @@ type Fact = [onDetail: string, onFlow: string, value: string | undefined]
 
 /** An approver who may not read the row itself gets the values of its document. */
 export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen: 0 | 1) {
-  const found = (await FACTS[kind](doc.no))?.filter((fact) => fact[screen])
+  const found = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
   return (
     found?.map((fact) => [fact[screen], fact[2]] as const) ??
     Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
@@ -19,8 +19,8 @@ export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen:
 
 const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
 
-const FACTS: Record<TypedKind, (no: string) => Promise<Fact[] | undefined>> = {
-  async leave(no) {
+const FACTS: Record<TypedKind, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
+  async leave(no, { vals }) {
     const { data: row } = await rowOf('leaves', no)
     return (
       row && [
@@ -29,7 +29,7 @@ const FACTS: Record<TypedKind, (no: string) => Promise<Fact[] | undefined>> = {
         ['请假类型', '请假类型', row.type],
         ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
         ['请假天数', '请假天数', `${row.days} 天`],
-        ['事由', '请假事由', row.reason],
+        ['事由', '请假事由', row.reason ?? vals['请假事由']],
       ]
     )
   },

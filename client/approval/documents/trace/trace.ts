@@ -15,12 +15,12 @@ import { card, empty, facts, page } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
-import { backTo, c, show } from '../../../shell/routing'
+import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { takeOverButtons } from '../detail/take-over'
 import { resubmitButton } from '../detail/resubmit'
-import { loadDocument, me, nodeLines } from '../detail/document'
+import { loadDocument, me, nodeLines, toItsList } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
 import { printTrace } from './certificate'
 import { exportTrace, resultOf } from './log'
@@ -34,7 +34,7 @@ export async function vDocTrace(no?: string) {
   const decide = () => show('vDocDetail', no)
   c(
     page(
-      { back: backTo('返回审批', 'vApprovalCenter'), title: doc.type, sub: `${no} · ${doc.st}` },
+      { back: toItsList(), title: doc.type, sub: `${no} · ${doc.st}` },
       kpisInLine(
         kpi('审批记录', log.length, '条', '流水条数'),
         kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),

@@ -9,6 +9,7 @@ import { callout, card, empty, locked, page, type View } from '../../../kit/page
 import { row, tapped, tiles } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
+import { leading } from '../../../shell/hints'
 import { may, whyNot } from '../../../shell/may'
 import { device } from '../../../shell/storage/device'
 import { buildNav } from '../../../shell/frame/frame'
@@ -90,7 +91,12 @@ type Section = (typeof SECTIONS)[number][0]
 const folded = device.read<Partial<Record<Section, boolean>>>('ly_chatfold', {})
 
 function chatList(): View {
-  if (!CHATS.length) return empty('暂无会话', html`<p>去「同事聊天」或「好友」发起聊天</p>`, '💬')
+  if (!CHATS.length)
+    return empty(
+      '暂无会话',
+      html`<p>${leading('去「同事聊天」或「好友」发起聊天', 'vCorpChats', 'vFriendList')}</p>`,
+      '💬',
+    )
   const ordered = CHATS.toSorted((a, b) => b.unread - a.unread)
   return SECTIONS.map(([key, title, isIn]) => {
     const chats = ordered.filter(isIn)

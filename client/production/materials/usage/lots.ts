@@ -9,6 +9,7 @@ import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { leading } from '../../../shell/hints'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -85,7 +86,7 @@ export async function vLotExpiry() {
                   : '',
             ],
           ],
-          { none: '暂无批次：在「批次库存」入库时填写有效期，这里就会提醒' },
+          { none: empty(leading('暂无批次：在「批次库存」入库时填写有效期，这里就会提醒', 'vInvBatch')) },
         ),
       ),
       notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),

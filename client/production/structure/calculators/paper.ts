@@ -9,6 +9,7 @@ import { field, form } from '../../../kit/form'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { c, doNav, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -69,7 +70,9 @@ export async function vPaperCalc() {
           rows(
             papers,
             (each) => paperRow(each, () => pcUse(each)),
-            empty(html`<b>还没有纸张类物料</b>到「物料库存」里添加，这里会自动列出`),
+            empty(
+              html`<b>还没有纸张类物料</b>${leading('到「物料库存」里添加，这里会自动列出', 'vMatHome')}`,
+            ),
           ),
           link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
         ),

@@ -9,10 +9,11 @@ import type { Line, LineDispatch } from '../../../../api/production/structure/li
 import { dayText, shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { empty, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
+import { leading } from '../../../shell/hints'
 import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
@@ -55,7 +56,7 @@ export async function vLineDispatch() {
         kpi('今日派工', today.length, '单', '含跨日未完工'),
         kpi('今日计划', planned(today), TOTAL_UNIT, '按派工数量'),
       ),
-      rows(LINES, lineRow, '还没有生产线，请管理员先在「车间产线配置」里新增'),
+      rows(LINES, lineRow, empty(leading('还没有生产线，请管理员先在「车间产线配置」里新增', 'vLineSetup'))),
       ifMay(
         PLANNING,
         button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),

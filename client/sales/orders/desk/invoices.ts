@@ -75,7 +75,9 @@ export async function vInvoices() {
             )
           : nothing,
         table(
-          invoices.rows.filter(({ at }) => at.startsWith(shownMonth)),
+          invoices.rows.filter(({ at, reversedAt }) =>
+            [at, reversedAt].some((day) => day?.startsWith(shownMonth)),
+          ),
           [
             ['票号', ({ id }) => id],
             ['客户', ({ cus }) => firstWord(cus), 'name'],
@@ -85,7 +87,14 @@ export async function vInvoices() {
             ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
             ['税额', ({ tax }) => whole(tax), 'n'],
             ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'sum'],
-            ['状态', ({ st }) => tag(st, INVOICE_STATES[st].tone)],
+            [
+              '状态',
+              ({ st, reversedAt }) =>
+                tag(
+                  [st, reversedAt && shortDay(reversedAt)].filter(Boolean).join(' '),
+                  INVOICE_STATES[st].tone,
+                ),
+            ],
             ['操作', nextStep, 'acts'],
           ],
           {

@@ -13,7 +13,7 @@ import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsAsked } from '../understanding/commands'
-import { tell, wayTo } from '../conversation'
+import { type Choice, tell, wayTo } from '../conversation'
 import { dayText, leftText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Reply, Topic } from '../understanding/replies'
 
@@ -65,7 +65,11 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
         const { count, amt } = allWaiting(claims)
         const documents = groups.find(({ type }) => type === 'appr')?.count
         const own = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
-        return `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${own}`
+        return [
+          `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${own}`,
+          documents ? wayTo('打开审批中心', ['nav', 'appr']) : undefined,
+          count ? wayTo('打开费控中心', ['vCost'], !documents) : undefined,
+        ]
       },
     ),
 
@@ -87,14 +91,20 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
 
 async function answer<Data>(
   request: Promise<Answer<Data>>,
-  text: (data: Data) => string,
+  /** The text, also with the ways to what it names. */
+  text: (data: Data) => string | [said: string, ...ways: (Choice | undefined)[]],
   /** The button under a text that asks whether to open a screen. */
   offers?: Reply['offers'],
   offline = '网络错误，查不到数据',
 ) {
   const reply = await settled(request)
   if (reply.ok) {
-    const said = text(reply.data)
-    tell(said, offers && said.endsWith('？') ? [wayTo(...offers)] : undefined)
+    const told = text(reply.data)
+    const [said, ...ways] = typeof told === 'string' ? [told] : told
+    if (offers && said.endsWith('？')) ways.push(wayTo(...offers))
+    tell(
+      said,
+      ways.filter((way) => way !== undefined),
+    )
   } else tell(reply.offline ? offline : reply.msg || '查不到数据')
 }

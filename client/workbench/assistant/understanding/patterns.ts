@@ -60,7 +60,7 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
       offers: ['打开出入库管理', ['vWInOut']],
     },
   ],
-  [/^(?!.*[天假单人钱活]).*(还有|还剩|剩下?)(多少|几)|(够不够|还有没有|还有吗)/, INTENT.stock],
+  [/^(?!.*([天假单人钱活税]|现金|利润)).*(还有|还剩|剩下?)(多少|几)|(够不够|还有没有|还有吗)/, INTENT.stock],
   [
     /(机器?|机台|设备|[床线]).{0,2}(坏|停了)|报修/,
     { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] },

@@ -16,6 +16,7 @@ export type Opening =
   | readonly ['vFieldOps', FieldKind]
   | readonly ['vWNewDoc', '入库' | '出库']
   | readonly ['vReportQty', number]
+  | readonly ['vFinReport', 'pl' | 'cf' | 'tb']
 
 /** Writes figures into the conversation; the panel stays open. */
 export type Answer = readonly ['aiDashAns', Topic] | readonly ['aiAggAns', Ranking] | readonly ['aiStockAns']

@@ -102,7 +102,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         as: 'line',
         no,
         rel: `${name} 产出`,
-        serves: { kind: 'made' },
+        serves: { kind: 'made', party: body.by.trim() },
       })
       const output = await logOutput(change, {
         no,
@@ -158,7 +158,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const booked = await bookStock(change, lines, {
         as: 'other',
         rel: `成品组装 ${made.no}`,
-        serves: { kind: 'made' },
+        serves: { kind: 'made', party: made.by },
       })
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
@@ -209,7 +209,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           no: `ASM-IN-${padded(await nextCount(change, 'stock ASM-IN'))}`,
           loc: `${store} 待分配`,
           rel: `成品组装入库 ${assembly.no}`,
-          serves: { kind: 'made' },
+          serves: { kind: 'made', party: assembly.by },
         },
       )
       await audit(change, '成品组装入库', `${semi.name} −${used} → ${name} +${made}`)
@@ -218,9 +218,12 @@ export const lineSide: Endpoints<LineSideApi> = {
   },
 }
 
-const sameAssembly = (change: Parameters<typeof ASSEMBLIES.sameSince>[0], sku: string, made: number) =>
+type Adding = Acting & Parameters<typeof ASSEMBLIES.sameSince>[0]
+
+const sameAssembly = (change: Adding, sku: string, made: number) =>
   ASSEMBLIES.sameSince(change, ({ no, fg, by }) => {
-    const isSame = fg.sku === sku && fg.qty === made
+    // Colleagues who each assemble their own don't stop each other.
+    const isSame = fg.sku === sku && fg.qty === made && by === change.session.name
     return isSame && `${by} 刚组装入库过 ${fg.name} ${made} ${fg.unit}（${no}）`
   })
 

@@ -14,6 +14,7 @@ import { type Acting, list } from '../../../base/lists'
 import { monthly } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
 import { bookStock, inStockUnit, stockAt, toldInStock } from '../../../warehouse/stock'
+import { rowServing } from '../../floor/picks'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
@@ -27,7 +28,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
       const { mat, unit } = change.body
       const row = pickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
       if (!row?.suggest) return refuse('线边仓库存充足，无需领料')
-      const source = (await stockAt(change, mat, RAW_STORE)) ?? refuse(`原料仓无此物料：${row.name}`)
+      const source = (await sourceOf(change, row)) ?? refuse(`原料仓无此物料：${row.name}`)
       if (source.qty < (await inStockUnit(change, { qty: row.suggest, unit }, source)))
         refuse(`原料仓库存不足（现有 ${source.qty}${source.unit}）`)
       await moveToLine(change, row, source)
@@ -45,7 +46,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
       const moved = []
       for (const row of wanted) {
         // One material may be wanted in two units, so its row is read anew.
-        const source = await stockAt(change, row.mat, RAW_STORE)
+        const source = await sourceOf(change, row)
         const needed = source && (await toldInStock(change, { qty: row.suggest, unit: row.unit }, source))
         if (!source || needed === undefined || source.qty < needed) continue
         await moveToLine(change, row, source)
@@ -76,12 +77,18 @@ export const consumables: Endpoints<ConsumablesApi> = {
   },
 }
 
+/** The raw store has it, or else another one that holds enough, as in a company with two works. */
+async function sourceOf(change: Acting, { mat, name, suggest: qty, unit }: PickRow) {
+  const source = await rowServing(change, { sku: mat, name }, RAW_STORE, { qty, unit })
+  return source?.wh === LINE_STORE ? undefined : source
+}
+
 async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow) {
   const { sku, name, cat } = source
   const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-05'
   const fresh = { name, unit: source.unit, cat: cat || '耗材', min: 0 }
   const lines = [
-    { sku, wh: RAW_STORE, qty: -suggest, unit },
+    { sku, wh: source.wh, qty: -suggest, unit },
     { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },
   ]
   await bookStock(change, lines, {

@@ -1,0 +1,81 @@
+/** A company whose two months are closed from its screens, with a book that is kept by hand beside them. */
+import { expect, vi } from 'vitest'
+import { SUBJECTS } from '../../api/finance/ledger/subjects'
+import { dayText, instantOf, monthBefore, thisMonth } from '../../api/times'
+import { PURCHASES } from '../purchasing/orders/orders'
+import type { TestApp } from './app'
+import { openCompany } from './company'
+
+export const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(day) + 36e5 })
+
+/** Registered on the third of last month. */
+export async function openBooks(app: TestApp, company: number) {
+  const months = [monthBefore(thisMonth()), thisMonth()] as const
+  on(`${months[0]}-03`)
+  const opened = await openCompany(app, company)
+  const { inside, post, get } = opened
+  await inside(({ sql }) => sql`update companies set created_at = ${Date.now()} where id = ${company}`)
+
+  /** Each month's balances, a debit above 0. */
+  const kept = new Map(months.map((month) => [month, new Map<string, number>()]))
+  function keep(month: string, lines: Record<string, number>) {
+    expect(Object.values(lines).reduce((sum, amount) => sum + amount, 0)).toBeCloseTo(0)
+    for (const [, book] of [...kept].filter(([other]) => other >= month))
+      for (const [code, amount] of Object.entries(lines))
+        book.set(code, Math.round(((book.get(code) ?? 0) + amount) * 100) / 100)
+  }
+  const keptOn = (month: string, code: string) => kept.get(month)!.get(code) ?? 0
+
+  /** The trial balance, the statements and the money of both months are as the book has them. */
+  async function expectAlike() {
+    for (const [period, book] of kept) {
+      const { list, balanced } = await get(`/fin/trial?period=${period}`)
+      expect(balanced).toBe(true)
+      const ends = list.map(({ code, end }: { code: string; end: number }) => [
+        code,
+        SUBJECTS.get(code)!.side === 'debit' ? end : -end,
+      ])
+      const byHand = [...book].filter(([, amount]) => amount)
+      expect(ends.filter(([, amount]: [string, number]) => amount).sort(), period).toEqual(byHand.sort())
+      const report = await get(`/fin/report?period=${period}`)
+      expect(report).toMatchObject({ balanced: true, cash_match: true })
+      expect(report.cash_bs).toBeCloseTo(keptOn(period, '1001') + keptOn(period, '1002'))
+    }
+  }
+
+  function voucher(debit: string, credit: string, amount: number, summary: string) {
+    const items = [
+      { code: debit, debit: amount, credit: 0 },
+      { code: credit, debit: 0, credit: amount },
+    ]
+    return post('/fin/voucher', { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary, items })
+  }
+
+  async function supplier(name: string) {
+    const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+    return (await post('/pur/vendor/save', { ...texts, name })).id as number
+  }
+  /** Ordered from the warehouse's supplier, and accepted. */
+  async function buy(supplier_id: number, sku: string, qty: number, price: number, wh = 'WH-02') {
+    const order = { supplier_id, expect_date: dayText(), wh, items: [{ sku, qty, price }] }
+    const { id, waits } = await post('/pur/order/save', order)
+    if (waits) await post('/pur/order/approve', { id, status: 1 })
+    const line = (await inside((change) => PURCHASES.all(change))).find(({ oid }) => oid === id)!
+    const arrival = { iid: line.iid, total: qty, good: qty, why: '其他', wh, loc: '' }
+    await post('/pur/receipt/create', arrival)
+  }
+
+  /** For goods that the company has taken in. */
+  async function invoice(number: string, seller: string, amount: number, tax: number) {
+    const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
+    const paper = { ...blank, id: 0, itype: 'special', seller, number, amount, tax, total: '' }
+    const { id } = await post('/fin/invoice/save', paper)
+    return post('/fin/invoice/to-voucher', { ids: [id], twins: { [`invoice ${id}`]: 'same' } })
+  }
+
+  async function customer(n: string) {
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    return (await post('/bizdata/customer/save', { ...untyped, n })).id as string
+  }
+  return { ...opened, months, keep, keptOn, expectAlike, voucher, supplier, buy, invoice, customer }
+}
