@@ -21,6 +21,7 @@ export function csvText(
 
 /** A spreadsheet program makes a rounded number of an identity card's, unless a tab stands before it. */
 const asText = (text: string) => (/^\d{17}[\dXx]$/.test(text) ? `\t${text}` : text)
+const TEXT_MARK = /(?<=")\t(?=\d{17}[\dXx]")/g
 
 /** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers, "-" and "@提醒" are none. */
 function harmless(text: string) {
@@ -41,7 +42,8 @@ export const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
  * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
  * do so only within a cell in quotes.
  */
-export function cellsOf(line: string): string[] {
+export function cellsOf(text: string): string[] {
+  const line = text.replace(TEXT_MARK, '')
   const [mark, start, rest] = line.includes('\t') ? ['\t', '\t', '[^\t]*'] : ['[,，]', ',', '[^,，]*']
   const cell = new RegExp(`${mark} *(?:"((?:[^"]|"")*)" *(?=${mark}|$)|(${rest}))`, 'g')
   const found = `${start}${line}`.matchAll(cell)

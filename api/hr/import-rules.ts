@@ -72,10 +72,13 @@ const COLUMNS = [
   /工资|月薪|底薪|薪资|salary|wage/i,
 ]
 
+/** The columns about somebody else, such as 紧急联系人电话. */
+const OTHERS = /紧急|联系人|家属|亲属/
+
 /** Where each column stands. A list without a heading for it has it at its usual place, unless another column is there. */
 const placesOf = (headings: readonly string[]) =>
   COLUMNS.map((name, usual) => {
-    const at = headings.findIndex((heading) => name.test(heading))
+    const at = headings.findIndex((heading) => name.test(heading) && !OTHERS.test(heading))
     return at < 0 && !headings[usual] ? usual : at
   })
 

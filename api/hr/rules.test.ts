@@ -229,6 +229,8 @@ test('an import reads the lists of old factories: merged departments, columns of
   expect(parseImport('姓名,手机号,部门,岗位,入职日期,备注\n甲,13800001111,后道,,,12', [], [])).toMatchObject([
     { salary: 0, err: '' },
   ])
+  const kin = '姓名,紧急联系人电话,手机号\n甲,13900009999,13800001111'
+  expect(parseImport(kin, [], [])).toMatchObject([{ ph: '13800001111' }])
 })
 
 test('an import tells each row’s first fault', () => {

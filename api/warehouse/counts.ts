@@ -26,11 +26,14 @@ export interface StockCount {
   since?: number
 }
 
+/** A supervisor decides about so many differences at once. What is more becomes several counts. */
+export const MOST_IN_COUNT = 1000
+
 export const NewCount = Type.Object({
   wh: Filled('盘点仓库'),
   by: Text('盘点人', 40),
   lines: Type.Array(Type.Object({ sku: Filled('物料'), sys: Figure('系统数量'), real: Figure('实盘数量') }), {
-    maxItems: 1000,
+    maxItems: 10 * MOST_IN_COUNT,
     title: '盘点差异',
   }),
 })
@@ -40,7 +43,11 @@ export const Rejection = Type.Object({ no: Filled('单号'), reason: Text('驳�
 export type Rejection = Static<typeof Rejection>
 
 export interface CountsApi {
-  'POST /wms/count/submit': { body: NewCount; data: { count: StockCount; approver: string } }
+  /** `others` are the further counts that so many differences have become. */
+  'POST /wms/count/submit': {
+    body: NewCount
+    data: { count: StockCount; others?: StockCount[]; approver: string }
+  }
   'POST /wms/count/approve': { body: ByNumber; data: null }
   'POST /wms/count/reject': { body: Rejection; data: null }
 }

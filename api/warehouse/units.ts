@@ -73,6 +73,9 @@ export const piecesIn = (unit = '') => sizeOf(unit).size
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组']
 
+/** Whether the unit counts single things, such as 张, 本 or 万件. */
+export const isPiece = (unit: string) => PIECES.includes(sizeOf(unit).unit)
+
 /** Whether the unit counts whole things. Anything else is weighed or measured. */
 export function isCounted(unit: string) {
   const { unit: one } = sizeOf(unit)

@@ -6,6 +6,7 @@ import { isTemplateResult } from 'lit-html/directive-helpers.js'
 import { search } from './choices'
 import { fmt } from './figures'
 import type { View } from './page'
+import { soughtText } from './texts'
 
 /** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */
 const MOST = 200
@@ -23,12 +24,12 @@ export function searchable<Key>(
 ): View {
   return searching((query, find) => {
     const isLong = choices.length > MOST
-    const wanted = isLong ? query.trim().toLowerCase() : ''
+    const wanted = isLong ? soughtText(query) : ''
+    // A material's key is its code, by which many know it.
+    const fits = (key: Key, text: View) =>
+      !wanted || soughtText(`${textOf(text)}\n${typeof key === 'string' ? key : ''}`).includes(wanted)
     let fitting = 0
-    const shown = choices.filter(
-      ([key, text]) =>
-        ((!wanted || textOf(text).toLowerCase().includes(wanted)) && ++fitting <= MOST) || isChosen(key),
-    )
+    const shown = choices.filter(([key, text]) => (fits(key, text) && ++fitting <= MOST) || isChosen(key))
     const hint = `在 ${fmt(choices.length)} 项中搜索`
     return html`${isLong ? html`<div class="select-search">${search(query, hint, find)}</div>` : nothing}
     ${draw(shown, fitting > MOST ? `还有 ${fmt(fitting - MOST)} 项，请输入关键字搜索` : '')}`

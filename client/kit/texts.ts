@@ -21,3 +21,7 @@ export function decodeText(bytes: ArrayBuffer | Uint8Array) {
 
 /** 2025-03-05 08:05, from a record's time. */
 export const minuteOf = (at: string) => at.slice(0, 16)
+
+/** How a search compares texts: "m8x30" finds "M8×30", and "m8 x 30" too. */
+export const soughtText = (text: string) =>
+  text.normalize('NFKC').toLowerCase().replace(/[×*]/g, 'x').replace(/\s/g, '')

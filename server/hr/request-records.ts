@@ -17,7 +17,8 @@ const isOpen = ({ st }: { st: Status }) => stateOf(st).waits === true
 
 async function keptRecords(reading: Acting) {
   const scope = await scopeOf(reading)
-  const isPart = !scope.all && scope.dept !== undefined
+  // Who belongs to no department keeps nobody's records.
+  const isPart = !scope.all && !!scope.dept
   const staff = isPart ? await employeesOf(reading.sql, reading.session.company) : []
   return { ...scope, kept: staff.filter((each) => inScope(scope, each)).map(({ no }) => no) }
 }

@@ -56,3 +56,43 @@ test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper
   expect((await get('/notice/list', 'staff')).list[0]).toMatchObject({ title: '❌ 领料被退回' })
   await expect(post('/floor/pick/issue', { no })).rejects.toThrow('已退回')
 })
+
+/** An order, the routing's batch, what its step makes of that, a report at the step, and how much of the order it is. */
+test.each([
+  [500, '本', 10, '本', 160, '张', 4000, 250],
+  [10, '箱', 1, '箱', 12, '瓶', 12, 1],
+  [10, '箱', 1, '瓶', 1, '瓶', 12, undefined],
+  [1, '万本', 10, '本', 10, '本', 5000, 0.5],
+  [2, '吨', 100, 'kg', 100, 'kg', 500, 0.5],
+  [10, '令', 1, '张', 1, '张', 500, undefined],
+  [4, '坨', 1, '坨', 1, '坨', 4, 4],
+])(
+  'an order of %d %s, made by a batch of %d %s as %d %s: a report of %d is %s of it',
+  async (ordered, unit, base, product, outQty, outUnit, qty, part) => {
+    const { post, get } = await openPlant()
+    const energy = { type: '电', rate: 1 }
+    const output = { outKind: 'semi', outName: '半成品', outQty, outUnit }
+    const step = { ...PLAIN, ...PLACE, ...output, name: '加工', rate: 0.1, energy }
+    const { code: rt } = await post('/route/save', { prod: '货', base, unit: product, steps: [step] })
+    const line = { product_code: 'G', product_name: '货', unit, qty: ordered, price: 1 }
+    const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
+    const { order_no } = await post('/so/save', { ...head, items: [line] })
+    const plan = { order: order_no, rt, qty: ordered, unit, machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', plan)
+
+    const [standing] = await get(`/floor/step-orders?code=RTS-${rt}-1`)
+    expect(standing.apart).toBe(part === undefined ? unit : undefined)
+    const report = { rt, step: 1, wo: no, by: { id: 'u3', name: '' }, qty }
+    const { log } = await post('/proc/report', report, 'manager')
+    // It is paid for what was done, whether or not anybody can tell how much of the order that is.
+    expect(log).toMatchObject({ qty, unit: outUnit, wage: Math.round(qty * 10) / 100 })
+    expect(log.apart).toBe(part === undefined || undefined)
+    const now = await get(`/prod/wo?no=${no}`)
+    expect(now).toMatchObject({ done: part ?? 0, ops: [{ done: part ?? 0 }] })
+    // Whoever leads the work tells the order's own figure, so that it never hangs.
+    const left = ordered - now.done
+    await post('/prod/wo/pick', { no, sku: 'M', wh: 'WH-01', qty: 1, by: '' })
+    if (left) await post('/prod/wo/report', { no, qty: left })
+    expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: ordered, st: '已完工' })
+  },
+)

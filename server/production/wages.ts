@@ -4,7 +4,7 @@ import { round } from '../../api/money'
 import type { Operation } from '../../api/production/orders/work-orders'
 import type { PayMode } from '../../api/production/structure/routings'
 import { stepUnit, wageOf, workedWage } from '../../api/production/structure/routing-rules'
-import { inUnit, piecesIn } from '../../api/warehouse/units'
+import { inUnit, isPiece, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { AtStep } from './orders/at-step'
 
@@ -26,6 +26,16 @@ export interface Pay {
   wage: number
 }
 
+/**
+ * How many units of a price one piece is. A library began with one unit for all its operations, so the price of a sheet is
+ * also that of a book where books are bound. Nobody can tell sheets in reams.
+ */
+function unitsPaid(unit: string, priced: string) {
+  const told = inUnit(1, unit, priced)
+  if (told !== undefined) return told
+  return [unit, priced].every(isPiece) ? piecesIn(unit) / piecesIn(priced) : 0
+}
+
 /** As the routing's step says. Without that, by the company's standard operation, or else by the rate for any piece. */
 export async function payFor(reading: InCompany, { at, op, name, qty, unit, hours }: Earning): Promise<Pay> {
   const step = at?.step
@@ -39,6 +49,7 @@ export async function payFor(reading: InCompany, { at, op, name, qty, unit, hour
     where company = ${reading.session.company} and wage_type = 'piece' and (id = ${op?.price ?? 0} or name = ${name})`
   // An operation keeps its price, whatever that is called by now.
   const price = standard.find(({ id }) => id === op?.price) ?? standard[0]
-  const rate = (price && price.wage * (inUnit(1, unit, price.unit) ?? 0)) || PIECE_RATE * piecesIn(unit)
+  const named = price && price.wage * unitsPaid(unit, price.unit)
+  const rate = named || PIECE_RATE * piecesIn(unit)
   return { mode: '计件', rate, wage: round(qty * rate) }
 }

@@ -7,10 +7,16 @@ import { exact, round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
-import { goodOutput, operationsAt, stepUnit } from '../../api/production/structure/routing-rules'
+import {
+  goodOutput,
+  operationsAt,
+  stepUnit,
+  toldAtStep,
+  toldInOrder,
+} from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
-import { inUnit, piecesIn } from '../../api/warehouse/units'
+import { asTyped, inUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
@@ -91,12 +97,14 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours }, record)
+  // A step may count in sheets what leaves production as books.
+  const { product = each } = taken
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, entered)
   // Where nobody reported on the last operation, the order ends with its plan.
-  const ofPlan = Math.max(0, taken.finished - taken.moved) * each
-  const finished = exact(Math.min(made.good, taken.finished * each) + ofPlan)
+  const ofPlan = Math.max(0, taken.finished - taken.moved) * product
+  const finished = round(Math.min((made.good / each) * product, taken.finished * product) + ofPlan, 6)
   await addToDay(change, {
     day,
     step: key,
@@ -126,7 +134,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     out: at && goodOutput(at.step, qty),
     bad,
     good: exact(made.good / each),
-    finished: exact(finished / each),
+    finished: round(finished / product, 6),
+    apart: taken.apart,
     date: day,
     ...whose,
     filedBy,
@@ -155,9 +164,9 @@ const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: told }: Work, order?: Order) {
   const own = at && stepUnit(at.routing, at.step)
   const given = told ?? own ?? order?.unit ?? '件'
-  const unit = own !== undefined && inUnit(1, given, own) ? own : given
-  const counted = (pieces: number) => inUnit(pieces, given, unit)!
-  return { unit, qty: counted(qty), bad: counted(bad) }
+  const [good, spoilt] = at ? [qty, bad].map((pieces) => toldAtStep(at, pieces, given)) : []
+  if (own === undefined || good === undefined || spoilt === undefined) return { unit: given, qty, bad }
+  return { unit: own, qty: good, bad: spoilt }
 }
 
 interface Reported {
@@ -169,11 +178,23 @@ interface Reported {
   hours: number
 }
 
-/**
- * Counts on what the work belongs to. Answers how many of the pieces that hadn't heard of, and how many it has finished,
- * both in the report's unit.
- */
-async function countOn(change: Booker, target: Target, report: Reported, record: Work['record']) {
+interface Taken {
+  /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
+  moved: number
+  finished: number
+  /** How many pieces of the product one of that unit is, where that isn't what the unit says. */
+  product?: number
+  /** The work order counts in a unit in which nobody can tell them, so they have moved nothing there. */
+  apart?: true
+}
+
+/** Counts on what the work belongs to. */
+async function countOn(
+  change: Booker,
+  target: Target,
+  report: Reported,
+  record: Work['record'],
+): Promise<Taken> {
   const { order, chained, at, name } = target
   if (order) return countOnOrder(change, order, target, report)
   if (chained) await payOn(change, chained, name, report.wage, report.hours)
@@ -186,39 +207,49 @@ export async function countOnOrder(
   order: Order,
   { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
   { day, unit, qty, bad, wage, hours }: Reported,
-) {
-  const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces
-  const inReport = (pieces: number) => inUnit(pieces, order.unit, unit) ?? pieces
+): Promise<Taken> {
+  const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
+  const [good, spoilt, whole] = [inOrder(qty), inOrder(bad), inReport(order.qty)]
+  const isTold = good !== undefined && spoilt !== undefined && whole !== undefined
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
-  const report = {
-    wo_no: order.no,
-    op_id: op?.id ?? 0,
-    good_qty: inOrder(qty),
-    bad_qty: inOrder(bad),
-    wd: day,
-    wage,
-    hours,
-  }
   // What an order without that operation has passed on the way moves nothing.
-  const isCounted = op || isAtEnd
-  const finished = isCounted ? inReport((await countReport(change, report)) ?? 0) : 0
-  if (!isCounted && wage) {
+  const isCounted = isTold && (op || isAtEnd)
+  const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
+  const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
+  if (!isCounted && (wage || hours)) {
     const now = await workOrderOf(change, order.no)
     await WORKORDERS.put(change, {
       ...now,
-      wages: addedTo(now.wages, 0, wage),
-      hours: addedTo(now.hours, 0, hours),
+      wages: addedTo(now.wages, op?.id ?? 0, wage),
+      hours: addedTo(now.hours, op?.id ?? 0, hours),
     })
   }
-  if (!name) return { moved: finished, finished }
+  if (!isTold) return { moved: qty, finished: 0, apart: true }
+  const finished = inReport(done ?? 0)!
+  const product = (piecesIn(order.unit) * order.qty) / whole
+  if (!name) return { moved: finished, finished, product }
   // A report on the whole order has told the pieces of its last operation.
   const told = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
-  const plan = inReport(sum(here, (each) => each.qty) || order.qty)
-  return { moved: Math.max(0, Math.min(qty, round(plan - piecesOf(told, unit), 6))), finished }
+  const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
+  const moved = Math.max(0, Math.min(qty, round(plan - piecesOf(told, unit, at), 6)))
+  return { moved, finished, product }
+}
+
+/** How a report's pieces are told in the unit in which an operation of the order is planned, and the other way round. */
+function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: string) {
+  // Whoever planned more than the order's pieces has planned sheets, as the step counts them.
+  const isOwnPlan = at && op && op.qty > order.qty && inUnit(1, unit, order.unit) === undefined
+  if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
+  return {
+    inOrder: (pieces: number) =>
+      at ? toldInOrder(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
+    inReport: (pieces: number) =>
+      at ? toldAtStep(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
+  }
 }
 
 /** What a step's routing says that this much work has used. */

@@ -19,6 +19,7 @@ import type { Change } from '../base/database'
 import { declared } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
+import { nameBatch } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
 import { materialsByCode } from './materials'
@@ -90,6 +91,7 @@ export const batches: Endpoints<BatchesApi> = {
         sku: await codeMeant(change, change.body.sku),
       }
       const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
+      await nameBatch(change, { sku: receipt.sku, qty: receipt.qty, batch_no })
       await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
       return { batch_no }
     },

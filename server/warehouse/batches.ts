@@ -96,7 +96,7 @@ export async function drawBatches(
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
   const named = there.filter(({ batch_no }) => names(rel, batch_no))
   const held = [...named, ...there.filter((each) => !named.includes(each))]
-  await takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
+  return takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
 }
 
 /** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */

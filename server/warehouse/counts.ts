@@ -2,11 +2,18 @@
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
-import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/warehouse/counts'
+import {
+  type CountsApi,
+  MOST_IN_COUNT,
+  NewCount,
+  Rejection,
+  type StockCount,
+} from '../../api/warehouse/counts'
 import { LINE_STORE, RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
+import type { Warehouse } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, list } from '../base/lists'
+import { type Acting, type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
@@ -60,33 +67,15 @@ export const counts: Endpoints<CountsApi> = {
       await refuseStale(change, diffs)
       await refuseTwice(change, diffs)
 
-      const count = await STOCK_COUNTS.put(change, {
-        no: await STOCK_COUNTS.newKey(change, (count) => `PD-${1099 + count}`),
-        wh,
-        by: by || change.session.name,
-        byId: (await memberByName(change, by))?.id ?? change.session.user,
-        at: dayText(),
-        items: diffs.length,
-        diff: signed(sum(diffs, ({ diff }) => diff)),
-        st: '待审批',
-        diffs,
-        since: Date.now(),
-      })
-      const found = `${warehouse.name} ${count.items} 项差异`
-      const approvers = await approversOf(change, count)
-      await audit(change, '提交盘点单', found)
-      await notify(
-        change,
-        approvers,
-        '📋 盘点单待审批',
-        `${count.no} · ${found}，净${count.diff}`,
-        '盘点',
-        count.no,
-      )
+      const counts: StockCount[] = []
+      for (let from = 0; from < diffs.length; from += MOST_IN_COUNT)
+        counts.push(await submitted(change, warehouse, by, diffs.slice(from, from + MOST_IN_COUNT)))
+      const [count, ...others] = counts
+      const approvers = await approversOf(change, count!)
       const names = (await activeMembers(change)).flatMap(({ id, name }) =>
         approvers.includes(id) ? name : [],
       )
-      return { count, approver: names.join('、') }
+      return { count: count!, others, approver: names.join('、') }
     },
   },
 
@@ -147,6 +136,31 @@ export const counts: Endpoints<CountsApi> = {
       return null
     },
   },
+}
+
+async function submitted(
+  change: Acting,
+  { id: wh, name }: Warehouse,
+  by: string,
+  diffs: StockCount['diffs'],
+) {
+  const count = await STOCK_COUNTS.put(change, {
+    no: await STOCK_COUNTS.newKey(change, (count) => `PD-${1099 + count}`),
+    wh,
+    by: by || change.session.name,
+    byId: (await memberByName(change, by))?.id ?? change.session.user,
+    at: dayText(),
+    items: diffs.length,
+    diff: signed(sum(diffs, ({ diff }) => diff)),
+    st: '待审批',
+    diffs,
+    since: Date.now(),
+  })
+  const found = `${name} ${count.items} 项差异`
+  await audit(change, '提交盘点单', found)
+  const told = `${count.no} · ${found}，净${count.diff}`
+  await notify(change, await approversOf(change, count), '📋 盘点单待审批', told, '盘点', count.no)
+  return count
 }
 
 /** Whoever decides for the stores, but not about what they have counted themselves, unless nobody else may. */

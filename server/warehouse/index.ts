@@ -13,6 +13,7 @@ import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
 import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
+import { originTables } from './origins'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
@@ -42,6 +43,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     stockShares: shareTables,
     stockValues: valueTables,
     stockMoves: movedTables,
+    goodsOrigins: originTables,
   },
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },

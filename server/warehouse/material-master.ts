@@ -18,7 +18,8 @@ import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS, materialsByCode } from './materials'
-import { bookStock, stockRows } from './stock'
+import { bookStock, priceOf, stockRows } from './stock'
+import { valueUnpriced } from './values'
 import { WEIGHTS } from './weights'
 
 const right = { module: 'wms', edit: true } as const
@@ -70,6 +71,7 @@ export const materials: Endpoints<MaterialsApi> = {
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await MATERIALS.put(change, edited)
       await keepWeight(change, edited, kg)
+      if (!before.price && edited.price) await valueUnpriced(change, sku, () => priceOf(change, sku))
       await followMaster(change, sku, before, edited)
       await audit(change, '编辑原料档案', sku)
       return { name: edited.name }

@@ -4,6 +4,8 @@ import { dayText, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
+import { stockShelf } from '../testing/shelf'
+import { stockAt } from './stock'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
@@ -82,6 +84,41 @@ test('the count by which a company takes in what it has brought along is no gain
     causes: [{ what: '盘点盈亏', amount: 10 }],
     rest: 0,
   })
+})
+
+test('opening stock that is priced after its count is worth what the opening balances say', async () => {
+  const { post, get } = await openCompany(app, 714)
+  await post('/fin/opening/import', { text: '1403,原材料,1890,\n4001,实收资本,,1890', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '纸箱', unit: '个', price: 0 }))
+  const lines = [{ sku, sys: 0, real: 630 }]
+  const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
+  await post('/wms/count/approve', { no: count.no }, 'manager')
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 0, gap: -1890 })
+  await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 3 } })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1890, gap: 0, causes: [], rest: 0 })
+  // A later change of the price is no matter of what lies there.
+  await post('/mat/edit', { sku, was: { price: 3 }, now: { price: 4 } })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1890, gap: 0 })
+})
+
+test('more differences than a supervisor sees through at once become several counts', async () => {
+  const { inside, post } = await openCompany(app, 715)
+  const skus = Array.from({ length: 1001 }, (_, at) => `M-${at}`)
+  const fresh = { name: '螺丝', unit: '个', cat: '其他' }
+  await inside((change) =>
+    stockShelf(
+      change,
+      skus.map((sku) => ({ sku, wh: 'WH-01', qty: 0, fresh })),
+    ),
+  )
+  const lines = skus.map((sku) => ({ sku, sys: 0, real: 2 }))
+  const { count, others } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
+  expect([count, ...others]).toMatchObject([
+    { items: 1000, diff: '+2000' },
+    { items: 1, diff: '+2' },
+  ])
+  await post('/wms/count/approve', { no: others[0].no }, 'manager')
+  expect(await inside((change) => stockAt(change, 'M-1000', 'WH-01'))).toMatchObject({ qty: 2 })
 })
 
 test('at the end of a month of changing prices, the books hold what the shelves are worth, and sales cost what a reckoning by hand says', async () => {

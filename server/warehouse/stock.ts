@@ -23,6 +23,7 @@ import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
+import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
 import { noteAtWork, noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
@@ -98,8 +99,8 @@ export interface StockLine {
   paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
-  /** It replaces another movement, or gives way to one, and that has moved the batches. */
-  batched?: boolean
+  /** It replaces another movement, or is one that is 'undone' for another, and that has moved the batches. */
+  batched?: boolean | 'undone'
 }
 
 /** Why goods move, which decides what is recorded beside their quantity. */
@@ -154,6 +155,8 @@ export interface Movement
   date?: string
   /** The voucher's text, where the document's number and `rel` don't say enough. */
   summary?: string
+  /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
+  shipment?: string
   /** The caller tells the store's keeper in words of its own. */
   told?: true
 }
@@ -247,7 +250,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
       wh,
       unit,
       qty: -qty,
-      batched: true,
+      batched: 'undone' as const,
       short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
     }
   })
@@ -264,11 +267,8 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
 const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
-async function bookLine(
-  change: Booker,
-  line: StockLine,
-  { as, no, rel: why, order }: Movement,
-): Promise<Booked> {
+async function bookLine(change: Booker, line: StockLine, movement: Movement): Promise<Booked> {
+  const { as, no, rel: why, order } = movement
   const rel = `${no ?? ''} ${why}`.trim()
   const { sku, wh, short, batch, wo } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
@@ -307,16 +307,35 @@ async function bookLine(
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
-  if (moved < 0 && wh !== LINE_STORE && !stays && !line.batched)
-    await drawBatches(change, {
-      sku,
-      qty: -told,
-      rel,
-      wh,
-      batch: typeof batch === 'number' ? batch : undefined,
-    })
-  if (typeof batch !== 'object') return { row, moved, told }
-  return { row, moved, told, batch: await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row) }
+  const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
+  const one = typeof batch === 'number' ? batch : undefined
+  const drawn = leaves ? await drawBatches(change, { sku, qty: -told, rel, wh, batch: one }) : []
+  const made =
+    typeof batch === 'object'
+      ? await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row)
+      : undefined
+  if (told && wh !== LINE_STORE && !stays)
+    await noteOrigin(change, { sku, wh, qty: told, batched: line.batched }, { drawn, made }, movement)
+  return { row, moved, told, batch: made }
+}
+
+/** Keeps where goods have come from, and for whom they leave. */
+async function noteOrigin(
+  change: InCompany,
+  { batched, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'>,
+  { drawn, made = '' }: { drawn: { batch_no: string; qty: number }[]; made?: string },
+  { as, no: paper = '', serves, shipment }: Movement,
+) {
+  if (batched === 'undone') return noteUndone(change, goods)
+  const record = serves?.no ?? ''
+  if (goods.qty < 0) {
+    const leaving = { ...goods, qty: -goods.qty, batches: drawn }
+    return noteLeaving(change, { ...leaving, usedBy: shipment ?? record, paper })
+  }
+  const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
+  const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
+  const origin = isDemo ? BEFORE : isBrought ? record : ''
+  return noteArrival(change, { ...goods, origin, batch_no: made })
 }
 
 /** What all stores hold of a code, with what is on its way between them, in the unit of its oldest row. */

@@ -67,6 +67,13 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
   return after.cents - before.cents
 }
 
+/** Somebody has entered a material's first price: what came in before it is worth that now, as the opening balances say. */
+export async function valueUnpriced(change: InCompany, sku: string, price: () => Promise<number>) {
+  const [held] = await change.sql<Value>`select unpriced from stock_values
+    where company = ${change.session.company} and sku = ${sku}`
+  if (held?.unpriced) await revalue(change, sku, { qty: 0, price })
+}
+
 /** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
 export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax'
 

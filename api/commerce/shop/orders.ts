@@ -23,6 +23,8 @@ export interface ShopStats {
   today: { n: number; amt: number }
   pending: number
   month: { n: number; amt: number }
+  /** The takings of the month before, which are booked once it is over. */
+  lastMonth: { amt: number }
   /** How many orders have ever come in. Unlike `pending`, it grows with each new one, whatever is accepted meanwhile. */
   received: number
 }

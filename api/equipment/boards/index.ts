@@ -1,6 +1,6 @@
 /** The energy board and the OEE board: what production has reported, and what was entered beside it by hand. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Text } from '../../schemas'
+import { type ById, Figure, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -18,6 +18,8 @@ export const NewReading = Type.Object({
 export interface MeterReading extends Static<typeof NewReading> {
   id: number
   date: string
+  /** The user who entered it. Older readings don't tell. */
+  filedBy?: number
 }
 
 export interface EnergyBoard {
@@ -40,7 +42,7 @@ export interface EnergyBoard {
   /** Oldest first. */
   trend: { d: string; kwh: number }[]
   /** Newest first. */
-  manual: Pick<MeterReading, 'date' | 'area' | 'kwh' | 'cost'>[]
+  manual: (Pick<MeterReading, 'id' | 'date' | 'area' | 'kwh' | 'cost'> & { isMine: boolean })[]
 }
 
 export const NewMachineDay = Type.Object({
@@ -85,6 +87,8 @@ export interface BoardsApi {
   /** `?days=`: today and the days before it. */
   'GET /energy/board': { data: EnergyBoard }
   'POST /energy/save': { body: Static<typeof NewReading>; data: null }
+  /** Takes back a mistyped reading of one's own. */
+  'POST /energy/undo': { body: ById; data: null }
   /** `?days=`: today and the days before it. */
   'GET /oee/board': { data: OeeBoard }
   'POST /oee/save': { body: Static<typeof NewMachineDay>; data: null }

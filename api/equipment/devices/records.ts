@@ -84,6 +84,8 @@ export interface Repair {
   /** The estimated hours, and the day of the assignment. */
   estH?: number
   at2?: string
+  /** The day on which it was reported as mended. Older repairs don't tell. */
+  mendedAt?: string
   /** Only demonstration orders have a cost and a duration. */
   cost?: number
   durH?: number

@@ -1,6 +1,6 @@
 /** Inspection orders, manual samplings, and the board that adds both up. */
 import { type Static, Type } from '@sinclair/typebox'
-import { OneOf, Text } from '../../schemas'
+import { type ById, OneOf, Text } from '../../schemas'
 import type { InspectionResult } from '../states'
 import { DEFECT_TYPES } from './rules'
 
@@ -70,7 +70,15 @@ export interface QualityBoard {
     ng: number
     result: string
   }[]
-  manual: { date: string; batch: string; product: string; checked: number; defects: number }[]
+  manual: {
+    id: number
+    date: string
+    batch: string
+    product: string
+    checked: number
+    defects: number
+    isMine: boolean
+  }[]
 }
 
 /** Finished goods that an inspector rejected. */
@@ -95,12 +103,16 @@ export interface InspectionsApi {
     }
   }
   'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }
+  /** Takes back mistyped findings of one's own, so that the order waits again. */
+  'POST /qc/insp/undo': { body: ById; data: null }
 }
 
 export interface QualityBoardApi {
-  /** `?days=30` */
+  /** `?days=30`, or `?month=2026-03` */
   'GET /aiqc/board': { data: QualityBoard }
   'POST /aiqc/save': { body: NewSampling; data: null }
+  /** Takes back a mistyped sampling of one's own. */
+  'POST /aiqc/undo': { body: ById; data: null }
 }
 
 export interface QualityApi extends InspectionsApi, QualityBoardApi {}

@@ -1,6 +1,7 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
 import type { Stored } from '../../lists'
 import type { SalesOrder } from '../../sales/orders/orders'
+import type { ProcessLog } from '../structure/process-logs'
 import type { MaterialPick, WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
@@ -27,17 +28,19 @@ export interface Batch {
   at: string
   /** The numbers of the batches that the work order got of this material. */
   nos: string[]
-  vendor?: string
-  /** The percentage that passed. */
+  /** Usually one. None where nobody knows from whom it came. */
+  vendors: string[]
+  /** The percentage that passed of what came with the same purchases. */
   rate?: number
 }
 
-/** Where a work order and its materials came from. */
-/** Both traces begin with this, also for what the sales chain has made. */
+/** Where a work order and its materials came from. Both traces begin with this, also for what the sales chain has made. */
 interface Origin {
   workOrder: Omit<WorkOrder, 'team' | 'matDone' | 'inDone' | 'at'>
   /** Newest first. */
   picks: Omit<MaterialPick, 'wo' | 'st'>[]
+  /** Newest first. A colleague's wage is left out for whoever may not see it. */
+  reports: (Pick<ProcessLog, 'no' | 'seq' | 'step' | 'qty' | 'unit' | 'by'> & { wage?: number })[]
   order?: Pick<SalesOrder, 'id' | 'prod' | 'cus' | 'del' | 'st'>
   batches: Batch[]
   /** The code of the recipe that fits its product. */
@@ -58,7 +61,7 @@ export interface OverviewsApi {
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** `?kw=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
+  /** `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of `?no=` comes along, whether it fits or not. */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=`: a work order of production, or of the sales chain. */
   'GET /prod/wo/origin': { data: Origin }

@@ -35,6 +35,8 @@ export interface ProcessLog {
   /** What it adds to the pieces that were known at its step that day, and how many of these have left production. */
   good: number
   finished: number
+  /** The work order counts in a unit in which nobody can tell these pieces, so they have moved nothing there. */
+  apart?: true
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */

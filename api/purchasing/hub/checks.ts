@@ -49,10 +49,10 @@ export function receiptFault(
   { counts, photos, signs, whId, bin }: NewReceipt,
 ) {
   const counted = countedLines(lines, counts)
-  const faults = counted.map(({ name, toReceive, ok, bad }) => {
+  const faults = counted.map(({ name, mayCome, ok, bad }) => {
     if (ok < 0 || bad < 0) return '数量不能为负'
-    if (ok > toReceive) return `${name} 合格数超过待收数量（待收 ${toReceive}）`
-    return round(ok + bad, 6) > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
+    if (ok > mayCome) return `${name} 合格数超过待收数量（待收 ${mayCome}）`
+    return round(ok + bad, 6) > mayCome && `${name} 合格+不良合计超过待收数量（待收 ${mayCome}）`
   })
   const last = faults.findLast(Boolean)
   if (last) return last

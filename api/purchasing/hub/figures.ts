@@ -13,13 +13,16 @@ export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'recei
   return order.items.map((line) => {
     const shipped = sum(sent, ({ name, qty }) => (name === line.name ? qty : 0))
     const received = sum(counted, ({ name, ok }) => (name === line.name ? ok : 0))
+    const toReceive = awaited(line.qty, received)
     return {
       ...line,
       shipped,
       received,
       inTransit: awaited(shipped, received),
       toShip: awaited(line.qty, shipped),
-      toReceive: awaited(line.qty, received),
+      toReceive,
+      /** What may be entered as received: also goods that were on the road when the order was said to be over. */
+      mayCome: order.ended?.mayCome ? rest(shipped, received) : toReceive,
     }
   })
 }

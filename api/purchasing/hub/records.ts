@@ -33,8 +33,8 @@ export interface Order {
   pays: string[]
   /** What its invoices came to beyond the ordered prices; below 0 where they were lower. */
   dearer?: number
-  /** When it was said to be over, and by whom. */
-  ended?: { date: string; by: string }
+  /** When it was said to be over, and by whom. What was on the road by then `mayCome` all the same. */
+  ended?: { date: string; by: string; mayCome?: boolean }
 }
 
 /** The order's shipments and receipts name its lines as the order does, and no two of them alike. */

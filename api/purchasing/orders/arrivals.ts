@@ -52,6 +52,8 @@ export type Arrival = Static<typeof Arrival>
 export const ReturnClosing = Type.Object({
   no: Filled('退货单'),
   way: OneOf('处理方式', Object.keys(RETURN_WAYS) as ReturnWay[]),
+  /** Where goods that are kept after all go; the raw-material store without it. */
+  wh: Type.Optional(Text('入库仓库', 20)),
 })
 export type ReturnClosing = Static<typeof ReturnClosing>
 

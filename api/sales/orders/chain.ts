@@ -147,7 +147,13 @@ export const Delivery = Type.Object({
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
-  Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') }),
+  Type.Object({
+    wo_id: Id,
+    good_qty: Figure('完工数量'),
+    bad_qty: Figure('不良数量'),
+    /** The finished-goods store that takes them; the first without it. */
+    wh: Type.Optional(Text('入库仓库', 20)),
+  }),
 )
 
 export interface ChainOrdersApi {
@@ -163,10 +169,13 @@ export interface ChainOrdersApi {
     data: { id: number; order_no: string } & Partial<Question>
   }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
+  /**
+   * `again` is how much of its goods others have got meanwhile, so that it is to be made once more. `moving` names those
+   * that are between two warehouses, and can leave once they have arrived.
+   */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: number } & Partial<Question>
+    data: { amount: number; again?: number; moving?: string } & Partial<Question>
   }
 }
 

@@ -82,7 +82,11 @@ type Listed<Field extends keyof Customer> = Pick<Customer, Field>
 export type CustomerName = Listed<'id' | 'name' | 'back'>
 
 /** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
-export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> & { uninvoiced: number }
+export interface CustomerOrder extends Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> {
+  uninvoiced: number
+  /** The codes and names of its goods; missing in orders that the chain doesn't know. */
+  goods?: string[]
+}
 
 interface ToldApart {
   /** Which of several customers of one name it is. */
@@ -195,7 +199,10 @@ export interface DeskApi {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
   }
-  /** `?order=`. For production's trace, so without amounts. Newest first. */
+  /**
+   * `?order=` and `?wo=`: the order's shipments, and those that took the work order's goods to anybody else. For production's
+   * trace, so without amounts. Newest first.
+   */
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {
     body: Static<typeof NewShipment>

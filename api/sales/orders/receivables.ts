@@ -50,7 +50,7 @@ export const Receipt = Adding(
 )
 
 export interface ReceivablesApi {
-  /** The 30 most urgent ones, and the sums of all. The advance is what customers have paid ahead of their bills. */
+  /** The most urgent ones, 30 or `?most=`, and the sums of all. The advance is what customers have paid ahead of their bills. */
   'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums; advance: number } }
   /** `?id=`. What the receivable's customer has paid, newest first. */
   'GET /ar/receipts': { data: Receipted[] }

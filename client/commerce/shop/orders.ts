@@ -34,7 +34,7 @@ export function ordersTab(
 ): Body<readonly [ShopStats, ShopOrder[]]> {
   return {
     load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
-    content([{ today, month, pending }, orders], shop) {
+    content([{ today, month, lastMonth, pending }, orders], shop) {
       if (!shop) {
         const ways = ifMay('shop.edit', [
           button('✨ 一键开通向导', shWizard, 'main'),
@@ -51,7 +51,7 @@ export function ordersTab(
         kpisInLine(
           kpi('今日订单', today.n),
           kpi('今日营业额', `¥${today.amt}`),
-          kpi('本月营业额', `¥${month.amt}`),
+          kpi('本月营业额', `¥${month.amt}`, '', `上月 ¥${lastMonth.amt}`),
           kpi('待接单', pending, '', '', pending ? 'dn' : ''),
         ),
         rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),

@@ -15,7 +15,7 @@ import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, RECORDING, small } from '../pieces'
+import { bars, RECORDING, small, takeBack } from '../pieces'
 
 export function vEnergy() {
   state.v = 'energy'
@@ -72,7 +72,18 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
     manual.length
       ? card(
           '抄表记录',
-          rows(manual, (each) => row({ title: `${each.date} · ${each.area}`, text: used(each) })),
+          rows(manual, (each) =>
+            row({
+              title: `${each.date} · ${each.area}`,
+              text: used(each),
+              end:
+                each.isMine &&
+                ifMay(
+                  RECORDING,
+                  takeBack(() => apiPost('/energy/undo', { id: each.id }), reload),
+                ),
+            }),
+          ),
         )
       : nothing,
   ]

@@ -4,6 +4,7 @@ import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, rateText, toned } from '../../kit/figures'
+import { monthFilter } from '../../kit/choices'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -12,43 +13,51 @@ import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo } from '../../shell/routing'
+import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars } from '../pieces'
+import { bars, takeBack } from '../pieces'
 
 export function vAIQC() {
   state.v = 'aiqc'
+  const view = chosenHere({ month: '' })
   return service({
-    frame: (content) =>
+    frame: (content, { reload }) =>
       page(
         {
           back: backTo('返回工作台', 'vDashboard'),
           title: '🔍 AI 视觉质检',
           sub: '抽检记录 · 不良分析 · 合格率趋势',
         },
+        monthFilter('月份', view.month, (month) => ((view.month = month), reload())),
         content,
       ),
-    load: () => apiGet('/aiqc/board?days=30'),
+    load: () =>
+      apiGet(`/aiqc/board?${new URLSearchParams(view.month ? { month: view.month } : { days: '30' })}`),
     content: (board, { reload }) => [
-      totals(board),
+      totals(board, view.month ? `${view.month} ` : `近 ${board.days} 天`),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
         button('＋ 录入抽检记录', () => enterSampling(reload), 'main'),
       ),
-      board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
+      board.manual.length
+        ? card(
+            '手工抽检',
+            rows(board.manual, (each) => samplingRow(each, reload)),
+          )
+        : nothing,
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
     ],
   })
 }
 
-function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard) {
+function totals({ total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard, period: string) {
   return [
     html`<div class="two">
-      ${kpi(`近 ${days} 天合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
+      ${kpi(`${period}合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
       ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', rateText(ng_rate, checked)]))}
     </div>`,
     kpis(
@@ -89,8 +98,18 @@ function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: Qual
 /** The system's own types in the industry's words, and a typed one as it is. */
 const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? worded(type) : type)
 
-function samplingRow({ date, batch, product, checked, defects }: QualityBoard['manual'][number]) {
-  return row({ title: `${date} · ${batch || product || '-'}`, end: `抽 ${checked} · 不良 ${defects}` })
+function samplingRow(sampling: QualityBoard['manual'][number], reload: () => unknown) {
+  const { id, date, batch, product, checked, defects, isMine } = sampling
+  return row({
+    title: `${date} · ${batch || product || '-'}`,
+    text: `抽 ${checked} · 不良 ${defects}`,
+    end:
+      isMine &&
+      ifMay(
+        'qc.edit',
+        takeBack(() => apiPost('/aiqc/undo', { id }), reload),
+      ),
+  })
 }
 
 function enterSampling(reload: () => unknown) {

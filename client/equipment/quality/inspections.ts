@@ -12,6 +12,7 @@ import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
+import { myName } from '../../shell/company'
 import { ifMay } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -19,6 +20,7 @@ import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
+import { takeBack } from '../pieces'
 
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
 const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_STATES) as InspectionResult[])]
@@ -77,6 +79,7 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
 
 function judge(order: InspectionOrder, reload: () => unknown) {
   const { id, qc_no, mat_name, source_no, batch_no, qty, unit, result } = order
+  const isMine = order.inspector === myName() && order.source_type !== 'purchase'
   const defects = DEFECT_TYPES.map((type) => [type, worded(type)] as const)
   const entry = form({
     ok: field.number('合格数量', { value: qty, min: 0 }),
@@ -112,6 +115,15 @@ function judge(order: InspectionOrder, reload: () => unknown) {
         ['结果', result],
       ),
       INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings(box)) : recorded(order),
+      isMine
+        ? ifMay(
+            'qc.edit',
+            takeBack(
+              () => apiPost('/qc/insp/undo', { id }),
+              () => (box.close(), reload()),
+            ),
+          )
+        : nothing,
     ],
     { id: 'qiSheet' },
   )

@@ -15,7 +15,11 @@ export function orderField(
 ) {
   const choices = () => [
     ...orders().map(
-      ({ no, prod, qty, done }) => [no, `${no} · ${prod}（已报 ${fmt(done)}/${fmt(qty)}）`] as const,
+      ({ no, prod, qty, done, apart }) =>
+        [
+          no,
+          `${no} · ${prod}（${apart ? `按「${apart}」计，无法折算，只计工资` : `已报 ${fmt(done)}/${fmt(qty)}`}）`,
+        ] as const,
     ),
     [NONE, orders().length ? '不计入工单' : '提交时自动匹配'] as const,
   ]

@@ -45,6 +45,10 @@ export function listed(
   return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
 }
 
+/** What a report's answer adds where its pieces moved no work order. */
+export const apartNote = ({ apart }: { apart?: true }) =>
+  apart ? '\n工单按另一单位计量，无法折算：已计工资，未计入工单进度' : ''
+
 /** A text that wraps within its table cell. */
 export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
 

@@ -16,7 +16,7 @@ test('an old work order is searched for and traced, and what was chosen stays un
   const workOrder = { ...old, qty: 10, unit: '件', machine: '—', st: '已完工', ops: [] }
   answer({
     'GET /prod/wo/names': () => replies.shift()!,
-    'GET /prod/wo/origin': { workOrder, picks: [], batches: [] } as never,
+    'GET /prod/wo/origin': { workOrder, picks: [], reports: [], batches: [] } as never,
   })
   await show('vQTrace')
   const choice = () => document.querySelector<HTMLSelectElement>('#content select')!

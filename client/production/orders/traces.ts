@@ -59,7 +59,7 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > rows.length || query ? search(query, `在 ${fmt(all)} 项中搜索`, find) : nothing}
+      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单`, find) : nothing}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
       ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
     </div>`
@@ -90,15 +90,16 @@ export async function vTrace() {
 }
 
 async function fullChain(no: string) {
-  const [{ workOrder, picks, recipe }, { rows: reports }, { rows: outputs }, { rows: assemblies }] =
-    await ready(
-      [],
-      loadOrigin(no),
-      windowOf('procLogs', { of: no }),
-      windowOf('semiLogs', { of: no }),
-      windowOf('assemblies', { of: no }),
-    )
-  const [shipped] = await ready([], apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`))
+  const [{ workOrder, picks, reports, recipe }, { rows: outputs }, { rows: assemblies }] = await ready(
+    [],
+    loadOrigin(no),
+    windowOf('semiLogs', { of: no }),
+    windowOf('assemblies', { of: no }),
+  )
+  const [shipped] = await ready(
+    [],
+    apiGet(`/sales/shipped?${new URLSearchParams({ order: workOrder.order, wo: no })}`),
+  )
   const { st, due, done, ops, cus = '—', rt = recipe ?? '—' } = workOrder
   const found = {
     领料: picks,
@@ -131,7 +132,7 @@ async function fullChain(no: string) {
         [
           ['工序', ({ seq, step }) => `${seq}.${step}`],
           ['完成', amount, 'n'],
-          ['工资', ({ wage }) => yuan(wage), 'n'],
+          ['工资', ({ wage }) => (wage === undefined ? '—' : yuan(wage)), 'n'],
           ['人', ({ by }) => by],
         ],
         { none: '暂无报工' },
@@ -210,7 +211,7 @@ export async function vQTrace(woNo?: string) {
             '④ 原料批次',
             listed(({ name, qty, unit }) => `${name} ${qty}${unit}`),
             '尚未领料',
-            batches[0]?.vendor ?? '—',
+            [...new Set(batches.flatMap(({ vendors }) => vendors))].join('、') || '—',
           ),
           step(
             '⑤ 来料质检',
@@ -233,7 +234,7 @@ export async function vQTrace(woNo?: string) {
           [
             ['物料', ({ name, nos }) => (nos.length ? named(name, `批次 ${nos.join('、')}`) : name)],
             ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
-            ['供应商', ({ vendor }) => vendor && shortName(vendor)],
+            ['供应商', ({ vendors }) => vendors.map(shortName).join('、')],
             ['来料合格率', rateOf, 'n'],
             ['领料时间', ({ at }) => shortTime(at)],
           ],

@@ -108,7 +108,7 @@ export async function receiptForm(no: string) {
     reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
     reviewerSign: field.signature('复核人签名'),
   }
-  const open = order.lines.map(({ toReceive }) => toReceive)
+  const open = order.lines.map(({ mayCome }) => mayCome)
   const none = open.map(() => 0)
   const entry = form(
     Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
@@ -164,10 +164,10 @@ export async function receiptForm(no: string) {
       facts(['预计到货', order.expectDate]),
       sideBySide(entry.fields('whId', 'bin')),
       callout(stockHint(), 'green'),
-      order.lines.map(({ name, qty, unit, received, toReceive }, at) =>
+      order.lines.map(({ name, qty, unit, received, mayCome }, at) =>
         block(
           html`<b>${name}</b>`,
-          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(toReceive)}`)),
+          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(mayCome)}`)),
           sideBySide(entry.fields(`ok${at}`, `bad${at}`)),
         ),
       ),

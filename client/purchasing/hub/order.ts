@@ -47,7 +47,6 @@ export async function vPoDetail(no: string) {
   const { order, receipts, payments } = file
   const figures = orderFigures(file)
   const { amount, payable, settled, isFull, transitAmt } = figures
-  const { over } = HUB_ORDER_STATES[order.st]
   const lines = orderLines(file)
   const summary = facts(
     ['采购日期', order.date],
@@ -83,7 +82,7 @@ export async function vPoDetail(no: string) {
               BUYING,
               button('不再到货', () => end(lines, no)),
             ),
-        over || isFull ? nothing : receive,
+        lines.some(({ mayCome }) => mayCome) ? receive : nothing,
         ifMay(
           REQUESTING,
           button('💳 生成付款单', () => beginPayment(no), 'main'),
@@ -97,7 +96,11 @@ async function end(lines: Line[], no: string) {
   const missing = lines.filter(({ toReceive }) => toReceive)
   const told = missing.map(({ name, toReceive, unit }) => `${name} ${fmt(toReceive)} ${unit}`).join('\n')
   const meaning = '物料计划将不再等待这部分，已验收的照常付款。之后需要请另下采购单'
-  if (await ask(`${no} 还有未到的货，确认不再到货？\n${told}\n${meaning}`))
+  const onRoad = lines.flatMap(({ name, inTransit, unit }) =>
+    inTransit ? `${name} ${fmt(inTransit)} ${unit}` : [],
+  )
+  const still = onRoad.length ? `\n已发货在途的 ${onRoad.join('、')}，到货后仍可在采购单中录入验收` : ''
+  if (await ask(`${no} 还有未到的货，确认不再到货？\n${told}\n${meaning}${still}`))
     await saved(apiPost('/pur/po/end', { no }), { done: '已登记不再到货', next: redraw })
 }
 

@@ -6,6 +6,7 @@ import type { Purchase } from '../../../api/purchasing/orders/orders'
 import type { Arrival, ReturnWay } from '../../../api/purchasing/orders/arrivals'
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/orders/rules'
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
@@ -107,17 +108,25 @@ async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => P
 }
 
 export async function vReturnDeal(no: string) {
-  await ready([RETURNS])
+  await ready([RETURNS, WAREHOUSES])
   const sentBack = RETURNS.by('no').get(no)
   if (!sentBack) return
   if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   state.v = 'po'
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
-  const entry = form({ way: field.select('处理方式', ways, { value: '换货', required: true }) })
-  const view = entry.view('确认处理', async ({ way }) => {
+  const stores = WAREHOUSES.filter(({ id }) => id !== LINE_STORE).map(({ id, name }) => [id, name] as const)
+  const entry = form({
+    way: field.select('处理方式', ways, { value: '换货', required: true }),
+    wh: field.select('入库仓库', stores, {
+      value: RAW_STORE,
+      required: true,
+      when: (): boolean => entry.draft.way === '让步接收' && stores.length > 1,
+    }),
+  })
+  const view = entry.view('确认处理', async ({ way, wh }) => {
     const isKept = way === '让步接收'
     if (isKept && !(await ask(`让步接收：${amount(sentBack)} 将按降价入库\n确认？`))) return
-    await saved(apiPost('/pur/return/close', { no, way }), {
+    await saved(apiPost('/pur/return/close', { no, way, wh }), {
       alert: true,
       done: `退货单已处理\n${no}\n处理方式：${way}${isKept ? `\n库存已增加 ${amount(sentBack)}` : ''}`,
       next: () => show('vPurchases'),

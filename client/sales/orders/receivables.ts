@@ -18,7 +18,8 @@ import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, here, show } from '../../shell/routing'
+import { reach } from '../../shell/reach'
+import { backTo, chosenHere, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -28,15 +29,17 @@ import { over, paymentTable, type Reload } from './pieces'
 const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
 
-export function vAR() {
+/** `first` is how many of the most urgent ones it begins with. */
+export function vAR(first = 30) {
   state.v = 'ar'
+  const { shown } = chosenHere({ shown: reach(first) })
   return service({
     frame: (content) =>
       page(
         { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
         content,
       ),
-    load: () => together(apiGet('/ar/list'), apiGet('/ar/aging')),
+    load: () => together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging')),
     content: ([{ list, sum, advance }, { buckets }], { reload }) => [
       kpis(
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
@@ -65,10 +68,10 @@ export function vAR() {
       ),
       card('账龄分布', buckets.map(bucketBar)),
       list.length
-        ? card(
-            '应收明细',
+        ? card('应收明细', [
             rows(list, (each) => receivableRow(each, reload)),
-          )
+            shown.more('更多应收', list.length >= shown.newest, reload),
+          ])
         : nothing,
     ],
   })

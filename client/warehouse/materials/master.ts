@@ -1,5 +1,5 @@
 /** The material master: its list, its categories, and one material. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -8,13 +8,16 @@ import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link, links, ways } from '../../kit/buttons'
+import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { soughtText } from '../../kit/texts'
+import { asDrawn } from '../../shell/demo-words'
 import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, chosenHere, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
 import { categoryName, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
@@ -26,42 +29,55 @@ export async function vMaterials() {
   const categories = [...groupBy(MATERIALS, categoryName)]
   const low = lowCodes()
   const lacking = countLow(MATERIALS, low)
-  c(
-    page(
-      {
-        back: backTo('返回仓储', 'vWms'),
-        title: '📋 原料档案',
-        sub: '物料主数据 · 规格 · 供应商 · 库存标准',
-      },
-      kpis(
-        kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
-        kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
-        kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
-        may('prices')
-          ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
-          : kpi('档案金额', '🔒', '', '需授权查看'),
-      ),
-      ways(
-        ifMay(
-          'wms.edit',
-          button('＋ 新增原料', () => show('vMatNew'), 'main'),
+  const view = chosenHere({ query: '' })
+  const found = () => {
+    const wanted = soughtText(view.query)
+    return MATERIALS.filter((each) =>
+      soughtText(asDrawn([each.sku, each.name, each.spec, vendorName(each)].join('\n'))).includes(wanted),
+    )
+  }
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回仓储', 'vWms'),
+          title: '📋 原料档案',
+          sub: '物料主数据 · 规格 · 供应商 · 库存标准',
+        },
+        kpis(
+          kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
+          kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
+          kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
+          may('prices')
+            ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
+            : kpi('档案金额', '🔒', '', '需授权查看'),
         ),
-        button('🏷 类别管理', () => show('vMatCat')),
-        button('⏳ 保质期预警', () => show('vLotExpiry')),
-        button('🧩 BOM 配方', () => show('vBOM')),
-        button('📈 原料价格波动趋势', () => show('vPriceTrend')),
-        ifMay(
-          'prices',
-          button('🧮 原料成本结构分析', () => show('vCostStruct')),
+        ways(
+          ifMay(
+            'wms.edit',
+            button('＋ 新增原料', () => show('vMatNew'), 'main'),
+          ),
+          button('🏷 类别管理', () => show('vMatCat')),
+          button('⏳ 保质期预警', () => show('vLotExpiry')),
+          button('🧩 BOM 配方', () => show('vBOM')),
+          button('📈 原料价格波动趋势', () => show('vPriceTrend')),
+          ifMay(
+            'prices',
+            button('🧮 原料成本结构分析', () => show('vCostStruct')),
+          ),
         ),
+        categories.length
+          ? [
+              search(view.query, '搜索编码 / 名称 / 规格 / 供应商', (text) => ((view.query = text), draw())),
+              [...groupBy(found(), categoryName)].map(([cat, materials]) =>
+                card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
+              ),
+              found().length ? nothing : card('', empty('没有找到')),
+            ]
+          : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
       ),
-      categories.length
-        ? categories.map(([cat, materials]) =>
-            card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
-          )
-        : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
-    ),
-  )
+    )
+  draw()
 }
 
 function materialTable(materials: Material[], low: Set<string>) {

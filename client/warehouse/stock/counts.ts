@@ -1,19 +1,22 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import { button, decision, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
+import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, note, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { soughtText } from '../../kit/texts'
 import { typedNumber } from '../../../api/numbers'
 import { shortDay } from '../../../api/times'
+import { asDrawn } from '../../shell/demo-words'
 import { ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -66,6 +69,13 @@ export async function vWhCheck() {
         },
       )
     })
+  let query = ''
+  const found = (rows: Shelved[]) => {
+    const wanted = soughtText(query)
+    return rows.filter(({ name, sku, loc }) =>
+      soughtText(asDrawn(`${name}\n${sku}\n${loc}`)).includes(wanted),
+    )
+  }
   const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK)).then(draw)
 
   const draw = (): void =>
@@ -79,8 +89,9 @@ export async function vWhCheck() {
         ifMay('wms.edit', [
           card('', html`<div class="form">${head.fields()}</div>`),
           card('盘点明细（录入实盘数，留空视为与系统一致）', [
+            search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
             table(
-              shelf(head.draft.wh),
+              found(shelf(head.draft.wh)),
               [
                 ['物料', ({ name, sku }) => named(name, sku)],
                 ['库位', ({ loc }) => loc],
@@ -88,7 +99,7 @@ export async function vWhCheck() {
                 ['实盘数量', entry, 'entry'],
                 ['差异', difference, 'n'],
               ],
-              { none: '该仓库暂无库存' },
+              { none: query ? '没有找到' : '该仓库暂无库存' },
             ),
             keptNote(shelf(head.draft.wh), () => draw()),
           ]),
@@ -153,8 +164,13 @@ async function submitCount(
     return undefined
   return saved(apiPost('/wms/count/submit', { wh, by, lines }), {
     alert: true,
-    done: ({ count, approver }) =>
-      `盘点单已提交：${count.no}\n${whOf(wh).name}\n${count.items} 项差异，净${count.diff}\n\n已通知${approver}审批，通过后调整库存`,
+    done: ({ count, others = [], approver }) => {
+      const all = [count, ...others]
+      const numbers = all.map(({ no }) => no).join('、')
+      const net = signed(sum(all, ({ diff }) => Number(diff)))
+      const found = `${sum(all, ({ items }) => items)} 项差异，净${net}`
+      return `盘点单已提交：${numbers}\n${whOf(wh).name}\n${found}\n\n已通知${approver}审批，通过后调整库存`
+    },
     ...after,
   })
 }
@@ -176,6 +192,11 @@ async function reject({ no }: StockCount, refresh: () => unknown) {
 
 const nameOf = (sku: string) => stockRowOf(sku)?.name ?? sku
 
+const MOST_NAMED = 20
+
 function listed(lines: NewCount['lines']) {
-  return lines.map(({ sku, sys, real }) => `${nameOf(sku)} ${signed(round(real - sys, 6))}`).join('、')
+  const named = lines
+    .slice(0, MOST_NAMED)
+    .map(({ sku, sys, real }) => `${nameOf(sku)} ${signed(round(real - sys, 6))}`)
+  return named.join('、') + (lines.length > MOST_NAMED ? ` 等 ${lines.length} 项` : '')
 }

@@ -224,7 +224,10 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   overdue: {
     colour: 'red',
-    open: (item) => bringIntoSight(show(may('fin.view') ? 'vAR' : 'vAging'), item?.customer ?? ''),
+    open: ({ no, customer } = { no: '', customer: '', amt: 0, due: '' }) =>
+      may('fin.view')
+        ? bringIntoSight(show('vAR', 300), no || customer)
+        : bringIntoSight(show('vAging'), customer),
     text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],
   },
   appr: {

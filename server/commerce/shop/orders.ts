@@ -5,7 +5,7 @@ import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../..
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore } from '../../../api/times'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -64,14 +64,25 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
     right: view,
     async run({ sql, session: { company } }) {
       const today = dayText()
-      const [row] = await sql<Record<'month' | 'n' | 'amt' | 'earned' | 'pending' | 'received', number>>`
+      const month = today.slice(0, 7)
+      const [row] = await sql<
+        Record<'month' | 'n' | 'amt' | 'earned' | 'earlier' | 'pending' | 'received', number>
+      >`
         select count(*) as month, count(case when created_at >= ${today} then 1 end) as n,
           coalesce(sum(case when created_at >= ${today} then total end), 0) as amt, coalesce(sum(total), 0) as earned,
+          (select coalesce(sum(total), 0) from shop_orders where company = ${company} and status <> '已取消'
+            and created_at >= ${`${monthBefore(month)}-01`} and created_at < ${`${month}-01`}) as earlier,
           (select count(*) from shop_orders where company = ${company} and status = '待接单') as pending,
           (select coalesce(max(id), 0) from shop_orders where company = ${company}) as received
-        from shop_orders where company = ${company} and created_at >= ${`${today.slice(0, 7)}-01`} and status <> '已取消'`
-      const { month, n, amt, earned, pending, received } = row!
-      return { today: { n, amt: round(amt) }, pending, month: { n: month, amt: round(earned) }, received }
+        from shop_orders where company = ${company} and created_at >= ${`${month}-01`} and status <> '已取消'`
+      const { n, amt, earned, earlier, pending, received } = row!
+      return {
+        today: { n, amt: round(amt) },
+        pending,
+        month: { n: row!.month, amt: round(earned) },
+        lastMonth: { amt: round(earlier) },
+        received,
+      }
     },
   },
 

@@ -101,6 +101,14 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
     manual: [{ date: dayText(), area: '总表', cost: 80 }, { cost: 40 }],
   })
+
+  // A nought too many is taken back by whoever typed it.
+  await post('/energy/save', { area: '总表', kwh: 30_000, cost: 0, note: '' })
+  const [{ id }] = (await get('/energy/board?days=14')).manual
+  const colleague = await app.signIn('manager', OTHER_COMPANY)
+  expect((await app.call('POST /energy/undo', { token: colleague, body: { id } })).status).toBe(403)
+  await post('/energy/undo', { id })
+  expect(await total()).toMatchObject({ month_kwh: 150 })
 })
 
 test('a reading stands for the days since its meter was last read, and the days add up to the totals', async () => {

@@ -5,6 +5,7 @@ import {
   type MeterReading,
   NewReading,
 } from '../../../api/equipment/boards'
+import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { daysBetween, daysFrom, dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
@@ -23,7 +24,7 @@ import { mannedSince } from './work'
 
 export const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
-export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /energy/save'>> = {
+export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & keyof BoardsApi>> = {
   'GET /energy/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },
 
   'POST /energy/save': {
@@ -40,8 +41,22 @@ export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /ener
         // A meter shows no cost, so a reading without one is priced like the shifts.
         cost: cost || round(kwh * (await kwhPriceOf(change))),
         note: note.trim(),
+        filedBy: change.session.user,
       })
       await audit(change, '抄表录入', `${area} ${kwh} kWh`)
+      return null
+    },
+  },
+
+  'POST /energy/undo': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id, area, kwh, date, filedBy } =
+        (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
+      if (filedBy !== change.session.user) refuse('只能撤回自己录入的抄表记录', 403)
+      await READINGS.remove(change, id)
+      await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`)
       return null
     },
   },
@@ -158,7 +173,7 @@ function totalOf(uses: Use[]) {
 }
 
 export async function boardOf(
-  reading: InCompany,
+  reading: InCompany & { session: { user?: number } },
   { days, from }: ReturnType<typeof periodOf>,
 ): Promise<EnergyBoard> {
   const today = dayText()
@@ -198,7 +213,9 @@ export async function boardOf(
     manual: all.metered
       .slice(-20)
       .toReversed()
-      .map(({ date, area, kwh, cost }) => ({ date, area, kwh, cost })),
+      .map(({ id, date, area, kwh, cost, filedBy }) => {
+        return { id, date, area, kwh, cost, isMine: !!filedBy && filedBy === reading.session.user }
+      }),
   }
 }
 

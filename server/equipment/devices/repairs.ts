@@ -169,6 +169,7 @@ export const repairs: Endpoints<RepairsApi> = {
         ...repair,
         ...(!repair.assignee && { assignee, assigneeId }),
         st: '已修复',
+        mendedAt: dayText(),
       })
       await settleRepair(change, repair.id)
       const known = await DEVICES.get(change, repair.dev)

@@ -6,9 +6,10 @@ import {
   type QualityBoardApi,
 } from '../../../api/equipment/quality'
 import { piecesIn } from '../../../api/warehouse/units'
+import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
-import { dayText, monthDay, shortDay } from '../../../api/times'
+import { dayText, monthBefore, monthDay, shortDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -33,21 +34,24 @@ export const board: Endpoints<QualityBoardApi> = {
     async run(reading) {
       const { sql, session, query } = reading
       const days = limitOf(query.days, 366, 30)
-      const since = dayText(1 - days)
-      const found = await findings(reading, since)
+      const month = /^\d{4}-\d\d$/.test(query.month ?? '') ? query.month! : ''
+      const [since, until] = month
+        ? [`${month}-01`, `${monthBefore(month, -1)}-01`]
+        : [dayText(1 - days), dayText(1)]
+      const found = await findings(reading, since, until)
       const orders = await sql<InspectionOrder>`select * from inspection_orders
-        where company = ${session.company} and hat >= ${since} order by hat desc, id desc limit ${LISTED}`
-      const manual = await sql<QualityBoard['manual'][number]>`
-        select day as date, batch, product, checked, defects from samplings
-        where company = ${session.company} and day >= ${since} order by id desc limit ${LISTED}`
+        where company = ${session.company} and hat >= ${since} and hat < ${until} order by hat desc, id desc limit ${LISTED}`
+      const manual = await sql<Omit<QualityBoard['manual'][number], 'isMine'> & { user_id: number }>`
+        select id, user_id, day as date, batch, product, checked, defects from samplings
+        where company = ${session.company} and day >= ${since} and day < ${until} order by id desc limit ${LISTED}`
       return {
         days,
         total: { ...totalOf(found), batches: sum(found, ({ batches }) => batches) },
-        prod: { rate: await reportedRate(reading, since) },
+        prod: { rate: await reportedRate(reading, since, until) },
         defects: defectsOf(found),
         trend: trendOf(found),
         recent: orders.map(recentOf),
-        manual,
+        manual: manual.map(({ user_id, ...each }) => ({ ...each, isMine: user_id === session.user })),
       }
     },
   },
@@ -66,10 +70,24 @@ export const board: Endpoints<QualityBoardApi> = {
       return null
     },
   },
+
+  'POST /aiqc/undo': {
+    right: { module: 'qc', edit: true },
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [gone] = await sql<{ batch: string; product: string; checked: number; defects: number }>`
+        delete from samplings where company = ${session.company} and id = ${body.id} and user_id = ${session.user}
+        returning batch, product, checked, defects`
+      const { batch, product, checked, defects } = gone ?? refuse('只能撤回自己录入的抽检记录')
+      await audit(change, '撤回抽检', `${batch || product} 抽${checked} 不良${defects}`)
+      return null
+    },
+  },
 }
 
-async function reportedRate(reading: InCompany, since: string) {
-  const made = await madeSince(reading, since)
+async function reportedRate(reading: InCompany, since: string, until: string) {
+  const made = (await madeSince(reading, since)).filter(({ day }) => day < until)
   const output = sum(made, ({ good, bad }) => good + bad)
   const good = sum(made, (each) => each.good)
   return output ? strictPercent(good, output, 1) : undefined
@@ -87,13 +105,17 @@ export async function inspectedEver({ sql, session: { company } }: InCompany) {
   return { total: checked, pass: ok }
 }
 
+/** The totals since that day, as the board has them: of completed inspections and of samplings. */
+export const inspectedSince = async (reading: InCompany, since: string) =>
+  totalOf(await findings(reading, since))
+
 /** A ton that failed weighs more than a kilogram that passed. */
-export const inPieces = <Row extends Amounts>(row: Row): Row => {
+const inPieces = <Row extends Amounts>(row: Row): Row => {
   const each = piecesIn(row.unit)
   return { ...row, checked: row.checked * each, ng: row.ng * each }
 }
 
-export interface Amounts {
+interface Amounts {
   unit: string
   checked: number
   ng: number
@@ -107,20 +129,20 @@ interface Finding extends Amounts {
   faulty: number
 }
 
-async function findings({ sql, session: { company } }: InCompany, since: string) {
+async function findings({ sql, session: { company } }: InCompany, since: string, until = dayText(1)) {
   const found = await sql<Finding>`
     select day, type, unit, count(*) as batches, count(nullif(ng, 0)) as faulty, sum(checked) as checked, sum(ng) as ng
     from (
       select substr(hat, 1, 10) as day, defect_type as type, unit, qty as checked, ng_qty as ng
-      from inspection_orders where company = ${company} and hat >= ${since}
+      from inspection_orders where company = ${company} and hat >= ${since} and hat < ${until}
       union all
-      select day, defect_type, '', checked, defects from samplings where company = ${company} and day >= ${since}
+      select day, defect_type, '', checked, defects from samplings where company = ${company} and day >= ${since} and day < ${until}
     ) as inspected
     group by day, type, unit order by day`
   return found.map(inPieces)
 }
 
-export function totalOf(found: Pick<Amounts, 'checked' | 'ng'>[]) {
+function totalOf(found: Pick<Amounts, 'checked' | 'ng'>[]) {
   const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
   const ok = round(checked - ng, 6)
   return { rate: strictPercent(ok, checked, 1), checked, ok, ng, ng_rate: strictPercent(ng, checked, 1) }

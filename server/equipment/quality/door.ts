@@ -44,7 +44,10 @@ export async function raiseInspection(change: InCompany, goods: Goods, found?: F
 type Listener = (change: Acting, order: InspectionOrder) => Promise<unknown>
 const listeners: Listener[] = []
 
-/** `release` hears of every inspector's verdict in its transaction, and finds what waits for it by the order's id. */
+/**
+ * `release` hears of every inspector's verdict in its transaction, and finds what waits for it by the order's id. An order
+ * that is 待检 has had its verdict taken back.
+ */
 export function onInspected(release: Listener) {
   listeners.push(release)
 }

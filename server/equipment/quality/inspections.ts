@@ -2,6 +2,7 @@
 import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
+import { ById } from '../../../api/schemas'
 import { sum } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
@@ -12,11 +13,11 @@ import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
-import { type Amounts, inPieces, inspectedEver, totalOf } from './board'
+import { inspectedEver, inspectedSince } from './board'
 import { orderOf, raiseInspection, tellVerdict } from './door'
 
 onReceived((change, { no }, { sku, mat, qty, unit }) =>
@@ -44,15 +45,12 @@ export const inspections: Endpoints<InspectionsApi> = {
       const { company } = session
       const counts = await sql<{ result: string; count: number }>`
         select result, count(*) as count from inspection_orders where company = ${company} group by result`
-      const month = await sql<Amounts>`
-        select unit, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
-        where company = ${company} and hat >= ${`${thisMonth()}-01`} group by unit`
       const judged = (result: InspectionResult) => counts.find((each) => each.result === result)?.count ?? 0
       return {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: totalOf(month.map(inPieces)),
+        month: await inspectedSince(reading, `${thisMonth()}-01`),
         ever: await inspectedEver(reading),
       }
     },
@@ -93,6 +91,29 @@ export const inspections: Endpoints<InspectionsApi> = {
       if (ng && waiting.source_type === 'finish') await tellOfRejected(change, orderOf(judged!))
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
       return { result }
+    },
+  },
+
+  'POST /qc/insp/undo': {
+    right: { module: 'qc', edit: true },
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [judged] = await sql<InspectionOrder>`
+        select * from inspection_orders where company = ${session.company} and id = ${body.id}`
+      if (!judged) refuse('检验单不存在')
+      if (INSPECTION_STATES[judged.result].waiting) refuse('该检验单还没有检验结果')
+      if (judged.inspector !== session.name) refuse('只能撤回自己提交的检验结果', 403)
+      // What was accepted of a delivery is in the stock and in the books.
+      if (judged.source_type === 'purchase') refuse('来料检验已随到货入库，不能撤回')
+      const [waiting] = await sql<InspectionOrder>`update inspection_orders
+        set result = '待检', ok_qty = 0, ng_qty = 0, defect_type = '', note = '', inspector = '', hat = ''
+        where company = ${session.company} and id = ${body.id} returning *`
+      await tellVerdict(change, orderOf(waiting!))
+      await settleNoticesOf(change, '质检', judged.qc_no)
+      const { qc_no, result, ok_qty, ng_qty } = judged
+      await audit(change, '撤回检验结果', `${qc_no} ${result} 合格${ok_qty} 不合格${ng_qty}`)
+      return null
     },
   },
 }

@@ -49,7 +49,7 @@ test('the figures and the board add up orders and samplings of their period', as
     pending: 1,
     passed: 1,
     rejected: 1,
-    month: { rate: 95, checked: 200, ok: 190, ng: 10, ng_rate: 5 },
+    month: { rate: 95, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
     ever: { total: 800, pass: 285 },
   })
   expect((await app.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
@@ -59,6 +59,17 @@ test('the figures and the board add up orders and samplings of their period', as
     recent: [{ result: '合格' }, { result: '部分合格' }],
     manual: [{ batch: 'B1', checked: 100 }],
   })
+  // Whoever has mistyped a sampling takes it back, and nobody else does.
+  const [mistyped] = (await app.call('GET /aiqc/board', { token })).data!.manual
+  const undo = async (by: string) =>
+    (await app.call('POST /aiqc/undo', { token: by, body: { id: mistyped!.id } })).ok
+  expect([
+    await undo(await app.signIn('manager', OTHER_COMPANY)),
+    await undo(token),
+    await undo(token),
+  ]).toEqual([false, true, false])
+  expect((await stats())!.month.checked).toBe(200)
+
   const { groups } = (await app.call('GET /todo/board', { token })).data!
   expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
 })
@@ -134,6 +145,12 @@ test('a verdict releases what waits once, and stands only together with that', a
   const replies = await Promise.all([submit(id, '10', '0'), submit(id, '0', '10')])
   expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect(released.filter((each) => each === id)).toHaveLength(1)
+
+  // Mistyped findings are taken back by whoever typed them, and the order waits again.
+  const undo = (by: string) => app.call('POST /qc/insp/undo', { token: by, body: { id } })
+  expect((await undo(await app.signIn('manager', OTHER_COMPANY))).ok).toBe(false)
+  expect([(await undo(token)).ok, (await undo(token)).msg]).toEqual([true, '该检验单还没有检验结果'])
+  expect((await submit(id, '9', '1')).data?.result).toBe('部分合格')
 
   const closed = await raise(10, '已关闭')
   expect((await submit(closed.id, '10', '0')).msg).toBe('工单已关闭')

@@ -7,6 +7,7 @@ import {
   type SegmentReport,
   type SegmentsApi,
 } from '../../../api/finance/costing/segments'
+import { INSPECTION_STATES } from '../../../api/equipment/states'
 import { round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { timeText } from '../../../api/times'
@@ -125,10 +126,13 @@ function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before
 }
 
 // The inspector's verdict releases the pieces that passed to the next segment.
-onInspected(async (change, { id, source_no, result, ok_qty }) => {
+onInspected(async (change, { id, source_no, result, ok_qty, qty }) => {
   const run = await SEGMENT_RUNS.get(change, source_no)
   const report = run?.reports.find(({ inspection }) => inspection === id)
   if (!run || !report) return
-  Object.assign(report, { qc_status: result, line_qty: ok_qty })
+  const isTakenBack = INSPECTION_STATES[result].waiting
+  if (isTakenBack && run.reports.some(({ seg_no }) => seg_no > report.seg_no))
+    refuse('下一段已经报工，不能撤回检验结果')
+  Object.assign(report, { qc_status: result, line_qty: isTakenBack ? qty : ok_qty })
   await SEGMENT_RUNS.put(change, run)
 })

@@ -2,8 +2,7 @@
 import { round, sum } from '../../../api/money'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
-import { operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
-import { inUnit } from '../../../api/warehouse/units'
+import { operationsAt, stepUnit, toldAtStep } from '../../../api/production/structure/routing-rules'
 import type { InCompany } from '../../base/lists'
 import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -22,11 +21,14 @@ export async function standingAt(
 ): Promise<Omit<StepOrder, 'isByRouting'>> {
   const unit = stepUnit(routing, step)
   const [no, prod] = order ? [order.no, order.prod] : [chained!.wo_no, chained!.product_name]
-  const told = (pieces: number) => (order && inUnit(pieces, order.unit, unit)) ?? pieces
+  const at = { routing, step }
+  const isApart = order && toldAtStep(at, order.qty, order.unit) === undefined
+  // A work order of the chain isn't moved by its steps.
+  const told = (pieces: number) => (order ? (toldAtStep(at, pieces, order.unit) ?? 0) : pieces)
   const here = order ? operationsAt(order.ops, routing, step) : []
   const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter((log) => isLoggedAt(log, step))
   const qty = told(sum(here, (op) => op.qty) || (order ?? chained!).qty)
-  const done = here.length ? told(sum(here, (op) => op.done)) : piecesOf(logs, unit)
+  const done = here.length && !isApart ? told(sum(here, (op) => op.done)) : piecesOf(logs, unit, at)
 
   const toPeople = (await STEP_DISPATCHES.open(reading)).filter(
     (each) => each.wo === no && each.rt === routing.code && each.stepId === step.id,
@@ -39,5 +41,6 @@ export async function standingAt(
     ...toLines.map((each) => Math.max(0, each.plan - each.done)),
   ]
   const left = Math.max(0, round(qty - done - sum(given, (each) => each), 6))
-  return { no, prod, qty, done, left, picked: await pickedFor(reading, no, step.ins) }
+  const apart = isApart ? order.unit : undefined
+  return { no, prod, qty, done, left, apart, picked: await pickedFor(reading, no, step.ins) }
 }

@@ -9,6 +9,7 @@ import {
   routingsOf,
   stepOfOperation,
   stepUnit,
+  toldAtStep,
 } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -168,12 +169,16 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
     (log) => isLoggedAt(log, step) && log.by !== NOBODY,
   )
-  return piecesOf(paid, unit) < (inUnit(passed, order.unit, unit) ?? passed)
+  // Where nobody can tell how many there are, the order takes what is reported.
+  return (
+    piecesOf(paid, unit, { routing, step }) < (toldAtStep({ routing, step }, passed, order.unit) ?? Infinity)
+  )
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */
 export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name: string }) =>
   stepId && at.id ? stepId === at.id : step === at.name
 
-export const piecesOf = (logs: readonly ProcessLog[], unit: string) =>
-  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? log.qty)
+/** What the logs add up to in that unit, which is the step's own where they are `at` one. What can't be told in it is left out. */
+export const piecesOf = (logs: readonly ProcessLog[], unit: string, at?: AtStep) =>
+  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? (at && toldAtStep(at, log.qty, log.unit)) ?? 0)

@@ -11,13 +11,16 @@ import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
-import { lastInspection } from '../../purchasing/orders/arrivals'
+import { inspectedOf } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
-import { CHAIN_WORK } from '../../sales/orders/records'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/batches'
+import { originsFor } from '../../warehouse/origins'
 import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
+import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
 import { chainedTrace } from './chained-trace'
 import { countRunning, countWorkOrders } from './running'
@@ -25,10 +28,12 @@ import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, W
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.telling(({ no, prod, at }) => ({ no, prod, at }))
-const chainedNames = CHAIN_WORK.telling(({ wo_no: no, product_name: prod, ps: at, status }) =>
-  status === WO.closed ? undefined : { no, prod, at },
+const names = WORKORDERS.telling(({ no, prod, at, order, cus }) => ({ no, prod, at, order, cus }))
+const chainedNames = CHAIN_WORK.telling(
+  ({ wo_no: no, product_name: prod, ps: at, status, customer_name: cus, order_id }) =>
+    status === WO.closed ? undefined : { no, prod, at, cus, order_id },
 )
+const chainOrders = CHAIN_ORDERS.telling(({ id, order_no }) => ({ id, order_no }))
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -64,11 +69,18 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const { kw = '', no } = reading.query
-      const [own, chained] = [await names(reading), await chainedNames(reading)]
+      const orders = new Map((await chainOrders(reading)).map(({ id, order_no }) => [id, order_no]))
+      const ofChain = await chainedNames(reading)
+      const chained = ofChain.map((each) => ({ ...each, order: orders.get(each.order_id) ?? '' }))
+      const own = await names(reading)
       const all = inTurn(own, chained).toReversed()
       const wanted = kw.trim().toLowerCase()
+      const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
       const fitting = wanted
-        ? all.filter((each) => `${each.no} ${each.prod}`.toLowerCase().includes(wanted))
+        ? all.filter(
+            ({ no, prod, order, cus = '' }) =>
+              shipped.has(no) || `${no} ${prod} ${order} ${cus}`.toLowerCase().includes(wanted),
+          )
         : all
       const chosen = all.filter((each) => each.no === no)
       const found = [...new Set([...fitting.slice(0, MOST_NAMES), ...chosen])]
@@ -83,7 +95,9 @@ export const overviews: Endpoints<OverviewsApi> = {
       const { workOrder, picks } = chained ?? (await ownTrace(reading, reading.query.no))
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)
-      const traced = { workOrder, picks, batches, recipe: (await recipeFor(reading, workOrder))?.code }
+      const reports = await reportsOf(reading, workOrder.no)
+      const recipe = (await recipeFor(reading, workOrder))?.code
+      const traced = { workOrder, picks, reports, batches, recipe }
       if (!order) return traced
       const { id, prod, cus, del, st } = order
       return { ...traced, order: { id, prod, cus, del, st } }
@@ -122,21 +136,31 @@ async function ownTrace(reading: Acting, no?: string) {
   return { workOrder, picks: (await PICKS.all(reading, { of: workOrder.no })).toReversed() }
 }
 
-/** What was picked for a work order, each item with the last incoming inspection before it of its material. */
+/** Who traces a work order sees who has worked on it, but colleagues' wages only where they may. */
+async function reportsOf(reading: Acting, no: string) {
+  const logs = await PROCESS_LOGS.all(reading, { of: no })
+  return logs.toReversed().map(({ no, seq, step, qty, unit, by, worker, wage }) => {
+    return { no, seq, step, qty, unit, by, ...(seesWagesOf(reading.session, worker) && { wage }) }
+  })
+}
+
+/** What was picked for a work order, each item with its suppliers and what the inspection of their goods found. */
 async function batchesOf(
   reading: InCompany,
   no: string,
-  picks: readonly Pick<MaterialPick, 'items' | 'at'>[],
+  picks: readonly Pick<MaterialPick, 'no' | 'items' | 'at'>[],
 ) {
   const batches: Batch[] = []
-  for (const { items, at } of picks) {
-    for (const item of items) {
-      const { sku, name, qty, unit } = item
-      const found = await lastInspection(reading, item, at)
+  for (const { no: paper, items, at } of picks) {
+    for (const { sku, name, qty, unit } of items) {
+      const purchases = await originsFor(reading, { usedBy: no, sku, paper })
+      const found = await inspectedOf(reading, { sku, name, until: at, purchases })
       const nos = await batchesUsed(reading, no, sku)
-      const vendor = found && ((await VENDORS.get(reading, found.vid))?.name ?? found.vendor)
+      const vendors = []
+      for (const { vid, vendor } of found?.from ?? [])
+        vendors.push((await VENDORS.get(reading, vid))?.name ?? vendor)
       const rate = found && strictPercent(found.good, found.total)
-      batches.push({ name, qty, unit, at, nos, vendor, rate })
+      batches.push({ name, qty, unit, at, nos, vendors, rate })
     }
   }
   return batches

@@ -64,7 +64,7 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     const row = await stockRowOf(reading, sku)
     let picked = 0
     for (const item of picks)
-      if (item.sku === sku) picked += (await toldInStock(reading, item, row ?? {})) ?? item.qty
+      if (item.sku === sku) picked += (await toldInStock(reading, item, row ?? {})) ?? 0
     const qty = Math.max(0, round(need_qty - issued_qty - picked, 4))
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
   }

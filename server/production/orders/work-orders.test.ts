@@ -8,7 +8,7 @@ import { SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
-import { stockAt } from '../../warehouse/stock'
+import { bookStock, stockAt } from '../../warehouse/stock'
 import { stockShelf } from '../../testing/shelf'
 import { monthsOfReports } from '../old-output'
 import { demoWorkOrders } from './demo'
@@ -65,6 +65,13 @@ test('two workers report and both submit the receipt: the goods arrive once', as
 
   await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, app.manager)])
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 5000, st: '已完工' })
+  // Whoever traces the order reads all its reports, and no colleague's wage.
+  const wages = async (who: string) =>
+    (await get(`/prod/wo/origin?no=${no}`, who)).reports.map(({ wage }: { wage?: number }) => wage)
+  expect([await wages(app.staff), await wages(app.manager)]).toEqual([
+    [undefined, undefined],
+    [0, 0],
+  ])
   expect((await receive(no, 5000, { quality: '不合格' })).msg).toBe(
     '质检不合格，不能入库\n请走返工或报废流程',
   )
@@ -274,10 +281,13 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       [known.name, '废纸'].map((name, count) => ({
         sku: `M-${count}`,
         wh: 'WH-01',
-        qty: 9,
+        qty: count * 9,
         fresh: { name },
       })),
     )
+    const delivered = { sku: 'M-0', wh: 'WH-01', qty: 9, paid: 0 }
+    const serves = { kind: 'purchase', no: 'PO-乙纸业' } as const
+    await bookStock(change, [delivered], { as: 'purchase', rel: '质检合格入库', serves })
   })
   const [first, second] = [
     await dispatch({ id: 'A-1' }, 5, OTHER_COMPANY, token),
@@ -290,7 +300,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
   expect([cost, detail[0].price, detail[1].price]).toEqual([1360, undefined, 680])
   expect((await pick('WO-2201', 1, 'M-0', token)).msg).toBe('工单不存在')
 
-  // The lowest quote that still holds goes before the master's price, and the newest inspection names the supplier.
+  // The lowest quote that still holds goes before the master's price.
   const { name: mat, sku } = (await MATERIALS.get(reading, 'P-001'))!
   await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
@@ -308,15 +318,17 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
         price,
         valid: dayText(days),
       })
-    // What came after the pick can't have been picked.
+    // A supplier answers for its own goods, whoever delivered the same on that day.
     for (const [vendor, good, at] of [
       ['甲纸业', 200, dayText()],
       ['乙纸业', 150, dayText()],
-      ['丙纸业', 100, dayText(1)],
+      ['丙纸业', 0, dayText()],
     ] as const)
       await ARRIVAL_INSPECTIONS.put(change, {
         ...inspection,
         no: `QC-${good}`,
+        po: `PO-${vendor}`,
+        vid: '',
         sku: 'M-0',
         vendor,
         total: 200,
@@ -325,9 +337,9 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       })
   })
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)
-  expect(batches.map(({ vendor, rate, nos }: Batch) => [vendor, rate, nos])).toEqual([
-    [undefined, undefined, []],
-    ['乙纸业', 75, ['L7']],
+  expect(batches.map(({ vendors, rate, nos }: Batch) => [vendors, rate, nos])).toEqual([
+    [[], undefined, []],
+    [['乙纸业'], 75, ['L7']],
   ])
   await pick(first, 2, 'M-0', token)
   // What was picked before costs what it cost then.

@@ -167,7 +167,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       }
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
-      order.st = isFull ? '已验收' : '部分验收'
+      if (!order.ended) order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, file)
       return { no: receipt.no, isStocked: lines.length > 0, isFull }
     },
@@ -177,7 +177,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     right: BUYING,
     body: ByOrder,
     async run(change) {
-      await endHubOrder(change, change.body.no)
+      await endHubOrder(change, change.body.no, true)
       return null
     },
   },

@@ -6,13 +6,14 @@ import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { fileOf, saveOrder } from './records'
 
-export async function endHubOrder(change: Acting, no: string) {
+/** Where its goods have come in by the other book of purchases, nothing `mayCome` any more. */
+export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   const file = await fileOf(change, no)
   const { order } = file
   const missing = orderLines(file).filter(({ toReceive }) => toReceive)
   if (!missing.length) refuse('该采购单已没有待到的货')
   const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
-  order.ended = { date: dayText(), by: change.session.name }
+  order.ended = { date: dayText(), by: change.session.name, mayCome }
   order.st = '不再到货'
   await saveOrder(change, file)
   await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)

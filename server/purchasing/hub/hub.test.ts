@@ -178,8 +178,11 @@ test('what never comes of an order is no longer awaited, and what came is still 
   expect(rows.find((row: Order) => row.no === po)).toMatchObject(figures)
   const told = { no: po, st: '不再到货' }
   expect((await get('/pur/statement?supId=S002')).orders).toContainEqual(expect.objectContaining(told))
-  expect((await post('/pur/po/receive', receipt(po, 5, 0, 1))).msg).toContain('待收 0')
-  expect((await post('/pur/pay/request', request(po, 950, '30000009'))).ok).toBe(true)
+  // What was on the road may arrive all the same, and no more than that.
+  expect((await post('/pur/po/receive', receipt(po, 6, 0, 1))).msg).toContain('待收 5')
+  expect(await post('/pur/po/receive', receipt(po, 5, 0, 1))).toMatchObject({ ok: true })
+  expect((await get(`/pur/po/detail?no=${po}`)).order.st).toBe('不再到货')
+  expect((await post('/pur/pay/request', request(po, 1000, '30000009'))).ok).toBe(true)
 })
 
 test('paying less opens the difference again, and a prepayment may settle a payment order wholly', async () => {

@@ -184,10 +184,11 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
         const { sku, qty } = sentBack
-        const loc = await placeFor(change, sku, RAW_STORE)
+        const wh = change.body.wh || RAW_STORE
+        const loc = await placeFor(change, sku, wh)
         const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
         const goods = line ?? { ...sentBack, no: sentBack.po }
-        await takeIn(change, goods, { wh: RAW_STORE, qty, loc }, `${no} 让步接收入库`)
+        await takeIn(change, goods, { wh, qty, loc }, `${no} 让步接收入库`)
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
@@ -219,15 +220,23 @@ export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'n
   await ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
 }
 
-/** The last inspection of some goods until that time. Without a code, they are found where only one code has their name. */
-export async function lastInspection(
+/**
+ * What the inspections found of the goods that came with these purchases. Where nobody knows the purchases, everything counts
+ * that was accepted until that time, provided that it came from one supplier. Without a code, the goods are found where only
+ * one code has their name.
+ */
+export async function inspectedOf(
   reading: InCompany,
-  { sku, name }: { sku?: string; name: string },
-  until: string,
+  { sku, name, until, purchases }: { sku?: string; name: string; until: string; purchases: string[] },
 ) {
   const codes = sku ? [sku] : (await codesNamed(reading, name)).map((row) => row.sku)
-  const inspections = codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0] }) : []
-  return inspections.findLast(({ at }) => at <= until.slice(0, 10))
+  const all = codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0] }) : []
+  const earlier = all.filter(({ at }) => at <= until.slice(0, 10))
+  const own = earlier.filter(({ po, good }) => (purchases.length ? purchases.includes(po) : good > 0))
+  const vendors = groupBy(own, ({ vid, vendor }) => vid || vendor)
+  if (!own.length || (!purchases.length && vendors.size > 1)) return undefined
+  const last = [...vendors.values()].map((each) => each.at(-1)!)
+  return { from: last, total: sum(own, ({ total }) => total), good: sum(own, ({ good }) => good) }
 }
 
 /** The supplier sends the same quantity once more, so the order's line waits for it. */

@@ -21,7 +21,8 @@ import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customer
 import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './bills'
 import { invoicedByOrder } from './invoices'
-import { ERP, ERP_EDIT, shippedTo } from './records'
+import { goodsOf } from './chain-store'
+import { CHAIN_ORDERS, ERP, ERP_EDIT, shippedTo } from './records'
 
 type Own =
   | 'GET /sales/accounts'
@@ -86,11 +87,18 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         : (await CUSTOMERS.all(reading))[0]
       const orders = customer ? await ordersOf(reading, customer) : []
       const invoiced = await invoicedByOrder(reading)
+      const chained = customer ? await CHAIN_ORDERS.all(reading, { of: customer.id }) : []
+      const goods = new Map(
+        chained.map((order) => {
+          const own = order.items.map((_, item) => goodsOf(order, item))
+          return [order.order_no, own.flatMap(({ sku, name }) => [sku, name])]
+        }),
+      )
       return orders.map(({ id, prod, amount = 0, st }) => {
         // The tax of an odd amount may leave a part of a fen.
         const left = round(amount - (invoiced.get(id) ?? 0))
         const uninvoiced = exceeds(left, 0) ? left : 0
-        return { id, prod, amount, st, uninvoiced }
+        return { id, prod, amount, st, uninvoiced, goods: goods.get(id) }
       })
     },
   },

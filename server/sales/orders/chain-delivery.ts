@@ -20,6 +20,7 @@ import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
+import { inTransit } from '../../warehouse/in-transit'
 import { freeRowsOf, inStockUnit } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
@@ -37,25 +38,25 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const order = await asInStock(change, stored)
+      const { order, there, moving } = await asInStock(change, stored)
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
-      if (again && !isReady(order) && !close) {
+      if (!sum(there) && !isUnbilled(order) && !close) {
+        if (!again) refuse(moving ? `在途 ${moving}，到货后再发` : `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
-        return { amount: 0, again }
+        return { amount: 0, again, moving }
       }
-      if (!isReady(order) && !close) refuse(`该订单状态为「${state}」，还没有可发的货`)
       const question = close && !confirmed && (await questionOf(change, order))
       if (question) return { amount: 0, ...question }
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      await sendGoods(change, order, cus)
+      await sendGoods(change, order, there, cus)
 
-      const sent = order.items.map((line) => ({
+      const sent = order.items.map((line, item) => ({
         ...line,
-        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 6),
+        delivered_qty: round(line.delivered_qty + there[item]!, 6),
       }))
-      const isWhole = !sent.some(unmadeOf)
+      const isWhole = sent.every((line) => line.delivered_qty >= line.qty)
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
@@ -77,68 +78,77 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       await storeOrder(change, { ...after, status })
       const told = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
-      return { amount, again: close ? undefined : again }
+      return { amount, ...(!close && { again, moving }) }
     },
   },
 }
 
 /** Goods of the order can be delivered, or have left and are to be billed. */
-export const isReady = ({ items, billed = 0 }: ChainOrder) =>
-  items.some(undeliveredOf) || sum(items, deliveredWorth) > billed
+export const isReady = (order: ChainOrder) => order.items.some(undeliveredOf) || isUnbilled(order)
 
-/** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
-async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOrder> {
+const isUnbilled = ({ items, billed = 0 }: ChainOrder) => sum(items, deliveredWorth) > billed
+
+/**
+ * The order with what the company still holds for it. Goods that have left for another order are to be made again. `there`
+ * is how much of each line can leave now, and `moving` tells what is on its way between two warehouses.
+ */
+async function asInStock(reading: InCompany, order: ChainOrder) {
   const items: OrderLine[] = []
-  // What the lines so far leave of each code.
-  const left = new Map<string, number>()
+  const there: number[] = []
+  const moving: string[] = []
+  // What the lines so far leave of each code, in the stores and on the road.
+  const left = new Map<string, { held: number; coming: number }>()
   for (const [item, line] of order.items.entries()) {
     const wanted = undeliveredOf(line)
     // An older order may count in a unit that its goods don't have. It can be closed all the same.
     if (!wanted) {
       items.push(line)
+      there.push(0)
       continue
     }
-    const { sku, unit, qty } = goodsOf(order, item, wanted)
+    const { sku, name, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
-    const held = left.get(sku) ?? heldIn(rows)
+    const { held, coming } = left.get(sku) ?? { held: heldIn(rows), coming: await inTransit(reading, sku) }
     const needed = await inStockUnit(reading, { qty, unit }, rows[0] ?? {})
-    left.set(sku, Math.max(0, round(held - needed, 6)))
-    const there = line.delivered_qty + wanted * (held / needed)
-    items.push(held < needed ? { ...line, produced_qty: round(there, 6) } : line)
+    const ready = Math.min(held, needed)
+    const onRoad = Math.min(coming, round(needed - ready, 6))
+    left.set(sku, { held: round(held - ready, 6), coming: round(coming - onRoad, 6) })
+    const parted = (part: number) => (part < needed ? round(wanted * (part / needed), 6) : wanted)
+    there.push(parted(ready))
+    if (onRoad) moving.push(`${name} ${onRoad} ${rows[0]!.unit}`)
+    const existing = round(ready + onRoad, 6)
+    items.push(
+      existing < needed ? { ...line, produced_qty: round(line.delivered_qty + parted(existing), 6) } : line,
+    )
   }
   const isOpen = order.status === SO.made && items.some(unmadeOf)
-  return { ...order, items, status: isOpen ? SO.making : order.status }
+  const status = isOpen ? SO.making : order.status
+  return { order: { ...order, items, status }, there, moving: moving.join('、') || undefined }
 }
 
-/** Takes what is there for the order out of the stock, with a shipment for each line. */
-async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
+/** Takes what is there for the order out of the stock, with a shipment for each line and store. */
+async function sendGoods(change: Acting, order: ChainOrder, there: readonly number[], cus: string) {
   const { order_no, party, items } = order
   const goods = items.flatMap((line, item) => {
-    const qty = undeliveredOf(line)
+    const qty = there[item]!
     return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
   })
-  await takeGoods(change, goods, GOODS_STORE, {
+  const taken = await takeGoods(change, goods, GOODS_STORE, {
     as: 'sale',
     rel: `销售发货 ${order_no} · ${cus}`,
     serves: { kind: 'sale', no: order_no, party, rest: true },
   })
-  const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
-  for (const { sku, name, unit, qty, amount } of goods) {
-    await addShipment(change, {
-      party,
-      cus,
-      order: order_no,
-      item: name,
-      qty: `${qty} ${unit}`,
-      qtyN: qty,
-      unit,
-      sku,
-      whId,
-      wh,
-      amount,
-      st: '已发货',
-      carrier: '—',
-    })
+  for (const [at, { sku, name, unit, qty: whole, amount: worth }] of goods.entries()) {
+    let rest = worth
+    const { from } = taken[at]!
+    for (const [place, { wh: whId, share }] of from.entries()) {
+      const qty = round(whole * share, 6)
+      const amount = place === from.length - 1 ? round(rest) : round(worth * share)
+      rest -= amount
+      const { name: wh } = await warehouseOf(change, whId)
+      const sent = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount, whId, wh }
+      await addShipment(change, { party, cus, order: order_no, ...sent, st: '已发货', carrier: '—' })
+    }
   }
 }
 

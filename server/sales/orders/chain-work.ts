@@ -11,7 +11,7 @@ import {
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
-import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -24,6 +24,7 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
+import { warehouseOf } from '../../warehouse/warehouses'
 import { leftOf, matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
@@ -88,7 +89,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         rel: `工单领料 ${work.wo_no}`,
         serves: { kind: 'work', no: work.wo_no, rest: true },
       })
-      const matCosts = needs.map((need) => costs[wanted.indexOf(need)] ?? 0)
+      const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
       const mats = needed.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,
@@ -115,7 +116,9 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const qty = round(change.body.good_qty, 6)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
-      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty)) : undefined
+      const wh = change.body.wh || GOODS_STORE
+      if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
+      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
@@ -144,13 +147,14 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
-/** Takes good pieces into the finished-goods warehouse as a batch, and asks for their inspection. */
+/** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
 async function storeGoods(
   change: Acting,
   { wo_no }: ChainWorkOrder,
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
+  wh: string,
 ) {
-  const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
+  const rel = `完工入库 ${wo_no}`
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
   const serves = { kind: 'work', no: wo_no, rest: true } as const
   const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves })

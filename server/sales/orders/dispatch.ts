@@ -116,23 +116,24 @@ export function partsOf({ items }: ChainOrder, pieces: number, item?: number) {
 
 interface Shipped {
   sku: string
+  name: string
   qty: number
   unit: string
 }
 
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
- * any more.
+ * any more. Answers how much of them, in the order's unit, is more than was ordered: the order doesn't bill that.
  */
 export async function orderShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
   const order = await chainOrderOf(change, row)
-  if (!order) return
+  if (!order) return 0
   const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
   if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
-  const item = lineServed(order, shipped.sku)
+  const item = lineServed(order, shipped)
   const line = order.items[item]
-  if (!line) return
+  if (!line) return 0
   const { qty, unit, sku } = shipped
   const { dispatched } = line
   const told =
@@ -142,11 +143,22 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
       `订单 ${row.id} 按「${line.unit}」计量，无法按「${unit}」登记发货\n在原料档案里填写每${unit}的重量后，就能按重量换算`,
     )
   await storeOrder(change, withDelivered(order, item, told))
+  return Math.max(0, round(told - Math.max(0, line.qty - line.delivered_qty), 6))
 }
 
-/** The order's line that these goods serve. An order for one product is served by whatever is shipped for it. */
-export const lineServed = (order: ChainOrder, sku: string) =>
-  order.items.length > 1 ? order.items.findIndex((_, item) => goodsOf(order, item).sku === sku) : 0
+/**
+ * The order's line that these goods serve, by their code or else their name: one that still wants some, if there is any.
+ * It answers -1 for what only travels with the order.
+ */
+export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku' | 'name'>) {
+  const { items } = order
+  const places = [...items.keys()]
+  const coded = places.filter((item) => goodsOf(order, item).sku === sku)
+  const served = coded.length
+    ? coded
+    : places.filter((item) => productOf(items[item]!).trim() === name.trim())
+  return served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ?? served[0] ?? -1
+}
 
 export function withDelivered(order: ChainOrder, item: number, qty: Told) {
   const line = order.items[item]!

@@ -25,7 +25,7 @@ interface Wanted {
 
 /**
  * Takes the goods from the warehouse `first`, or one that holds enough, then from the others, or refuses the whole action
- * with all that is short. Answers what each has cost.
+ * with all that is short. Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
@@ -52,11 +52,23 @@ export async function takeGoods(
     return takenFrom(rows, qty, storeFor(rows, qty, first))
   })
   const booked = await bookStock(change, lines.flat(), movement)
+  const shelves = lines.flat().map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
   return wanted.map(({ sku, qty }) => {
     const [own, same] = [
       booked.lines.filter(({ row }) => row?.sku === sku),
       wanted.filter((each) => each.sku === sku),
     ]
-    return round((sum(own, ({ cost = 0 }) => cost) * qty) / sum(same, (each) => each.qty), 6)
+    const part = qty / sum(same, (each) => each.qty)
+    const whole = totals.get(sku)!.qty
+    const from: { wh: string; share: number }[] = []
+    let missing = round(whole * part, 6)
+    for (const shelf of shelves) {
+      const out = shelf.sku === sku ? Math.min(shelf.left, missing) : 0
+      if (out <= 0) continue
+      shelf.left = round(shelf.left - out, 6)
+      missing = round(missing - out, 6)
+      from.push({ wh: shelf.wh, share: out / (whole * part) })
+    }
+    return { cost: round(sum(own, ({ cost = 0 }) => cost) * part, 6), from }
   })
 }

@@ -1,4 +1,5 @@
 /** The page of receivables, for the finance office. */
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
@@ -12,6 +13,7 @@ import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { voucherOf } from '../../finance/ledger/vouchers'
@@ -66,7 +68,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
     async run(reading) {
-      const bills = await mostUrgent(reading, SHOWN)
+      const bills = await mostUrgent(reading, limitOf(reading.query.most, MOST_IN_WINDOW, SHOWN))
       const debtors = await customersOf(reading, bills)
       const customers = new Map(debtors.map((customer) => [customer.id, customer]))
       const names = await namesOfCustomers(reading, debtors)

@@ -19,10 +19,11 @@ import { bookStock, stockAt } from '../../warehouse/stock'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
-import { orderShipped } from './dispatch'
+import { lineServed, orderShipped } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment } from './goods'
 import { ORDERS } from './orders'
+import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
@@ -31,8 +32,14 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
     right: { module: ['mes', 'erp'] },
     async run(reading) {
-      const found = reading.query.order ? await SHIPMENTS.all(reading, { of: reading.query.order }) : []
-      return found.toReversed().map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
+      return (await shipmentsWith(reading, reading.query)).map(({ no, cus, qty, at, wh, loc }) => ({
+        no,
+        cus,
+        qty,
+        at,
+        wh,
+        loc,
+      }))
     },
   },
 
@@ -54,9 +61,13 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       if (qtyN > held) refuse(`库存不足：${name} 现有 ${held} ${unit}`)
       const qty = body.qty.trim() || refuse('请填写发货数量')
       const customer = await customerOf(change, party)
-      const order = await citedOrder(change, customer, body.order)
+      const cited = await citedOrder(change, customer, body.order)
+      const chained = cited && (await chainOrderOf(change, cited))
+      // What only travels with an order's goods is billed by itself.
+      const isBeside = chained && lineServed(chained, { sku, name }) < 0
+      const order = isBeside ? undefined : cited
       const amount = round(body.amount)
-      const overLimit = await overCredit(change, customer, amount, body.order)
+      const overLimit = await overCredit(change, customer, amount, order?.id)
       const doubts = [stoppedNote(customer), overLimit].filter(Boolean).join('\n')
       if (doubts && !confirmed)
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
@@ -65,8 +76,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const { no, left } = await sendOut(change, {
         party,
         cus,
-        order: body.order,
-        item: order?.prod ?? '—',
+        order: order?.id ?? '',
+        item: order?.prod ?? (isBeside ? name : '—'),
         qty,
         qtyN,
         unit,
@@ -84,7 +95,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         `${cus} ${name} ${qtyN}${unit} 从 ${wh}${overLimit ? '（超额发货）' : ''}`,
       )
       // The order is billed in the chain, and anything else among the receivables.
-      const isChained = order && (await chainOrderOf(change, order))
+      const isChained = order && chained
       const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
       if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
@@ -112,11 +123,17 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     by,
     loc: `${wh} ${loc}`,
     rel: `销售发货 ${no} · ${cus}`,
+    shipment: no,
     serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
   })
   const order = shipment.order && (await ORDERS.get(change, shipment.order))
-  if (order) await orderShipped(change, order, { sku, qty, unit })
-  return { no, left: lines[0]!.row! }
+  const left = lines[0]!.row!
+  const beyond = order ? await orderShipped(change, order, { sku, name: left.name, qty, unit }) : 0
+  if (beyond) {
+    const told = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
+    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+  }
+  return { no, left }
 }
 
 whoWants({
@@ -124,9 +141,9 @@ whoWants({
     const found: WantedGoods[] = []
     for (const order of await CHAIN_ORDERS.open(reading))
       for (const [item, { qty, delivered_qty }] of order.items.entries()) {
-        const { sku, unit } = goodsOf(order, item)
+        const { unit } = goodsOf(order, item)
         const missing = { qty: round(qty - delivered_qty, 4), unit }
-        if (sku !== goods.sku || missing.qty <= 0) continue
+        if (lineServed(order, goods) !== item || missing.qty <= 0) continue
         found.push({ no: order.order_no, whose: order.customer_name, way: '发货', ...missing })
       }
     return found
@@ -137,7 +154,7 @@ whoWants({
     const chained = order && (await chainOrderOf(change, order))
     if (!order || !chained) return undefined
     const { sku, name, unit, wh: whId, loc } = row
-    const line = chained.items.find((_, item) => goodsOf(chained, item).sku === sku) ?? chained.items[0]!
+    const line = chained.items[lineServed(chained, row)] ?? chained.items[0]!
     const { cus, party = '' } = order
     const amount = round((inUnit(qty, unit, line.unit) ?? qty) * line.price)
     const { name: wh } = await warehouseOf(change, whId)

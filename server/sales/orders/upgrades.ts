@@ -10,8 +10,8 @@ import { postNewAdvance, receiptKey } from '../../finance/ledger/automatic'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, saleKey, takeOverBills, useAdvances } from './bills'
-import { soldOf, storeOrder } from './chain-store'
-import { lineServed, withDelivered } from './dispatch'
+import { goodsOf, soldOf, storeOrder } from './chain-store'
+import { withDelivered } from './dispatch'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
@@ -32,7 +32,8 @@ export const countShipments: Upgrade = async (change) => {
     if (!SO_STATES[status].open) continue
     for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no })) {
       const order = (await CHAIN_ORDERS.get(change, id))!
-      const item = lineServed(order, sku)
+      const { items } = order
+      const item = items.length > 1 ? items.findIndex((_, at) => goodsOf(order, at).sku === sku) : 0
       const line = order.items[item]
       // Nobody was asked for a unit that fits, so some figures can only be taken as they stand.
       const told = line && (inUnit(qty, unit, line.unit) ?? asTyped(qty))

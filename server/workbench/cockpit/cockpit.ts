@@ -32,6 +32,7 @@ import { CUSTOMERS } from '../../sales/customers/parties'
 import { CONTRACTS } from '../../sales/customers/records'
 import { salesTotals } from '../../sales/orders/overviews'
 import { stockValue } from '../../warehouse/ledger'
+import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
 import { stockRows } from '../../warehouse/stock'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 
@@ -98,10 +99,12 @@ async function stock(reading: Acting) {
   const stores = new Set((await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id))
   // Goods that were made before the company moved in are entered like materials.
   const isFinished = ({ cat, wh }: (typeof rows)[number]) => cat === '成品' || stores.has(wh)
+  const moving = await STOCK_TRANSFERS.open(reading)
+  const finished = [...rows.filter(isFinished), ...moving]
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
-    finishedGoods: sum(rows.filter(isFinished), ({ qty, unit }) => qty * piecesIn(unit)),
+    finishedGoods: sum(finished, ({ qty, unit }) => qty * piecesIn(unit)),
     low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
   }
 }

@@ -159,7 +159,7 @@ function health(device: Device, repairs: Repair[]) {
       html`<div class="dev-health">
         ${kpis(
           kpi('故障次数', repairs.length, '次', '累计报修'),
-          kpi('维修成本', roundedYuan(costOf(repairs)), '', '累计支出'),
+          kpi('维修成本', costOf(repairs) ? roundedYuan(costOf(repairs)) : '—', '', '累计支出'),
           kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
           kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
         )}

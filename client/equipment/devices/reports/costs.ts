@@ -3,6 +3,7 @@ import type { RepairStats } from '../../../../api/equipment/devices/costs'
 import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { inLargeUnit, percent, roughYuan, round, roundedYuan } from '../../../../api/money'
+import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
@@ -20,6 +21,8 @@ import { toHome, wrapped } from '../pieces'
 import { categories, categoryName, deviceName, DEVICES } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
+/** Nobody enters what a repair has cost, so 0 is no figure. */
+const spent = (cost?: number) => (cost ? roundedYuan(cost) : '—')
 const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
 
 const repairerNow = ({ assignee, assigneeId, by, byId }: RepairStats['people'][number]['newest']) =>
@@ -40,8 +43,8 @@ export async function vRepairStats() {
       kpis(
         kpi('维修单总数', count, '单', '累计'),
         kpi('修复率', shareText(repaired, count), '', '已修复/总数'),
-        kpi('平均修复', all.hours, 'h', 'MTTR'),
-        kpi('维修总成本', roundedYuan(all.cost), '', '累计支出'),
+        kpi('平均修复', all.hours || '—', all.hours ? 'h' : '', 'MTTR'),
+        kpi('维修总成本', spent(all.cost), '', '累计支出'),
       ),
       card(
         '维修人员排行',
@@ -49,14 +52,14 @@ export async function vRepairStats() {
           ['维修人', (own) => repairerNow(own.newest) || '未指派'],
           ['维修单', (own) => `${own.count} 单`, 'n'],
           ['平均耗时', (own) => hours(own.hours), 'n'],
-          ['成本', ({ cost }) => roundedYuan(cost), 'n'],
+          ['成本', ({ cost }) => spent(cost), 'n'],
         ]),
       ),
       card(
         '设备维修成本排行',
         bars(
           all.devices.map((each) =>
-            barRow(deviceName(each), each.cost, all.devices[0]!.cost || 1, 'red', roundedYuan(each.cost)),
+            barRow(deviceName(each), each.cost, all.devices[0]!.cost || 1, 'red', spent(each.cost)),
           ),
         ),
       ),
@@ -67,8 +70,9 @@ export async function vRepairStats() {
             ['维修单', ({ id }) => id],
             ['设备', deviceName, 'name'],
             ['故障', ({ fault }) => wrapped(fault)],
+            ['修复日期', ({ mendedAt }) => mendedAt && shortDay(mendedAt)],
             ['耗时', ({ durH }) => hours(durH), 'n'],
-            ['成本', ({ cost = 0 }) => roundedYuan(cost), 'sum'],
+            ['成本', ({ cost }) => spent(cost), 'sum'],
           ],
           { none: '暂无修复记录' },
         ),

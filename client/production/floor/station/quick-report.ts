@@ -22,7 +22,7 @@ import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
-import { quantity, stockCell, wrapping } from '../pieces'
+import { apartNote, quantity, stockCell, wrapping } from '../pieces'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
@@ -176,6 +176,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
     html`<b>¥${fmt(log.wage)}</b>`,
     `\n报工人 ${log.by}`,
     dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
+    apartNote(log),
     taken.length ? ['\n', html`<b>已领料：</b>`] : nothing,
     taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${storeName(pick.wh)}）`),
     short.length ? ['\n', toned('库存不足，未扣足：', 'red')] : nothing,

@@ -20,6 +20,7 @@ import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dispatchOrders } from '../../floor/order-field'
+import { apartNote } from '../../floor/pieces'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
@@ -168,7 +169,7 @@ export async function vDpReport(no: string) {
     await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(newest, 'newest') }), {
       done: ({ log }) =>
         log
-          ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）`
+          ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）${apartNote(log)}`
           : '报工已记录。该工序已从工艺中删除，不计工资',
       next: back,
     })

@@ -25,6 +25,7 @@ import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
+import { apartNote } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
@@ -146,7 +147,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const makesNothing = outKind === 'none'
   return [
     html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
-    `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}`,
+    `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}${apartNote(log)}`,
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
     short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,

@@ -163,9 +163,15 @@ async function closeShort(order: ListedOrder, next: Reload) {
 
 function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
   return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, close, confirmed }), {
-    done({ amount, again }) {
+    done({ amount, again, moving }) {
       const told = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
-      return again ? `${told}；${fmt(again)} 的成品已被其他订单发走，请重新生产` : told
+      return [
+        told,
+        again && `${fmt(again)} 的成品已被其他订单发走，请重新生产`,
+        moving && `在途 ${moving}，到货后再发`,
+      ]
+        .filter(Boolean)
+        .join('；')
     },
     failed: '失败',
     next,

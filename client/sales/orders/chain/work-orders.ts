@@ -14,9 +14,11 @@ import { callout, card, empty, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
+import { loadLists } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
 import { loaded, over, type Reload } from '../pieces'
 
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
@@ -76,17 +78,24 @@ function issueMaterials(wo_id: number, next: Reload) {
   })
 }
 
-function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: Reload) {
+async function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: Reload) {
+  await here(loadLists(WAREHOUSES))
+  const stores = goodsStores()
   const entry = form({
     good_qty: field.number('完工数量（合格品）', { min: 0 }),
     bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
+    wh: field.select(
+      '入库仓库',
+      stores.map(({ id, name }) => [id, name] as const),
+      { value: stores[0]?.id, required: true, when: () => stores.length > 1 },
+    ),
   })
   sheet(
     '完工',
     (box) =>
-      entry.view('确定', ({ good_qty = 0, bad_qty = 0 }) => {
+      entry.view('确定', ({ good_qty = 0, bad_qty = 0, wh }) => {
         if (!good_qty && !bad_qty) return toast('数量无效', false)
-        const made = { wo_id: work.id, good_qty, bad_qty, seen: seenOf(work, 'done_qty') }
+        const made = { wo_id: work.id, good_qty, bad_qty, wh, seen: seenOf(work, 'done_qty') }
         return saved(apiPost('/wo/finish', made), {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`) +

@@ -40,8 +40,17 @@ export async function vShipNew() {
     newestIn('shipments'),
   )
   let orders = firstOrders
+  /** Whether the order has these goods. Others may travel with them, but are billed by themselves. */
+  const has = (order: string | undefined, key?: string) => {
+    const row = stockByKey(key)
+    const known = orders.find(({ id }) => id === order)
+    if (!row || !known) return false
+    const { goods = [row.sku] } = known
+    return goods.includes(row.sku) || goods.includes(row.name)
+  }
   /** The customer's orders that aren't settled yet, newest first. What is sent for another one is billed no more. */
-  const awaited = () => orders.filter(({ st }) => ORDER_STATES[st].open).map(({ id }) => id)
+  const awaited = (key?: string) =>
+    orders.filter(({ id, st }) => ORDER_STATES[st].open && has(id, key)).map(({ id }) => id)
   const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
@@ -58,7 +67,6 @@ export async function vShipNew() {
       '关联订单',
       () => orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
       {
-        value: awaited()[0],
         none: '不关联订单',
       },
     ),
@@ -84,7 +92,7 @@ export async function vShipNew() {
     amount: field.number('金额（元）', { min: 0 }),
     carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
     st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
-      value: '待发货',
+      value: '已发货',
       required: true,
     }),
   }
@@ -94,7 +102,7 @@ export async function vShipNew() {
    * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
    * to be shown is the one that leaves the store, unless somebody words it otherwise.
    */
-  function followChoices({ party, goods, whId, qtyN, qty = '' }: Draft<typeof fields>) {
+  function followChoices({ party, order, goods, whId, qtyN, qty = '' }: Draft<typeof fields>) {
     const before = chosen
     const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
     if (quantity !== shownQuantity && qty === shownQuantity) entry.set({ qty: quantity })
@@ -104,16 +112,24 @@ export async function vShipNew() {
     if (party !== before.party)
       void offerOrdersOf(party, (own) => {
         orders = own
-        entry.set({ order: awaited()[0] })
+        entry.set({ order: awaited(chosen.goods)[0] })
       })
-    else if (picked) entry.set({ whId: picked.wh, loc: picked.loc })
-    else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
+    else if (picked) {
+      const own = has(order, goods) ? order : awaited(goods)[0]
+      entry.set({ whId: picked.wh, loc: picked.loc, order: own })
+    } else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
   }
 
   function rejectionHint(goods?: string) {
     const sku = stockByKey(goods)?.sku
     const told = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
     return told ? callout(told, 'red') : nothing
+  }
+
+  function besideHint({ order, goods }: Draft<typeof fields>) {
+    const row = stockByKey(goods)
+    if (!order || !row || has(order, goods)) return nothing
+    return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
   }
 
   const view = entry.view(
@@ -126,11 +142,11 @@ export async function vShipNew() {
         {
           done: ({ name, unit, wh, left }) =>
             `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-          next: ({ no, billers }) => leadOn(no, awaited().includes(order) ? order : '', billers),
+          next: ({ no, billers }) => leadOn(no, awaited(goods).includes(order) ? order : '', billers),
         },
       )
     },
-    { live: (draft) => [stockHint(draft), rejectionHint(draft.goods)] },
+    { live: (draft) => [stockHint(draft), besideHint(draft), rejectionHint(draft.goods)] },
   )
   c(
     page(

@@ -57,7 +57,9 @@ export const lots: Endpoints<LotsApi> = {
       const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE))
       const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
-      await notify(change, people.flat(), '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
+      const told = `${no} ${name}：${way}`
+      const owed = way === '退货' ? `${told} ${taken} ${lot.unit}，付款前请扣除这部分货款` : told
+      await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)
       return { taken }
     },
   },

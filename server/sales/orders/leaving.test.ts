@@ -1,0 +1,149 @@
+/** Goods that leave the finished-goods stores: for an order, beside one, and from one store to another. */
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { material, newStore } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
+import { stockAt } from '../../warehouse/stock'
+
+const app = await shareTestApp()
+
+async function openDairy(id: number) {
+  const company = await openCompany(app, id)
+  const { inside, post, get } = company
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '晨光超市', credit: 0 })
+  const shelve = (sku: string, name: string, qty: number, wh = 'WH-02') =>
+    inside((change) => stockShelf(change, [{ sku, wh, qty, fresh: { name, unit: '盒', cat: '成品' } }]))
+  const sell = (product_name: string, qty: number) => {
+    const items = [{ product_code: '', product_name, unit: '盒', qty, price: 8 }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    return post('/so/save', { ...head, items })
+  }
+  const ship = (sku: string, qtyN: number, order = '') => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 盒`, amount: qtyN * 30 }
+    return post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' }, 'manager')
+  }
+  const lineOf = async (order: number) => (await get(`/so/detail?id=${order}`)).items[0]
+  const bills = async () => (await get('/ar/list')).list.map(({ amount }: { amount: number }) => amount)
+  const shipments = async () => (await get('/lists/window?list=shipments')).rows
+  return { ...company, party, shelve, sell, ship, lineOf, bills, shipments }
+}
+
+test('goods that travel beside an order are not billed as the order’s, and whoever bills hears of them', async () => {
+  const { inside, post, get, party, shelve, sell, ship, lineOf, bills, shipments } = await openDairy(7101)
+  await shelve('Y', '酸奶', 70)
+  await shelve('B', '黄油', 10)
+  const { id: order_id, order_no } = await sell('酸奶', 50)
+  expect(await get(`/sales/customer-orders?id=${party}`)).toMatchObject([{ goods: ['Y', '酸奶'] }])
+
+  await ship('B', 10, order_no)
+  expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 0 })
+  expect(await shipments()).toMatchObject([{ order: '', item: '黄油' }])
+  await ship('Y', 50, order_no)
+  expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 50 })
+  await post('/so/deliver', { order_id })
+  expect(await bills()).toEqual([400])
+
+  // The order is settled: what is sent for it now is billed by itself too.
+  await ship('Y', 20, order_no)
+  const told = await inside(
+    ({ sql }) => sql<{ content: string }>`
+      select content from notices where company = 7101 and title = '📦 已发货，请登记应收' order by id`,
+  )
+  expect(told.map(({ content }) => content)).toEqual([
+    '晨光超市 黄油 10 盒 ¥300',
+    `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分`,
+  ])
+})
+
+test('what is between two warehouses is waited for, and each store that served an order has its own shipment', async () => {
+  const { inside, post, get, shelve, sell, lineOf, bills, shipments } = await openDairy(7102)
+  const { id: second } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))
+  await shelve('Y', '酸奶', 1000)
+  const { id: order_id } = await sell('酸奶', 1000)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 1000, bad_qty: 0 })
+  const move = (qty: number) =>
+    post('/wms/move/send', { sku: 'Y', fromWh: 'WH-02', toWh: second, toLoc: '', qty, note: '' })
+  const deliver = () => post('/so/deliver', { order_id })
+  const held = (wh: string) => inside(async (change) => (await stockAt(change, 'Y', wh))!.qty)
+
+  // 1,000 were there before: without them, all that was made is on the road.
+  const { no } = await move(2000)
+  await expect(deliver()).rejects.toThrow('在途 酸奶 1000 盒，到货后再发')
+  expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 2 })
+  expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: 2000 })
+  await post('/wms/move/receive', { no })
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
+  await shelve('Y', '酸奶', 900)
+
+  const { no: late } = await move(300)
+  expect(await deliver()).toEqual({ amount: 8000 })
+  expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 1000 })
+  expect(await bills()).toEqual([8000])
+  expect(await shipments()).toMatchObject([
+    { whId: second, wh: '二号成品仓', qtyN: 400, amount: 3200 },
+    { whId: 'WH-02', qtyN: 600, amount: 4800 },
+  ])
+  await post('/wms/move/receive', { no: late })
+
+  // Of the next one, a part can leave at once.
+  await shelve('Y', '酸奶', 400)
+  const { id: next } = await sell('酸奶', 400)
+  await post('/so/to-wo', { order_id: next })
+  const [work] = (await get(`/so/detail?id=${next}`)).wos
+  const made = { wo_id: work.id, good_qty: 300, bad_qty: 0 }
+  await expect(post('/wo/finish', { ...made, wh: 'WH-01' })).rejects.toThrow('成品只能入成品仓')
+  const before = await held(second)
+  await post('/wo/finish', { ...made, wh: second })
+  expect((await held(second)) - before).toBe(300)
+  await post('/wo/finish', { ...made, good_qty: 100 })
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 600, loc: '', rel: '报废', by: '' })
+  const { no: last } = await move(300)
+  expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600, moving: '酸奶 200 盒' })
+  await post('/wms/move/receive', { no: last })
+  expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
+  expect((await get(`/so/detail?id=${next}`)).order).toMatchObject({ status: 3 })
+})
+
+test('a workshop that fills in no optional field takes ten orders to their payment, and stock, books and bills agree', async () => {
+  const { post, get, party } = await openDairy(7103)
+  await post('/fin/opening/import', { text: '1403,原材料,3000,\n4001,实收资本,,3000', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '方管', unit: '根', price: 0 }))
+  const { count } = await post('/wms/count/submit', {
+    wh: 'WH-01',
+    by: '',
+    lines: [{ sku, sys: 0, real: 300 }],
+  })
+  await post('/wms/count/approve', { no: count.no }, 'manager')
+  await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 10 } })
+  const bill = { product_code: 'CJ', product_name: '车架', sku, mat_name: '', qty: 2, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  for (let turn = 1; turn <= 10; turn++) {
+    const unit = turn === 1 ? '个' : ''
+    const [qty, price] = [10, 50 + turn]
+    const item = { product_code: '', product_name: '车架', unit, qty, price }
+    const { id: order_id } = await post('/so/save', { ...head, items: [item] })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    expect(await post('/wo/issue', { wo_id })).toEqual({ issued: 1 })
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    expect(await post('/so/deliver', { order_id })).toMatchObject({ amount: qty * price })
+    const owed = (await get('/ar/list')).list.find(({ bal }: { bal: number }) => bal)
+    await post('/ar/receive', { id: owed.id, amount: String(owed.bal), way: '现金', at: dayText() })
+  }
+  expect((await get('/so/list')).list.map(({ status }: { status: number }) => status)).toEqual(
+    Array(10).fill(3),
+  )
+  expect((await get('/ar/list')).sum).toMatchObject({ bal: 0 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
+  const { items } = await get('/fin/health')
+  const state = (name: string) => items.find((each: { name: string }) => each.name === name).state
+  // All is paid, so neither the bills nor the books hold a debt.
+  expect([state('应收账款'), state('库存成本')]).toEqual(['na', 'ok'])
+})

@@ -1,0 +1,47 @@
+/** Which shipments took the goods of a work order, and whose goods a shipment took: also what was left over from another. */
+import type { Shipment } from '../../../api/sales/orders/desk'
+import type { InCompany } from '../../base/lists'
+import { originsFor, usersOf } from '../../warehouse/origins'
+import { SHIPMENTS } from './records'
+
+/** A shipment's goods leave the store for itself, or for its order. */
+const originsOf = async (
+  reading: InCompany,
+  { no, order, sku = '' }: Pick<Shipment, 'no' | 'order' | 'sku'>,
+) => {
+  const own = await originsFor(reading, { usedBy: no, sku, paper: '' })
+  return own.length || !order ? own : originsFor(reading, { usedBy: order, sku, paper: '' })
+}
+
+/** Newest first. Of the order's own shipments, those count that nobody knows to be another work order's goods. */
+export async function shipmentsWith(
+  reading: InCompany,
+  { order = '', wo = '' }: { order?: string; wo?: string },
+) {
+  const found = new Map<string, Shipment>()
+  for (const shipment of order ? await SHIPMENTS.all(reading, { of: order }) : []) {
+    const origins = wo ? (await originsOf(reading, shipment)).filter(Boolean) : []
+    if (!origins.length || origins.includes(wo)) found.set(shipment.no, shipment)
+  }
+  for (const { usedBy, sku } of wo ? await usersOf(reading, wo) : []) {
+    const own = await SHIPMENTS.get(reading, usedBy)
+    const sent = own
+      ? [own]
+      : (await SHIPMENTS.all(reading, { of: usedBy })).filter((each) => each.sku === sku)
+    for (const shipment of sent) found.set(shipment.no, shipment)
+  }
+  return [...found.values()].sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : b.no.localeCompare(a.no)))
+}
+
+const told = SHIPMENTS.telling(({ no, order, sku, cus }) => ({ no, order, sku, cus }))
+const MOST = 50
+
+/** The work orders whose goods went into the newest shipments of that number, order or customer. */
+export async function workShippedAs(reading: InCompany, wanted: string) {
+  const fitting = (await told(reading)).filter(({ no, order, cus }) =>
+    `${no} ${order} ${cus}`.toLowerCase().includes(wanted),
+  )
+  const origins = []
+  for (const shipment of fitting.slice(-MOST)) origins.push(...(await originsOf(reading, shipment)))
+  return new Set(origins)
+}

@@ -1,0 +1,166 @@
+/**
+ * Where the goods in the stores came from and what they went into, first in, first out. Each receipt keeps the purchase or
+ * the work order that brought it, and a batch that somebody types keeps the purchase with which it came. Only `bookStock`
+ * and the batches write here; the traces read it.
+ */
+import { round } from '../../api/money'
+import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
+
+/** The origin of what lay in the stores before anybody noted it. */
+export const BEFORE = '?'
+
+export const originTables = [
+  `create table goods_origins (
+    company bigint not null, id bigint not null, sku text not null, wh text not null, origin text not null,
+    batch_no text not null, qty double precision not null check (qty >= 0), primary key (company, id));
+  create index goods_that_are_left on goods_origins (company, sku, id) where qty > 0;
+  create table goods_uses (
+    company bigint not null, id bigint not null, sku text not null, origin text not null, used_by text not null,
+    paper text not null, qty double precision not null, primary key (company, id));
+  create index goods_uses_by_user on goods_uses (company, used_by, sku);
+  create index goods_uses_by_origin on goods_uses (company, origin);
+  insert into goods_origins (company, id, sku, wh, origin, batch_no, qty)
+    select company, place, sku, wh, '${BEFORE}', '', qty from stock where qty > 0 and wh <> 'WH-05'`,
+]
+
+interface Left {
+  id: number
+  wh: string
+  origin: string
+  batch_no: string
+  qty: number
+}
+
+const leftOf = ({ sql, session }: InCompany, sku: string) => sql<Left>`
+  select id, wh, origin, batch_no, qty from goods_origins
+  where company = ${session.company} and sku = ${sku} and qty > 0 order by id`
+
+const add = ({ sql, session }: InCompany, sku: string, { id, wh, origin, batch_no, qty }: Left) =>
+  sql`insert into goods_origins (company, id, sku, wh, origin, batch_no, qty)
+    values (${session.company}, ${id}, ${sku}, ${wh}, ${origin}, ${batch_no}, ${qty})`
+
+interface Goods {
+  sku: string
+  wh: string
+  qty: number
+}
+
+/** Goods that have come into a store, from a purchase or a work order where `origin` names one. */
+export const noteArrival = (
+  change: InCompany,
+  { sku, ...goods }: Goods & Pick<Left, 'origin' | 'batch_no'>,
+) => add(change, sku, { id: newId(), ...goods })
+
+interface Leaving extends Goods {
+  /** The batches that they were taken from, as far as they had any. */
+  batches: readonly { batch_no: string; qty: number }[]
+  /** The work order, order or shipment that they are for, and the paper that takes them. */
+  usedBy: string
+  paper: string
+}
+
+/** Goods that leave a store: those of their batches, then the oldest that lie there, then the oldest of any store. */
+export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, usedBy, paper }: Leaving) {
+  const left = await leftOf(change, sku)
+  const unnamed = left.filter(({ batch_no }) => !batch_no)
+  const uses = new Map<string, number>()
+  let missing = qty
+  async function take(from: readonly Left[], wanted: number) {
+    for (const each of from) {
+      const taken = Math.min(each.qty, wanted, missing)
+      if (taken <= 0) continue
+      each.qty = round(each.qty - taken, 6)
+      missing = round(missing - taken, 6)
+      wanted = round(wanted - taken, 6)
+      uses.set(each.origin, round((uses.get(each.origin) ?? 0) + taken, 6))
+      await setLeft(change, each)
+    }
+  }
+  for (const used of batches) await take(left.filter(({ batch_no }) => batch_no === used.batch_no), used.qty) // prettier-ignore
+  await take(unnamed.filter((each) => each.wh === wh), missing) // prettier-ignore
+  await take(unnamed, missing)
+  await take(left, missing)
+  if (missing) uses.set('', round((uses.get('') ?? 0) + missing, 6))
+  const { sql, session } = change
+  for (const [origin, used] of uses)
+    await sql`insert into goods_uses (company, id, sku, origin, used_by, paper, qty)
+      values (${session.company}, ${newId()}, ${sku}, ${origin}, ${usedBy}, ${paper}, ${used})`
+}
+
+const setLeft = ({ sql, session }: InCompany, { id, qty }: Left) =>
+  sql`update goods_origins set qty = ${qty} where company = ${session.company} and id = ${id}`
+
+/**
+ * A movement by hand gives way to a record's own. What it had taken lies in front again, so that the record takes the very
+ * same; what it had brought is gone.
+ */
+export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods) {
+  const { sql, session } = change
+  let missing = Math.abs(qty)
+  if (qty < 0) {
+    const newest = (await leftOf(change, sku)).toReversed()
+    for (const each of [...newest.filter(({ origin }) => !origin), ...newest]) {
+      const taken = Math.min(each.qty, missing)
+      missing = round(missing - taken, 6)
+      each.qty = round(each.qty - taken, 6)
+      if (taken) await setLeft(change, each)
+    }
+    return
+  }
+  const uses = await sql<{ id: number; origin: string; qty: number }>`
+    select id, origin, qty from goods_uses where company = ${session.company} and used_by = '' and sku = ${sku}
+    order by id desc limit 20`
+  for (const { id, origin, qty: used } of [...uses, { id: 0, origin: '', qty: Infinity }]) {
+    const back = Math.min(used, missing)
+    if (!back) continue
+    missing = round(missing - back, 6)
+    // Below all others, and so the first to be taken.
+    await add(change, sku, { id: -newId(), wh, origin, batch_no: '', qty: back })
+    if (id)
+      await sql`update goods_uses set qty = ${round(used - back, 6)} where company = ${session.company} and id = ${id}`
+  }
+}
+
+/**
+ * Somebody has typed a batch of goods that lie there already. It is taken for the newest receipt of just that quantity, or
+ * else for what came last.
+ */
+export async function nameBatch(
+  change: InCompany,
+  { sku, qty, batch_no }: Omit<Goods, 'wh'> & { batch_no: string },
+) {
+  const unnamed = (await leftOf(change, sku)).filter((each) => !each.batch_no).toReversed()
+  const same = unnamed.find((each) => each.qty === qty)
+  let missing = qty
+  for (const each of same ? [same] : unnamed) {
+    const named = Math.min(each.qty, missing)
+    if (!named) break
+    missing = round(missing - named, 6)
+    await setLeft(change, { ...each, qty: round(each.qty - named, 6) })
+    await add(change, sku, { ...each, id: newId(), batch_no, qty: named })
+  }
+}
+
+/**
+ * The purchases from which a work order got its material; '' for what came by none. Nothing where nobody has noted it.
+ * `paper` is a pick of its own, where there was one.
+ */
+export async function originsFor(
+  { sql, session }: InCompany,
+  { usedBy, sku, paper }: { usedBy: string; sku: string; paper: string },
+) {
+  const uses = await sql<{ origin: string; paper: string }>`
+    select origin, paper from goods_uses
+    where company = ${session.company} and used_by = ${usedBy} and sku = ${sku} and qty > 0 order by id`
+  const own = uses.filter((use) => use.paper === paper)
+  const origins = new Set((own.length ? own : uses).map(({ origin }) => origin))
+  return origins.has(BEFORE) ? [] : [...origins]
+}
+
+/** For which orders or shipments the goods of a work order have left the stores. */
+export async function usersOf({ sql, session }: InCompany, origin: string) {
+  return sql<{ usedBy: string; sku: string }>`
+    select distinct used_by as "usedBy", sku from goods_uses
+    where company = ${session.company} and origin = ${origin} and used_by <> '' and qty > 0`
+}
