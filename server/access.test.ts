@@ -275,7 +275,7 @@ describe('what two people enter at once counts once, and an older form adds only
   )
 
   /** Colleagues who report what they have made themselves don't stop each other. */
-  const OWN_WORK = ['POST /asm/report']
+  const OWN_WORK = ['POST /asm/report', 'POST /asm/line', 'POST /asm/simple']
   const newKey = () => randomBytes(18).toString('hex')
   const endpointOf = (key: string) => entered.find(([each]) => each === key)![1]
   const none = ({ properties }: TSchema) =>
