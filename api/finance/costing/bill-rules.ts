@@ -3,13 +3,22 @@ import { cellsOf, linesOf } from '../../csv'
 import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
-/** Tabs part the fields, or commas, or "|" where there is neither. A line of fewer than four has no `bill`; the back end judges the others. */
+/**
+ * Tabs part the fields, or commas, or "|" where there is neither. A line of fewer than four has no `bill`; the back end judges
+ * the others. Copied headings are left out, and of merged cells, which only the first row has, the rows below take the product.
+ */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
-  return linesOf(text).map((typed) => {
-    const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cellsOf(
-      /[\t,，]/.test(typed) ? typed : typed.replaceAll('|', '\t'),
-    )
+  let above: string[] = []
+  return linesOf(text).flatMap((line, at) => {
+    const cells = cellsOf(/[\t,，]/.test(line) ? line : line.replaceAll('|', '\t'))
+    if (!at && cells[3]?.includes('用量')) return []
+    const isMerged = !cells[0] && !cells[1] && cells.length > 3 && above.length > 0
+    if (isMerged) cells.splice(0, 2, ...above)
+    const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cells
+    // What is sent again by itself still names its product.
+    const typed = isMerged ? cells.join('\t') : line
     if (qty === undefined) return { typed }
+    above = [product_code, product_name]
     return {
       typed,
       bill: {

@@ -123,6 +123,11 @@ test('pasted bills part at tabs and commas only, and numbered products come firs
     loss_pct: 0,
   })
   expect(billLinesOf('B2\t瓶\t色母\t3%\t5%')[0]!.bill).toMatchObject({ qty: 0.03, loss_pct: 5 })
+  const merged = billLinesOf('编码\t名称\t物料\t用量\nB3\t相框\t木条\t2\n\t\t玻璃\tx')
+  expect(merged.map(({ typed, bill }) => [typed, bill?.product_code])).toEqual([
+    ['B3\t相框\t木条\t2', 'B3'],
+    ['B3\t相框\t玻璃\tx', 'B3'],
+  ])
   expect(byProduct(lines.flatMap(({ bill }) => bill ?? [])).map(([code]) => code)).toEqual([
     '9',
     '10',
