@@ -198,6 +198,24 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const { items } = await get('/fin/health')
   const stock = items.find(({ name }: { name: string }) => name === '库存成本')
   expect(stock, stock.hint).toMatchObject({ state: 'ok' })
+  const papers = items.find(({ name }: { name: string }) => name === '发票入账')
+  expect(papers, papers.hint).toMatchObject({ state: 'ok' })
+})
+
+test('one transfer by hand has paid for several invoices, which then deduct their tax', async () => {
+  const books = await openBooks(app, 772)
+  const { post, keep, voucher, invoice, buy } = books
+  const [first] = books.months
+  await voucher('1002', '4001', 10_000, '股东投入')
+  keep(first, { 1002: 10_000, 4001: -10_000 })
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  for (const qty of [10, 12]) await buy(steel, sku, qty, 113)
+  await voucher('2202', '1002', 2486, '支付金桥钢材货款')
+  await invoice('10000002', '金桥钢材', 1000, 130)
+  await invoice('10000003', '金桥钢材', 1200, 156)
+  keep(first, { 1403: 2200, 2221: 286, 1002: -2486 })
+  await books.expectAlike()
 })
 
 test('what is made costs its material in the month in which it is sold, also where the invoice came later', async () => {
