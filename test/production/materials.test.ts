@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { agree, openHouse, press, sees, signIn, tap } from '../browser'
+import { agree, openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 import { material } from '../../server/testing/materials'
 
@@ -50,10 +50,8 @@ test('a stale device tries to consume 100 of the 75 that remain, is refused, and
   await stale.context().setOffline(true)
   await tap(stale, '确认组装并入库')
   await sees(stale, '网络错误')
-  // It goes out by itself, and is asked about, since a colleague has assembled the same meanwhile.
+  // It goes out by itself. What a colleague has assembled meanwhile is their own.
   await stale.context().setOffline(false)
-  await sees(stale, '是同一批吗？')
-  await press(stale, '是另外的')
   await agree(stale, '组装完成并入库')
   await tap(stale, '半成品线边库台账')
   await sees(stale, '出入库流水（6）')

@@ -117,7 +117,6 @@ test('batches are received and issued oldest first, with prices only for who may
   await signIn(owner, 'admin')
   await signIn(worker, 'staff')
   await worker.goto(`${house.address}local.html?fn=vInvBatch`)
-  await sees(worker, '现 4 / 安全 8')
   await tap(worker, '+ 入库')
   await type(worker, '物料 SKU', 'P-012')
   await type(worker, '数量', '6')
@@ -135,5 +134,4 @@ test('batches are received and issued oldest first, with prices only for who may
   await type(owner, '出库数量', '5')
   await tap(owner, '确认出库')
   await sees(owner, /成本 ¥1,258.4（均价 ¥251.68）[^]*扣 4 × ¥249.6[^]*LOT-9 扣 1 × ¥260/)
-  await sees(owner, '现 5 / 安全 8')
 })

@@ -25,7 +25,7 @@ import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
-import { entries, ofEachState, statusTag } from './pieces'
+import { entries, FIRST_STEP, ofEachState, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 
@@ -125,9 +125,6 @@ function strip(line: Line) {
       ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能 ${fmt(lineCapacity(line, 8))}/8h
     </p>`
 }
-
-const FIRST_STEP =
-  '管理层在 ERP 的订单详情点「派工安排生产」后，工单出现在这里。业务全链路「转生产」的工单在那里领料、完工。'
 
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, today: WorkOrder[]) {

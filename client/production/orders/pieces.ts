@@ -20,6 +20,10 @@ import './orders.css'
 
 export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 
+/** How a sales order reaches the floor, for whoever finds nothing there yet. */
+export const FIRST_STEP =
+  '管理层在 ERP 的订单详情点「派工安排生产」后，工单和工序出现在这里。业务全链路「转生产」的工单在那里领料、完工。'
+
 export const titleLine = ({ no, prod }: Pick<WorkOrder, 'no' | 'prod'>) => `${no} · ${prod}`
 
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
