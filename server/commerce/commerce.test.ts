@@ -92,6 +92,25 @@ test('a recipe is used up once, and shelves and takings follow the order through
   }
 })
 
+test('an order of a product that is deleted meanwhile still uses up its ingredients', async () => {
+  const shop = await newShop()
+  const { id: product_id } = await shop.product()
+  const batch = { name: '辣酱', unit: 'kg', qty: 5, price: 0, note: '', seen: { qty: 0 } }
+  await ask('POST /store/stock/in', batch)
+  const item = async () => (await ask('GET /store/stock/list')).list.find(({ name }) => name === '辣酱')!
+  const items = [{ item_id: (await item()).id, qty: 0.5 }]
+  await ask('POST /shop/bom/save', { product_id, ...editOf({}, { items }) })
+  const ids = []
+  for (const qty of [2, 4]) {
+    await shop.order(qty, qty * 13.5)
+    ids.push((await newestOrder()).id)
+  }
+  await ask('POST /shop/product/del', { id: product_id })
+  for (const id of ids) await moveOrder(id, '已完成')
+  expect((await item()).qty).toBe(2)
+  expect(await app.database.sql`select item from shop_recipes where product = ${product_id}`).toEqual([])
+})
+
 test('who may edit them hears of a customer’s order and inquiry, and finds them on the to-do board', async () => {
   const manager = await app.signIn('manager', OTHER_COMPANY)
   const staff = await app.signIn('staff', OTHER_COMPANY)

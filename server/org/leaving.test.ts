@@ -4,6 +4,7 @@ import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
 import { NODES } from '../sales/customers/records'
 import { addDevice } from '../park/office/devices'
+import { lineOf, tellLeader } from '../production/structure/lines'
 import { openCompany } from '../testing/company'
 import { newStore } from '../testing/materials'
 import { WAREHOUSES } from '../warehouse/warehouses'
@@ -29,6 +30,10 @@ test('who leaves names what depends on them, and is chosen for nothing more', as
     hasAccount: true,
     duties: [{ what: '待审批单据', names: ['AP-1'], count: 1 }],
   })
+  const { no: filer } = await employee('李小满')
+  expect((await get(`/hr/emp/duties?no=${filer}`)).duties).toMatchObject([
+    { what: '本人待批的申请', names: ['请假 AP-1'], passes: false },
+  ])
   // Nobody disables their own account, or the owner's, so none is offered with the record.
   const owner = await employee('岚峪')
   for (const { no } of [manager, owner])
@@ -213,6 +218,24 @@ test('what waited for the owner, and the stores that came with the company, pass
   const decision = { no, step: 1, ok: true, op: '同意', mentions: [], next: [] }
   await expect(post('/approval/decide', decision)).rejects.toThrow('当前不是由您审批')
   expect((await inside((change) => WAREHOUSES.all(change)))[0]).toMatchObject({ mgr: '陈国梁', mgrId: 2 })
+})
+
+test('a line’s leader who may no longer work with production hears nothing of it, and the owner does', async () => {
+  const { post, get, inside } = await openCompany(app, 49)
+  const leader = { id: 'u2', name: '陈国梁' }
+  const { id } = await post('/line/save', { name: '甲线', wsId: '', type: '', leader, members: [] })
+  const told = async (title: string) => {
+    await inside(async (change) => tellLeader(change, await lineOf(change, id), title, '', '派工', id))
+    const reads = async (who: 'admin' | 'manager') =>
+      (await get('/notice/list', who)).list.some((notice: any) => notice.title === title)
+    return [await reads('admin'), await reads('manager')]
+  }
+  expect(await told('一')).toEqual([false, true])
+  await inside(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (49, 1, '会计', '', '["fin.edit"]')`
+    await sql`update members set role_id = 1 where company = 49 and user_id = 2`
+  })
+  expect(await told('二')).toEqual([true, false])
 })
 
 test('an invitation ends with the membership of its guest, with an account made by hand, and when it is withdrawn', async () => {

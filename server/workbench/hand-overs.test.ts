@@ -129,6 +129,8 @@ test('an order goes from the salesperson to the bill', async () => {
   await step(10, '会计', 'POST /sales/invoice/issue', { id }, ['业务员 🧾 发票已开具'])
   const [bill] = (await by('出纳', 'GET /ar/list')).list
   await step(20, '出纳', 'POST /ar/receive', { id: bill.id, amount: '1000' }, [])
+  const { list }: { list: { title: string; is_read: boolean }[] } = await by('会计', 'GET /notice/list')
+  expect(list.find(({ title }) => title === '💰 新增应收账款')?.is_read).toBe(true)
   const owed = { id: 0, customer: '远帆机械', amount: '500', received: '', order_no: '', invoice_no: '' }
   await step(1, '会计', 'POST /ar/save', { ...owed, bill_date: dayText(-40), due_date: dayText(-10) }, [
     '财务总监：应收逾期',

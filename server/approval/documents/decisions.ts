@@ -338,6 +338,16 @@ function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
 const idsOf = (people: Who[]) => people.map(({ id }) => id)
 
+/** Whoever is asked still decides on what a leaver has filed: the company may owe them that money. */
+dependOnPeople('本人待批的申请', {
+  async find({ sql, session }, { userId = 0 }) {
+    const filed = await sql<{ no: string; type: string }>`
+      select no, type from approval_documents
+      where company = ${session.company} and by_id = ${userId} and due_at is not null order by id`
+    return filed.map(({ no, type }) => `${type} ${no}`)
+  },
+})
+
 dependOnPeople('待审批单据', {
   async find({ sql, session }, { userId = 0 }) {
     const turns = await sql<{ no: string }>`

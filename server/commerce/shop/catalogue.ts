@@ -86,7 +86,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
       const { name } = found(
         await sql<Product>`delete from shop_products where company = ${session.company} and id = ${body.id} returning name`,
       )
-      await sql`delete from shop_recipes where company = ${session.company} and product = ${body.id}`
+      await dropRecipe(change, body.id)
       await audit(change, '删除商品', name)
       return null
     },
@@ -286,6 +286,18 @@ export function recipeOf({ sql, session }: InCompany, product: number) {
   return sql<RecipeLine>`select r.item as item_id, i.name, i.unit, i.qty as stock, r.qty
     from shop_recipes r join store_items i on i.company = r.company and i.id = r.item
     where r.company = ${session.company} and r.product = ${product} order by r.place`
+}
+
+/** Forgets the recipe of a deleted product once no open order uses up its ingredients any more. */
+export async function dropRecipe({ sql, session: { company } }: InCompany, product: number) {
+  const [kept] = await sql`select 1 as one from shop_products where company = ${company} and id = ${product}`
+  if (kept) return
+  const open = await sql<{ lines: string }>`
+    select lines from shop_orders where company = ${company} and is_open = 1`
+  const isOrdered = open.some(({ lines }) =>
+    (JSON.parse(lines) as { id: number }[]).some(({ id }) => id === product),
+  )
+  if (!isOrdered) await sql`delete from shop_recipes where company = ${company} and product = ${product}`
 }
 
 export async function putRecipe(

@@ -17,7 +17,7 @@ import { settleNoticesOf } from '../../messaging/notices'
 import { setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
 import { found, MOST_LISTED } from '../checks'
-import { recipeOf } from './catalogue'
+import { dropRecipe, recipeOf } from './catalogue'
 import { edit, view } from './records'
 
 export const shopOrdersTables = [
@@ -177,6 +177,7 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
   await change.sql`update shop_orders set status = ${status}, is_open = ${isOpen({ status })}, consumed = ${isDone || order.consumed > 0},
       lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`
+  if (!isOpen({ status })) for (const { id } of lines) await dropRecipe(change, id)
   await audit(change, '网店订单', `${order.order_no} ${order.status} → ${status}`)
 }
 

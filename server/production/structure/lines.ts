@@ -24,13 +24,14 @@ import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
+import { checkedName, memberByName, membersWho, ownerOf } from '../../org/people'
 import { isLeaver, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
+const SEEING = { module: 'mes' } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
 const madeUp = (change: InCompany, util: number) => (isDemoCompany(change) ? util : 0)
@@ -149,7 +150,7 @@ export async function addLine(
 /** How a user reads somebody in a field. */
 export const nameOf = ({ name }: Worker) => name
 
-/** A leader without an account is told nothing. For one who has left, the company's owner stands in. */
+/** A leader without an account is told nothing. For one who has left or lost the right to production, the owner stands in. */
 export async function tellLeader(
   change: InCompany,
   { leader }: Line,
@@ -160,7 +161,7 @@ export async function tellLeader(
 ) {
   const user = userOf(leader)
   const member = user
-    ? ((await memberById(change, user)) ?? (await ownerOf(change)))
+    ? ((await membersWho(change, SEEING)).find(({ id }) => id === user) ?? (await ownerOf(change)))
     : await memberByName(change, leader.name)
   if (member) await notify(change, member.id, title, text, category, record)
 }

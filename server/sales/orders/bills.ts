@@ -31,6 +31,7 @@ import {
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
+import { settleNoticesOf } from '../../messaging/notices'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
@@ -297,6 +298,14 @@ async function settle(change: InCompany, bills: Bill[], cents: number) {
   return left
 }
 
+/** Once an order is paid, nobody has to read any more that it is to be collected. */
+async function endReminders(change: InCompany, { party, order_no }: Bill) {
+  const { sql, session } = change
+  const [open] = await sql`select 1 as one from receivables
+    where company = ${session.company} and party = ${party} and received < amount and order_no = ${order_no} limit 1`
+  if (!open) await settleNoticesOf(change, '应收', order_no)
+}
+
 /** Stores a bill in the place of another. */
 async function replaceBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
   const { sql, session } = change
@@ -308,6 +317,7 @@ async function replaceBill(change: InCompany, before: Bill | undefined, after: B
       values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
         ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
         ${after.typed_by}, ${after.typed_by_id}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
+  if (after?.order_no && after.received === after.amount) await endReminders(change, after)
   for (const party of new Set([before?.party, after?.party])) {
     if (!party) continue
     const grown = (of: (bill: Bill) => number) =>
