@@ -77,5 +77,15 @@ export async function openBooks(app: TestApp, company: number) {
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     return (await post('/bizdata/customer/save', { ...untyped, n })).id as string
   }
-  return { ...opened, months, keep, keptOn, expectAlike, voucher, supplier, buy, invoice, customer }
+  /** Sold from the store, shipped and delivered. Answers the order's number. */
+  async function sell(party: string, sku: string, qty: number, price: number) {
+    const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty, price }]
+    const order = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no } = await post('/so/save', { ...order, items })
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: qty, qty: `${qty} 张`, amount: qty * price }
+    await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id })
+    return order_no as string
+  }
+  return { ...opened, months, keep, keptOn, expectAlike, voucher, supplier, buy, invoice, customer, sell }
 }

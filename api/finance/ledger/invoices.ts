@@ -47,6 +47,8 @@ export interface FinanceInvoice extends InvoiceFields {
   payment?: string
   /** Its purchase or reimbursement was booked with the tax. That can still be deducted. */
   taxDue?: boolean
+  /** Its voucher has deducted just that. */
+  taxOnly?: boolean
   /** That was done by a voucher of its own, in an older version. */
   taxedByHand?: true
   /** The reimbursement whose payout has booked it. */

@@ -42,6 +42,7 @@ test.each([
   [100, 55, { due: 45, lateDays: 0 }, { st: '正常' }],
   [0, 0, { due: 10, lateDays: 87 }, { st: '逾期 ⚠', balance: 10, days: 87 }],
   [0, 50, undefined, { st: '已结清', rate: 0 }],
+  [1000, 3000, { due: 5000, lateDays: 9 }, { rate: 38 }],
 ])('orders of %d with %d paid, and %j open', (ordered, back, owed, line) => {
   expect(reconciled(ordered, back, owed)).toMatchObject(line)
 })

@@ -52,6 +52,10 @@ export function creditCheck(
 /** A whole percentage; a whole below 1 counts as 1. */
 export const shareOf = (part: number, whole: number) => round((part / Math.max(whole, 1)) * 100, 0)
 
+/** How much of what a customer was billed is paid, in percent. Its bills may be older than its orders. */
+export const paidShare = ({ amt, back, due }: Record<'amt' | 'back' | 'due', number>) =>
+  shareOf(back, Math.max(amt, back + due))
+
 /** How many days ago a bill was due: 0 for a day that hasn't passed, and for none. */
 export const daysOverdue = (due: string, today = dayText()) => (due < today && daysBetween(due, today)) || 0
 

@@ -116,7 +116,7 @@ async function importOpenings(reload: Reload) {
       callout([
         '从原财务系统导出科目余额表，复制粘贴到下面即可。\n格式：',
         html`<b>科目代码 科目名称 期初借方 期初贷方</b>`,
-        '（Tab 或逗号分隔）',
+        '（Tab 或逗号分隔）\n客户和供应商的欠款可以每家一行，名称处写对方的名称。',
       ]),
       html`<div class="form books-paste">${pasted.fields()}</div>`,
       outcome,

@@ -81,7 +81,9 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
       tag(name, tone),
       invoice.expense_id ? tag('已入账', 'green') : nothing,
       invoice.claim ? tag(`随报销入账 ${invoice.claim}`, 'green') : nothing,
-      invoice.payment ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id ? 'red' : 'green') : nothing,
+      invoice.payment
+        ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id && !invoice.taxOnly ? 'red' : 'green')
+        : nothing,
     ],
     text: [
       dotted(seller || '—', idate, category),

@@ -47,6 +47,6 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
       ...(rest ? [['其余部分', yuan(rest)] as const] : []),
     ),
     chosen.view('生成凭证', (values) => post(values, box.close)),
-    notes('已经手工记过的部分不会重复', '凭证记在今天，可在「记账凭证」里修改'),
+    notes('已经手工记过的部分不会重复', '凭证记在今天；结上个月的账时，在「记账凭证」里把日期改到上月末'),
   ])
 }

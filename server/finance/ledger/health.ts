@@ -123,7 +123,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const before = await balancesOf(reading, last)
   const lacksCost = (month: string, of: Balances): Finding | false =>
     of.get('6001')!.credit > 0 &&
-    !of.get('6401')!.debit && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
+    // The tax within an invoice may have been taken off it already.
+    of.get('6401')!.debit <= 0 && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
@@ -205,7 +206,7 @@ async function invoiceChecks(reading: InCompany) {
   const { count, wait, bad } = await invoiceSums(reading)
   const { open } = await openInvoices(reading)
   const unbooked = open.filter((invoice) => !isBooked(invoice)).length
-  const twice = open.find(({ expense_id, payment }) => expense_id && payment)
+  const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
   const unused: Finding | false = !count && ['na', '还没有录入发票']
   return checks('发票', 'vFinInvoices', '去处理', {
     发票查验: judged(

@@ -93,8 +93,8 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       const fields = fieldsOf(change.body)
       const verdict = await verdictOn(change, change.body.id, fields)
       const { payment, claim } = (await invoiceUses(change, [fields]))(fields)
-      if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里不再入账`)
-      if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里不再入账`)
+      if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里入账只抵扣专票税额`)
+      if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里入账只抵扣专票税额`)
       return verdict
     },
   },
@@ -113,7 +113,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
         refuse('发票已入账，类型、号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
       const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
-      const kept = old && { id: old.id, expense_id: old.expense_id }
+      const kept = old && { id: old.id, expense_id: old.expense_id, taxOnly: old.taxOnly }
       const invoice = { ...unverified(fields), itemId, ...kept }
       if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
@@ -192,7 +192,8 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       })
       if (joined) await correctCost(change, -onStock(lines))
       else if (lines.length) await noteCorrection(change, id, onStock(lines))
-      for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
+      for (const invoice of open)
+        await putInvoice(change, { ...invoice, expense_id: id, taxOnly: invoice.taxDue })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
       return { created: open.length, vno, total: toYuan(total), msg: '' }
     },
@@ -326,11 +327,13 @@ export async function openInvoices(reading: InCompany) {
   type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & {
     cents: number
     taxed: number
+    taxOnly: number
   }
   const rows = await reading.sql<Row>`
     select id, number, status, total_cents as cents, voucher as expense_id,
       case when voucher = 0 and tax_cents > 0 and data like '%special"%' and data not like '%"taxedByHand":true%'
-        then 1 else 0 end as taxed
+        then 1 else 0 end as taxed,
+      case when data like '%"taxOnly":true%' then 1 else 0 end as "taxOnly"
     from fin_invoices as own
     where company = ${reading.session.company} and (voucher = 0 or exists (
       select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
@@ -338,7 +341,8 @@ export async function openInvoices(reading: InCompany) {
   const usesOf = await invoiceUses(reading, rows)
   const open = rows.map((row) => {
     const uses = usesOf({ ...row, total: toYuan(row.cents) })
-    return { ...row, ...uses, taxDue: Boolean(row.taxed && (uses.payment || uses.claim)) }
+    const taxDue = Boolean(row.taxed && (uses.payment || uses.claim))
+    return { ...row, ...uses, taxDue, taxOnly: Boolean(row.taxOnly) }
   })
   return { open, usesOf }
 }

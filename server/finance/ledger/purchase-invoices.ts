@@ -52,18 +52,22 @@ export async function linesForGoods(
   ]
 }
 
-/** The newest voucher by which somebody has paid a supplier this amount, without its tax. */
+/**
+ * The voucher by which somebody has paid a supplier this amount, without its tax. One transfer may pay several invoices, and
+ * several transfers one.
+ */
 async function paidByHand({ sql, session }: InCompany, name: string, cents: number) {
   const since = dayText(-93)
-  const [paid] = await sql<{ vno: string }>`
-    select vno from fin_lines as line
+  const paid = await sql<{ vno: string; debit: number }>`
+    select vno, debit from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${PAYABLE} and who = ${name} and debit = ${cents}
+    where line.company = ${session.company} and code = ${PAYABLE} and who = ${name} and debit > 0
       and source = 'manual' and undone = 0 and vdate >= ${since} and not exists (
         select 1 from fin_lines as taxed where taxed.company = line.company and taxed.voucher = line.voucher
           and taxed.code = ${TAX_PAYABLE})
-    order by voucher.id desc limit 1`
-  return paid?.vno
+    order by voucher.id desc`
+  if (sum(paid, ({ debit }) => Number(debit)) < cents) return undefined
+  return (paid.find(({ debit }) => Number(debit) === cents) ?? paid[0])?.vno
 }
 
 /** What was paid for goods in the end is so many yuan more than their order said, or less below 0. */

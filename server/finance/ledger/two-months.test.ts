@@ -36,15 +36,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
 
   // Half of it is sold, invoiced, and paid in cash.
   const northern = await books.customer('北岸机械')
-  async function sell(qty: number, price: number, party = northern) {
-    const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty, price }]
-    const order = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-    const { id: order_id, order_no } = await post('/so/save', { ...order, items })
-    const goods = { sku, whId: 'WH-02', loc: '', qtyN: qty, qty: `${qty} 张`, amount: qty * price }
-    await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
-    await post('/so/deliver', { order_id })
-    return order_no
-  }
+  const sell = (qty: number, price: number, party = northern) => books.sell(party, sku, qty, price)
   const order = await sell(20, 226)
   keep(first, { 1122: 4520, 6001: -4520 })
   expect(await get('/sales/uninvoiced')).toEqual([{ order, cus: '北岸机械', amount: 4520 }])
@@ -198,6 +190,30 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const { items } = await get('/fin/health')
   const stock = items.find(({ name }: { name: string }) => name === '库存成本')
   expect(stock, stock.hint).toMatchObject({ state: 'ok' })
+  const papers = items.find(({ name }: { name: string }) => name === '发票入账')
+  expect(papers, papers.hint).toMatchObject({ state: 'ok' })
+})
+
+test('one transfer by hand has paid for several invoices, which then deduct their tax', async () => {
+  const books = await openBooks(app, 772)
+  const { post, get, keep, voucher, invoice, buy } = books
+  const [first] = books.months
+  await voucher('1002', '4001', 10_000, '股东投入')
+  keep(first, { 1002: 10_000, 4001: -10_000 })
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  for (const qty of [10, 12]) await buy(steel, sku, qty, 113)
+  await voucher('2202', '1002', 2486, '支付金桥钢材货款')
+  await books.sell(await books.customer('北岸机械'), sku, 22, 226)
+  await invoice('10000002', '金桥钢材', 1000, 130)
+  await invoice('10000003', '金桥钢材', 1200, 156)
+  keep(first, { 1403: 2486, 1002: -2486 })
+  keep(first, { 1122: 4972, 6001: -4972 })
+  keep(first, { 2221: 286, 6401: -286 })
+  await books.expectAlike()
+  // The tax that was taken off what is sold is no cost of sales yet.
+  const { items } = await get('/fin/health')
+  expect(items.find(({ name }: { name: string }) => name === '销售成本')).toMatchObject({ state: 'missing' })
 })
 
 test('what is made costs its material in the month in which it is sold, also where the invoice came later', async () => {

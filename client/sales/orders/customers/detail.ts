@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { shareOf } from '../../../../api/sales/orders/rules'
+import { paidShare } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
@@ -54,7 +54,7 @@ export async function vCustomerDetail(id: string) {
         '账务概况',
         kpis(
           kpi('累计销售', ...inLargeUnit(amt), `${cnt} 笔订单`),
-          kpi('已回款', ...inLargeUnit(back), `回款率 ${shareOf(back, amt)}%`),
+          kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ amt, back, due })}%`),
           kpi(
             '应收未收',
             ...inLargeUnit(due),

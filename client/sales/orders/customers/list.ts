@@ -5,7 +5,7 @@ import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
-import { shareOf } from '../../../../api/sales/orders/rules'
+import { paidShare, shareOf } from '../../../../api/sales/orders/rules'
 import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
@@ -70,7 +70,7 @@ function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/acc
   return kpis(
     kpi('客户总数', all, '家', `合作中 ${active} 家`),
     kpi('累计销售', ...inLargeUnit(amt), '含在产订单'),
-    kpi('已回款', ...inLargeUnit(back), `回款率 ${shareOf(back, amt)}%`),
+    kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ amt, back, due })}%`),
     kpi('应收未收', ...inLargeUnit(due), paused ? `${paused} 家异常` : '全部正常', due ? 'wn' : ''),
   )
 }
@@ -108,7 +108,10 @@ function customerRow(customer: Customer) {
         due ? tinted(`应收 ${roundedYuan(due)}`, 'red') : '应收 ¥0',
         `账期 ${term}`,
       ),
-      spread(`回款率 ${shareOf(back, amt)}%`, use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used),
+      spread(
+        `回款率 ${paidShare({ amt, back, due })}%`,
+        use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used,
+      ),
       progress(use, 100, creditColour(use)),
     ],
     open: () => show('vCustomerDetail', id),

@@ -32,7 +32,8 @@ export async function vRecon() {
     ...reconciled(each.ordered, each.back, each.owed),
   }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
-  const all = reconciled(total('ordered'), total('back'))
+  const billed = lines.some(({ owed }) => owed) ? { due: total('balance'), lateDays: 0 } : undefined
+  const all = reconciled(total('ordered'), total('back'), billed)
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
   c(
     page(
