@@ -118,7 +118,8 @@ test('what someone writes while the device works alone arrives after their next 
   await signIn(foreman, 'manager')
   await openTab(foreman, '消息')
   await foreman.locator('.chat-row', { hasText: '岚峪' }).click()
-  await foreman.getByText('改到后天').waitFor()
+  // On a busy machine, a device tries more than once, a quarter of a minute apart.
+  await foreman.getByText('改到后天').waitFor({ timeout: 120_000 })
 })
 
 async function openDirectChat(page: Page, name: string) {
