@@ -119,7 +119,7 @@ const MOVES = {
   /** Back to its supplier, long after it was accepted. */
   sentBack: { log: true, unbooked: 'sentBack' },
   /** A paper by hand, which may be about anything. */
-  hand: { log: true },
+  hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */

@@ -4,6 +4,7 @@
  */
 import { round, sum } from '../../api/money'
 import { thisMonth } from '../../api/times'
+import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 
 export const valueTables = [
@@ -74,18 +75,23 @@ export async function valueUnpriced(change: InCompany, sku: string, price: () =>
   if (held?.unpriced) await revalue(change, sku, { qty: 0, price })
 }
 
-/** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
-export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax'
+/** Why the stock's value changed without a voucher. */
+export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax' | 'hand'
 
-export const noteUnbooked = ({ sql, session }: InCompany, cause: Unbooked, cents: number) => sql`
-  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${thisMonth()}, ${cause}, ${cents})
+export const noteUnbooked = (
+  { sql, session }: InCompany,
+  cause: Unbooked,
+  cents: number,
+  month = thisMonth(),
+) => sql`
+  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${month}, ${cause}, ${cents})
   on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
 
-/** What is noted since that month, and the first month that has any of it. */
+/** What is noted since that month, the oldest first. */
 export async function unbookedSince({ sql, session }: InCompany, month: string) {
-  const rows = await sql<{ cause: Unbooked; cents: number; month: string }>`
-    select cause, sum(cents) as cents, min(month) as month from stock_unbooked
-    where company = ${session.company} and month >= ${month} group by cause order by cause`
+  const rows = await sql<{ month: string; cause: Unbooked; cents: number }>`
+    select month, cause, cents from stock_unbooked
+    where company = ${session.company} and month >= ${month} order by month, cause`
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
 }
 
@@ -111,11 +117,21 @@ export async function undoCorrection(change: InCompany, voucher: number) {
   if (rest) await noteUnbooked(change, 'tax', rest)
 }
 
-/** Somebody has booked all that is noted, by the voucher of this id. */
-export async function settleUnbooked({ sql, session }: InCompany, settlement: number) {
-  await sql`insert into stock_settled (company, settlement, month, cause, cents)
-    select company, cast(${settlement} as bigint), month, cause, cents from stock_unbooked where company = ${session.company}`
+/**
+ * Somebody has booked all that is noted. Each part names the voucher that holds it. A row without a cause stays for good: what
+ * was written by hand before it is settled, too.
+ */
+export async function settleUnbooked(
+  { sql, session }: InCompany,
+  parts: readonly { settlement: number; month: string; cause: Unbooked; cents: number }[],
+) {
   await sql`delete from stock_unbooked where company = ${session.company}`
+  for (const { settlement, month, cause, cents } of [
+    ...parts,
+    { settlement: newId(), month: '', cause: '', cents: 0 },
+  ])
+    await sql`insert into stock_settled (company, settlement, month, cause, cents)
+      values (${session.company}, ${settlement}, ${month}, ${cause}, ${cents})`
 }
 
 /** That voucher was deleted, so what it had settled waits for another one. */
