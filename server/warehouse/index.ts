@@ -19,6 +19,7 @@ import { shareTables } from './shares'
 import { stockTables } from './stock'
 import { movingGoods, transfers } from './transfers'
 import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import { uninvoicedTables } from './uninvoiced'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -42,6 +43,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches: batchTables,
     stockShares: shareTables,
     stockValues: valueTables,
+    uninvoiced: uninvoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
   },

@@ -24,7 +24,8 @@ import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
-import { noteAtWork, noteUnbooked, revalue, type Unbooked } from './values'
+import { noteBought, noteLeft } from './uninvoiced'
+import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
@@ -212,8 +213,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
-  if (post === postIssue && order)
-    for (const { row, cost } of booked) if (cost) await noteAtWork(change, order, row!.sku, toCents(cost))
+  for (const { row, cost } of booked) {
+    if (!row || !cost) continue
+    if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
+    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
+  }
   await noteMoved(change, booked, movement)
   // What a report has used up was handed out before.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')

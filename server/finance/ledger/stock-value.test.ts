@@ -110,19 +110,57 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '进项税额' }
   const { id: voucher } = await post('/fin/voucher', { ...head, items })
   const sold = { code: '6401', amount: -1065 }
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 935, causes: [sold], rests: [] })
-  await post('/fin/voucher/del', { id: voucher })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rests: [] })
-  await post('/fin/voucher', {
-    ...head,
-    items: items.map((line) => ({ ...line, debit: line.debit * 10, credit: line.credit * 10 })),
-  })
-  // More than lies there: what was sold had cost less.
+  // Half of it has gone with the goods.
   expect(await get('/fin/stock/gap')).toMatchObject({
-    worth: 0,
-    causes: [{ amount: -1065 }, { amount: 235 }],
+    worth: 1000,
+    causes: [sold, { amount: 65 }],
     rests: [],
   })
+  await post('/fin/voucher/del', { id: voucher })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rests: [] })
+})
+
+test('invoices that come after a part of the goods was sold take their tax off what is still there, once', async () => {
+  const { post, get, keep, expectAlike, ...books } = await openBooks(app, 58)
+  const [month] = books.months
+  await books.voucher('1002', '4001', 10_000, '股东投入')
+  keep(month, { 1002: 10_000, 4001: -10_000 })
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  for (const _ of [1, 2]) await books.buy(steel, sku, 10, 113)
+  const party = await books.customer('北岸机械')
+  await books.sell(party, sku, 10, 200)
+  keep(month, { 1122: 2000, 6001: -2000 })
+  for (const number of ['10000001', '10000002']) await books.invoice(number, '金桥钢材', 1000, 130)
+  keep(month, { 1403: 2000, 2221: 260, 1002: -2260 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+  await post('/fin/stock/settle')
+  keep(month, { 6401: 1000, 1403: -1000 })
+
+  // The next ones are at work when their tax is booked by hand.
+  await books.buy(steel, sku, 10, 113)
+  keep(month, { 1403: 1130, 2202: -1130 })
+  const items = [{ product_code: '', product_name: '机架', unit: '台', qty: 1, price: 9000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const { no } = await post('/prod/wo/save', {
+    order,
+    qty: 1,
+    unit: '台',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  })
+  await post('/prod/wo/pick', { no, sku, wh: 'WH-02', qty: 20, by: '' })
+  keep(month, { 5001: 2130, 1403: -2130 })
+  const { id } = await books.voucher('2221', '1403', 130, '进项税额 金桥钢材')
+  keep(month, { 2221: 130, 5001: -130 })
+  await expectAlike()
+  expect(await get('/fin/stock/gap')).toMatchObject({ causes: [], rests: [] })
+  await post('/fin/voucher/del', { id })
+  keep(month, { 2221: -130, 5001: 130 })
+  await expectAlike()
 })
 
 test('a voucher that leaves the books gives back what it has changed in the cost of goods', async () => {

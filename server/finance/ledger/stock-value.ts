@@ -3,7 +3,7 @@
  * After a month's end, one voucher for each month settles them all, whatever somebody has booked of it already.
  */
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
-import { OVERHEAD, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { OVERHEAD, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { dayText, lastDayOf, thisMonth } from '../../../api/times'
@@ -155,7 +155,7 @@ async function bookedByHand({ sql, session: { company } }: InCompany, since = '9
       select period, code, credit - debit as cents,
         case when code = ${BEARERS.sentBack[1]} and credit >= debit then 1 else 0 end as received
       from fin_lines
-      where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}) and voucher in (
+      where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE}) and voucher in (
         select voucher from fin_lines join fin_vouchers
           on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
         where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS})
