@@ -5,7 +5,7 @@ import { isDemoCompany, nextVersion } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
-import { batchesFollow, priceOf, rowsOf, stockByCode, stored, stockRows, toldInStock } from './stock'
+import { batchesFollow, priceOf, rowsOf, stockByCode, stored, stockRows, inStockUnitIfKnown } from './stock'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -44,7 +44,7 @@ export const batchesAtTheirGoods: Upgrade = async (change) => {
 export const valueStock: Upgrade = async (change) => {
   for (const [sku, rows] of await stockByCode(change)) {
     let qty = await inTransit(change, sku)
-    for (const row of rows) qty += (await toldInStock(change, row, rows[0]!)) ?? row.qty
+    for (const row of rows) qty += (await inStockUnitIfKnown(change, row, rows[0]!)) ?? row.qty
     if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }

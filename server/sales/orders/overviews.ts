@@ -123,7 +123,7 @@ export const overviews: Endpoints<
   },
 }
 
-const chained = CHAIN_ORDERS.telling(({ status, amount, od }) => ({ status, amount, od }))
+const chained = CHAIN_ORDERS.derived(({ status, amount, od }) => ({ status, amount, od }))
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: Acting) {

@@ -122,8 +122,8 @@ export async function vShipNew() {
 
   function rejectionHint(goods?: string) {
     const sku = stockByKey(goods)?.sku
-    const told = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
-    return told ? callout(told, 'red') : nothing
+    const note = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
+    return note ? callout(note, 'red') : nothing
   }
 
   function besideHint({ order, goods }: Draft<typeof fields>) {
