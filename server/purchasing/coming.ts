@@ -45,11 +45,11 @@ export async function goodsToCome(reading: InCompany) {
   const known = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   async function add(sku: string, qty: number, unit: string) {
     if (!qty) return
-    const { qty: before = 0, unconverted: untold } = coming.get(sku) ?? {}
+    const { qty: before = 0, unconverted } = coming.get(sku) ?? {}
     const converted = await inStockUnitIfKnown(reading, { qty, unit }, known.get(sku) ?? {})
     if (converted === undefined)
-      coming.set(sku, { qty: before, unconverted: [...(untold ?? []), `${qty} ${unit}`] })
-    else coming.set(sku, { qty: round(before + converted, 6), unconverted: untold })
+      coming.set(sku, { qty: before, unconverted: [...(unconverted ?? []), `${qty} ${unit}`] })
+    else coming.set(sku, { qty: round(before + converted, 6), unconverted })
   }
   for (const line of await purchased(reading)) await add(line.sku, stillToCome(line), line.unit)
 

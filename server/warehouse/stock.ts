@@ -58,6 +58,7 @@ export const stockTables = [
   insert into stock_doc_counts (company, sku, wh, loc, documents)
     select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
     group by company, sku, wh, loc`,
+  `drop index stock_that_is_low`,
 ]
 
 type Columns = StockRow & { place: number; version: number }
@@ -449,9 +450,7 @@ async function freshRow(
   known?: StockRow,
 ): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  // What is only taken to the line has no safety line there.
-  const line = wh === LINE_STORE ? { min: 0 } : undefined
-  const { unit = given ?? '', cat = '—', min = 0 } = { ...known, ...line, ...fresh }
+  const { unit = given ?? '', cat = '—' } = { ...known, ...fresh }
   return {
     sku,
     wh,
@@ -459,7 +458,7 @@ async function freshRow(
     name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit,
     cat,
-    min,
+    min: known?.min ?? fresh?.min ?? 0,
     qty: 0,
     loc: UNPLACED,
     upd: '',
@@ -467,7 +466,7 @@ async function freshRow(
 }
 
 /**
- * A safety line for goods that come into a warehouse for the first time, in the demonstration alone. A real company's
+ * A safety line for goods that come into the stock for the first time, in the demonstration alone. A real company's
  * lines are those of its material master: nobody could change one that was made up.
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>
