@@ -23,7 +23,7 @@ import { nameBatch } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
 import { materialsByCode } from './materials'
-import { codeMeant, stockRowOf } from './stock'
+import { codeMeant, stockRowOf } from './stock-rows'
 
 export const batches: Endpoints<BatchesApi> = {
   'GET /inv/batch': {

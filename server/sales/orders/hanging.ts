@@ -11,7 +11,7 @@ import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/coming'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { materialsByCode } from '../../warehouse/materials'
-import { stockByCode } from '../../warehouse/stock'
+import { stockByCode } from '../../warehouse/stock-rows'
 import { openDemand } from './demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 

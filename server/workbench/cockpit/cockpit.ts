@@ -33,7 +33,7 @@ import { CONTRACTS } from '../../sales/customers/records'
 import { salesTotals } from '../../sales/orders/overviews'
 import { stockValue } from '../../warehouse/ledger'
 import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 
 export const cockpit: Endpoints<CockpitApi> = {
