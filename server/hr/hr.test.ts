@@ -118,13 +118,13 @@ test('a field punch counts once somebody else has confirmed it', async () => {
 })
 
 test('a fix card reaches who decides about it, and the decision reaches who asked', async () => {
-  const told = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
+  const newest = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
   // The worker clocked out ten minutes early that day.
   const card = { date: dayText(-2), period: '下班卡', reason: '手机没电' } as const
   const { id, name } = await worker.must('POST /att/fix/submit', card)
-  expect(await told(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
+  expect(await newest(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
-  expect(await told(worker)).toBe(`✅ 补卡已通过：${card.date}`)
+  expect(await newest(worker)).toBe(`✅ 补卡已通过：${card.date}`)
   const { log } = await worker.must('GET /att/mine')
   expect(log.find(({ day, out }: PunchLine) => day === card.date && out)?.st).toBe('已确认')
 })

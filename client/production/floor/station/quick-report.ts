@@ -144,10 +144,10 @@ function materials(loaded: Loaded, work: Work, picked: Picked) {
       '应领',
       (input) => {
         const { needed = standard(input), ofOrder, issued } = covered.get(input)!
-        const told = [ofOrder && `已随工单领料 ${ofOrder}`, issued && `已发料 ${issued}`]
+        const given = [ofOrder && `已随工单领料 ${ofOrder}`, issued && `已发料 ${issued}`]
           .filter(Boolean)
           .join('，')
-        return told ? html`${needed} <small class="note">（${told}）</small>` : needed
+        return given ? html`${needed} <small class="note">（${given}）</small>` : needed
       },
       'n',
     ],

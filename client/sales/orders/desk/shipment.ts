@@ -225,6 +225,6 @@ function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string;
 
 function rejectionHint(rejected: Rejected[], goods?: string) {
   const sku = stockByKey(goods)?.sku
-  const told = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
-  return told ? callout(told, 'red') : nothing
+  const note = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
+  return note ? callout(note, 'red') : nothing
 }
