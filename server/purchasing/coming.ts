@@ -5,7 +5,8 @@ import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states
 import type { Endpoints } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
-import { stockRowOf, stockRows, inStockUnitIfKnown } from '../warehouse/stock'
+import { stockRowOf, stockRows } from '../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../warehouse/stock-units'
 import { hubLines } from './hub/records'
 import { sentBackGoods } from './orders/arrivals'
 import { purchased } from './orders/orders'
@@ -75,11 +76,11 @@ export async function goodsToCome(reading: InCompany) {
   const known = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   async function add(sku: string, qty: number, unit: string) {
     if (!qty) return
-    const { qty: before = 0, unconverted: untold } = coming.get(sku) ?? {}
+    const { qty: before = 0, unconverted } = coming.get(sku) ?? {}
     const converted = await inStockUnitIfKnown(reading, { qty, unit }, known.get(sku) ?? {})
     if (converted === undefined)
-      coming.set(sku, { qty: before, unconverted: [...(untold ?? []), `${qty} ${unit}`] })
-    else coming.set(sku, { qty: round(before + converted, 6), unconverted: untold })
+      coming.set(sku, { qty: before, unconverted: [...(unconverted ?? []), `${qty} ${unit}`] })
+    else coming.set(sku, { qty: round(before + converted, 6), unconverted })
   }
   const named = byOwnName([...known.values()])
   for (const { sku, mat, toCome, unit } of await orderedLines(reading)) {
