@@ -16,7 +16,7 @@ import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
-import { stockTables } from './stock'
+import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
 import {
   batchesAtTheirGoods,
