@@ -151,9 +151,10 @@ test('a scrapped batch leaves every warehouse to which it was moved', async () =
   const { post, get } = await openCompany(app, 703)
   const { sku } = await post('/mat/save', material({ name: '果酱', unit: '瓶' }))
   const { id: toWh } = await post('/wms/warehouse/save', newStore('成品二仓', '成品'))
-  await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
+  // They are entered before their goods, so nobody knows where they lie.
   await post('/inv/batch/in', { sku, qty: 60, exp_date: dayText(5) })
   await post('/inv/batch/in', { sku, qty: 40 })
+  await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
   const { no } = await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh, qty: 70, toLoc: '', note: '' })
   await post('/wms/move/receive', { no })
 
