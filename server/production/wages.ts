@@ -33,8 +33,8 @@ export interface Pay {
  * also that of a book where books are bound. Nobody can tell sheets in reams.
  */
 function unitsPaid(unit: string, priced: string) {
-  const told = inUnit(1, unit, priced)
-  if (told !== undefined) return told
+  const converted = inUnit(1, unit, priced)
+  if (converted !== undefined) return converted
   return [unit, priced].every(isPiece) ? piecesIn(unit) / piecesIn(priced) : 0
 }
 

@@ -7,7 +7,7 @@ import type { InCompany } from '../base/lists'
 import { reckonedFrom } from '../base/reports'
 import { STOCK_TRANSFERS } from './in-transit'
 import { stockByCode } from './stock-rows'
-import { toldInStock } from './stock-units'
+import { inStockUnitIfKnown } from './stock-units'
 
 /** By code, in the unit of its oldest row. */
 export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) => {
@@ -17,7 +17,7 @@ export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], 
     const { sku, name, cat, unit, min, loc } = rows[0]!
     let qty = 0
     for (const part of [...rows, ...(moving.get(code) ?? [])])
-      qty += (await toldInStock(reading, part, { sku, unit })) ?? 0
+      qty += (await inStockUnitIfKnown(reading, part, { sku, unit })) ?? 0
     levels.set(code, { sku, name, cat, unit, qty: round(qty, 6), min, loc })
   }
   return levels

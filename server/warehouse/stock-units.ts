@@ -11,18 +11,18 @@ interface Named {
   unit?: string
 }
 
-/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
+/** The quantity in the unit in which the material is kept there. Refuses one that can’t be. */
 export async function inStockUnit(change: InCompany, line: Named, row: Partial<StockRow>) {
-  const told = await toldInStock(change, line, row)
+  const converted = await inStockUnitIfKnown(change, line, row)
   const { unit: given = '' } = line
   const { name, unit = '' } = row
-  if (told !== undefined) return wholePieces(told, given, unit)
+  if (converted !== undefined) return wholePieces(converted, given, unit)
   const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
   return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
 }
 
 /** As `inStockUnit`, but answers nothing where that refuses. */
-export async function toldInStock(
+export async function inStockUnitIfKnown(
   reading: InCompany,
   { qty, unit }: Named,
   { sku = '', unit: own }: Partial<StockRow>,
@@ -31,12 +31,12 @@ export async function toldInStock(
   return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
 
-/** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */
+/** The quantity of one row, converted to the unit of another. Where nobody knows how, the figure stands. */
 export async function retold(
   reading: InCompany,
   qty: number,
   from?: Partial<StockRow>,
   to?: Partial<StockRow>,
 ) {
-  return (await toldInStock(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
+  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
 }

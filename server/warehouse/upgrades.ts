@@ -9,7 +9,7 @@ import { inTransit } from './in-transit'
 import { materialsByCode } from './materials'
 import { batchesFollow, priceOf, stored } from './stock'
 import { rowsOf, stockByCode, stockRows } from './stock-rows'
-import { toldInStock } from './stock-units'
+import { inStockUnitIfKnown } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -59,7 +59,7 @@ export const batchesAtTheirGoods: Upgrade = async (change) => {
 export const valueStock: Upgrade = async (change) => {
   for (const [sku, rows] of await stockByCode(change)) {
     let qty = await inTransit(change, sku)
-    for (const row of rows) qty += (await toldInStock(change, row, rows[0]!)) ?? row.qty
+    for (const row of rows) qty += (await inStockUnitIfKnown(change, row, rows[0]!)) ?? row.qty
     if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }

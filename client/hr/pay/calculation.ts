@@ -140,12 +140,12 @@ function calculateByWork() {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
     async next({ idle, absent, waiting }) {
       await show('vSalaryCalc')
-      const told = [
+      const warnings = [
         absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
         idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
         waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
       ].filter(Boolean)
-      if (told.length) await say(`请核对\n${told.join('\n')}`)
+      if (warnings.length) await say(`请核对\n${warnings.join('\n')}`)
     },
   })
 }

@@ -22,7 +22,7 @@ export const PROCESS_LOGS = list('procLogs', {
 })
 
 /** Paid work for which nobody had set a price. */
-export const unpricedWork = PROCESS_LOGS.telling(({ unset, worker, date, order, wo, step }) =>
+export const unpricedWork = PROCESS_LOGS.derived(({ unset, worker, date, order, wo, step }) =>
   unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step } : undefined,
 )
 

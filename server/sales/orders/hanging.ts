@@ -35,7 +35,7 @@ dependOn('salesOrder', {
     })
     return [...groupBy(idle, ({ no }) => no)].map(([no, lines]) => ({
       lines,
-      told: `采购单 ${no}（待审批）${lines.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')}`,
+      label: `采购单 ${no}（待审批）${lines.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')}`,
       people: lines.slice(0, 1).map(({ byId }) => byId),
       notice: waiting.every((line) => line.no !== no || lines.includes(line))
         ? (['采购', no] as ['采购', string])
@@ -67,7 +67,7 @@ dependOn('salesOrder', {
     return asked.map(({ id }) => ({
       id,
       isIdle,
-      told: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
+      label: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
       people,
       notice: isIdle ? (['财务', id] as ['财务', string]) : undefined,
     }))

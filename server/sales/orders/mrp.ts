@@ -176,7 +176,7 @@ async function reckon(
     const known = material ?? level
     const gross_qty = round(gross, 6)
     const stock_qty = level?.qty ?? 0
-    const { qty: in_transit = 0, untold } = coming?.get(sku) ?? {}
+    const { qty: in_transit = 0, unconverted } = coming?.get(sku) ?? {}
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 6))
     const unit = known?.unit ?? ''
@@ -188,7 +188,7 @@ async function reckon(
       gross_qty,
       stock_qty,
       in_transit,
-      untold,
+      unconverted,
       safe_qty,
       net_qty,
       suggest_qty,

@@ -97,8 +97,8 @@ async function answer<Data>(
 ) {
   const reply = await settled(request)
   if (reply.ok) {
-    const told = text(reply.data)
-    const [said, ...ways] = typeof told === 'string' ? [told] : told
+    const spoken = text(reply.data)
+    const [said, ...ways] = typeof spoken === 'string' ? [spoken] : spoken
     if (offers && said.endsWith('？')) ways.push(wayTo(...offers))
     tell(
       said,
