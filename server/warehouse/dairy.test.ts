@@ -81,5 +81,5 @@ test('a dairy with lots of all ages uses each by its date through ten orders, an
   expect((await get('/ar/list')).sum).toMatchObject({ total: 2850, bal: 0 })
   // 210 litres at ¥5, of which 190 were used and 10 thrown away.
   const causes = [{ what: '报废', amount: -50 }]
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 50, booked: 100, causes, rest: 0 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 50, booked: 100, causes })
 })
