@@ -8,7 +8,6 @@ import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
-import { logOldReports } from '../production/old-output'
 import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
@@ -424,12 +423,7 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
   await app.database.change(async (change) => {
     const { sql } = change
-    for (const [id, status] of ['已确认', '待确认'].entries())
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
-          bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
     const within = { sql, session: { company: OTHER_COMPANY } }
-    await logOldReports({ ...change, ...within })
     for (const date of [dayText(), dayText(-40)])
       await keepLog(within, {
         rt: '裁切',

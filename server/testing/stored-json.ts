@@ -21,7 +21,10 @@ import type { KeptSlip } from '../hr/pay/kept'
 import type { StoredRoom } from '../meetings/centre/rooms'
 import type { Details as MeetingDetails } from '../meetings/centre/sessions'
 
-/** What the tables hold as JSON. The rows of lists have their types in `Lists`. */
+/**
+ * What the tables hold as JSON. The rows of lists have their types in `Lists`.
+ * @public The code that `misfits` writes reads it.
+ */
 export interface StoredJson {
   'announcements.data': Announcement
   'approval_contents.data': StoredDocument

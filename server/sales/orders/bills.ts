@@ -224,7 +224,7 @@ async function giveBack(change: InCompany, party: string, cents: number) {
 }
 
 /** Settles a customer's open bills, the oldest first, with what they have paid in advance. */
-export async function useAdvances(change: InCompany, party: string) {
+async function useAdvances(change: InCompany, party: string) {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
   if (!paid.length) return
   const bills = await openReceivables(change, party)
