@@ -82,14 +82,17 @@ test('the older demonstration moves on by a day, also where an upgrade has given
   await app.close()
 })
 
-onSqlite('what an older version stored has each field that the types of today ask for', async () => {
-  const app = await openTestApp(await olderData())
-  const advice =
-    'Older rows lack this. Give it to them by an entry in their subsystem’s `upgrades`, or make the field optional ' +
-    '(docs/reference.md, "Rows that are stored already")'
-  expect(await misfits(app.database), advice).toEqual([])
-  await app.close()
-})
+onSqlite.each(['older-factory', 'older-rows'])(
+  'what is stored in %s has each field that the types of today ask for',
+  async (name) => {
+    const app = await openTestApp(await olderData(name))
+    const advice =
+      'Older rows lack this. Give it to them by an entry in their subsystem’s `upgrades`, or make the field optional ' +
+      '(docs/reference.md, "Rows that are stored already")'
+    expect(await misfits(app.database), advice).toEqual([])
+    await app.close()
+  },
+)
 
 test('upgrades change only what they are there for', async () => {
   const place = await olderData()

@@ -424,7 +424,10 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   await app.database.change(async (change) => {
     const { sql } = change
     const within = { sql, session: { company: OTHER_COMPANY } }
-    for (const date of [dayText(), dayText(-40)])
+    for (const [date, qty] of [
+      [dayText(), 50_000],
+      [dayText(-40), 40_000],
+    ] as const)
       await keepLog(within, {
         rt: '裁切',
         stepId: 0,
@@ -432,7 +435,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
         step: '裁切',
         by: '她以前的名字',
         worker: 'u3',
-        qty: 40_000,
+        qty,
         unit: '件',
         wage: 0,
         date,

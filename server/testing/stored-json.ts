@@ -8,18 +8,29 @@ import type { PostContent } from '../../api/messaging/community'
 import type { WorkLog } from '../../api/messaging/work-logs'
 import type { CompanyProfile } from '../../api/enterprise/profiles'
 import type { FinanceInvoice } from '../../api/finance/ledger/invoices'
+import type { DingApproval, DingPunch } from '../../api/enterprise/dingtalk'
+import type { Application as ProviderApplication } from '../../api/enterprise/providers'
+import type { MessageMore } from '../../api/messaging/chats'
+import type { Permission } from '../../api/modules'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
 import type { Control, DeviceState } from '../../api/park/office'
+import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
 import type { Shift } from '../../api/production/floor/shifts'
 import type { Order } from '../../api/purchasing/hub/records'
+import type { Review } from '../../api/sales/customers/reviews'
+import type { Device } from '../../api/shell/session'
+import type { Card, Layout } from '../../api/workbench/workbench'
 import type { Stored as StoredDocument } from '../approval/documents/store'
 import type { Database } from '../base/database'
 import type { Settings as ShopSettings } from '../commerce/shop/records'
+import type { OrderLine as ShopOrderLine } from '../commerce/shop/orders'
 import type { KeptSlip } from '../hr/pay/kept'
 import type { StoredRoom } from '../meetings/centre/rooms'
 import type { Details as MeetingDetails } from '../meetings/centre/sessions'
+import type { Pay } from '../production/wages'
+import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
 
 /**
  * What the tables hold as JSON. The rows of lists have their types in `Lists`.
@@ -29,13 +40,22 @@ export interface StoredJson {
   'announcements.data': Announcement
   'approval_contents.data': StoredDocument
   'approval_contents.vals': StoredDocument['vals']
+  'chat_messages.more': MessageMore
   'companies.profile': Partial<CompanyProfile>
+  'contract_reviews.data': Review
   'departments.heads': Who[]
   'departments.posts': string[]
+  'desktop_tickets.device': Partial<Device>
+  'ding_approvals.copies': Record<string, string>
+  'ding_approvals.data': DingApproval
+  'ding_punches.data': DingPunch
   'employees.data': Employee
+  'field_records.data': FieldRecord
   'fin_invoices.data': Omit<FinanceInvoice, 'expense_id'>
   'fin_vouchers.names': Record<string, string | number>
+  'fire_channels.receivers': number[]
   'hub_orders.data': Order
+  'material_plans.data': StoredPlan
   'meet_rooms.data': StoredRoom
   'meet_sessions.data': MeetingDetails
   'office_devices.state': DeviceState
@@ -43,9 +63,16 @@ export interface StoredJson {
   'payslips.data': KeptSlip
   'pick_requests.data': PickRequest
   'posts.data': PostContent
+  'prod_reports.pay': Pay
+  'provider_leads.data': Record<string, string>
+  'providers.data': Omit<ProviderApplication, 'license_img'>
+  'roles.perms': Permission[]
   'shifts.data': Shift
+  'shop_orders.lines': ShopOrderLine[]
   'shops.settings': Partial<ShopSettings>
   'work_logs.data': WorkLog
+  'workbenches.cards': Card[]
+  'workbenches.layout': Layout | null
 }
 
 const ROOT = join(import.meta.dirname, '../..')
