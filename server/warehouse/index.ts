@@ -16,9 +16,15 @@ import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
-import { stockTables } from './stock'
+import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
-import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import {
+  batchesAtTheirGoods,
+  batchesWithinStores,
+  forgetLineSideLines,
+  oneLineForAll,
+  valueStock,
+} from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { warehouses } from './warehouses'
@@ -52,6 +58,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batchesWithinStores,
     batchesAtTheirGoods,
     valueStock,
+    oneLineForAll,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

@@ -5,7 +5,7 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { stockAt } from './stock'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
