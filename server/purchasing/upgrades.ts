@@ -1,12 +1,9 @@
-/**
- * Links what companies stored while materials and suppliers were known by their names. A name that several have now is
- * left alone, unless another record tells which of them was meant.
- */
+/** Brings records of older versions up to date. */
+import { toCents } from '../../api/money'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { HubOrderState } from '../../api/purchasing/hub/states'
-import { type Upgrade } from '../base/upgrades'
-import { postOffset } from '../finance/ledger/automatic'
-import { offsetText } from './hub/payments'
+import type { Upgrade } from '../base/upgrades'
+import { bookInUpgrade } from '../finance/ledger/old-entries'
 import { SUPPLIER_PAYMENTS } from './hub/records'
 
 /** An order that was over once had the state of one whose goods had all been accepted. */
@@ -23,6 +20,13 @@ export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
 
 /** An offset was once booked with the payment that followed it. */
 export const bookOffsets: Upgrade = async (change) => {
-  for (const payment of await SUPPLIER_PAYMENTS.open(change))
-    await postOffset(change, { amount: payment.offset, summary: offsetText(payment) })
+  for (const { no, sup, offset } of await SUPPLIER_PAYMENTS.open(change))
+    if (offset)
+      await bookInUpgrade(change, {
+        source: 'payment',
+        summary: `预付款冲抵 ${no} ${sup}`,
+        debit: '2202',
+        credit: '1123',
+        cents: toCents(offset),
+      })
 }

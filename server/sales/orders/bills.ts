@@ -188,7 +188,7 @@ export async function changeBill(change: InCompany, before: Bill | undefined, af
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
-export async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
+async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
   const isNamed = (name: string) => foldedName(name) === foldedName(own)
   // Few bills belong to nobody, so these are read first, and the many customers only where one bears the name.
   const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))

@@ -1,13 +1,16 @@
 /** Brings rows of older versions up to date. */
+import { groupBy } from '../../../api/groups'
+import { round, sum, toCents, toYuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { inUnit } from '../../../api/warehouse/units'
+import type { InCompany } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { receiptKey } from '../../finance/ledger/automatic'
+import { bookInUpgrade } from '../../finance/ledger/old-entries'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
-import { takeOverBills } from './bills'
-import { soldOf } from './chain-store'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS } from './records'
+import { CHAIN_ORDERS, PAYMENTS } from './records'
 
 /**
  * A work order served all products of its sales order, and production's unit was that of the whole order. Now each product
@@ -31,7 +34,13 @@ export const productsOfWork: Upgrade = async (change) => {
   const orders = new Map((await CHAIN_ORDERS.all(change)).map((order) => [order.order_no, order]))
   await renewRows(change, ORDERS, (row) => {
     const order = orders.get(row.id)
-    return order && row.sold ? { ...row, sold: soldOf(order) } : undefined
+    if (!order || !row.sold) return undefined
+    const isOver = [3, 4].includes(order.status)
+    const sold = order.items.map(({ product_name, product_code, amount, qty, delivered_qty, unit }) => {
+      const prod = product_name || product_code || '—'
+      return { prod, amount, qty: isOver ? Math.min(qty, delivered_qty) : qty, unit }
+    })
+    return { ...row, sold }
   })
 }
 
@@ -44,7 +53,62 @@ export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } })
       where company = ${company} and id = ${id}`
 }
 
-/** Bills that were typed before their customer had a record belonged to nobody. */
+type Bill = Record<'id' | 'amount' | 'received' | 'receipted', number> & { customer: string }
+
+/**
+ * Bills and payments that were typed before their customer had a record belonged to nobody. What had been paid in advance
+ * settles the customer's oldest bills.
+ */
 export const linkBills: Upgrade = async (change) => {
-  for (const customer of await CUSTOMERS.all(change)) await takeOverBills(change, customer)
+  const { sql, session } = change
+  const { company } = session
+  const unlinked = await sql<Bill>`select * from receivables where company = ${company} and party = ''`
+  const customers = groupBy(await CUSTOMERS.all(change), ({ name }) => foldedName(name))
+  for (const [name, bills] of groupBy(unlinked, ({ customer }) => foldedName(customer))) {
+    const [customer, namesake] = customers.get(name) ?? []
+    if (!customer || namesake) continue
+    const { id } = customer
+    for (const bill of bills)
+      await sql`update receivables set party = ${id} where company = ${company} and id = ${bill.id}`
+    const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => foldedName(cus) === name)
+    await PAYMENTS.putAll(
+      change,
+      payments.map((payment) => ({ ...payment, party: id })),
+    )
+    const settled = await settleByAdvances(change, id)
+    const due = sum(bills, ({ amount, received }) => amount - received) - settled
+    const typed = sum(bills, ({ received, receipted }) => received - receipted)
+    const before = customer.realDue ?? Math.max(0, customer.amt - customer.back)
+    await CUSTOMERS.put(change, {
+      ...customer,
+      back: round(customer.back + toYuan(typed) + sum(payments, ({ amount }) => amount)),
+      realDue: Math.max(0, round(before + toYuan(due))),
+    })
+  }
+}
+
+/** Answers how much it has settled, in cents. */
+async function settleByAdvances(change: InCompany, party: string) {
+  const { sql, session } = change
+  const open = await sql<Bill>`select * from receivables
+    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
+  let all = 0
+  for (const payment of (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance)) {
+    let left = toCents(payment.advance)
+    for (const bill of open) {
+      const part = Math.min(left, bill.amount - bill.received)
+      if (!part) continue
+      left -= part
+      bill.received += part
+      await sql`update receivables set received = received + ${part}, receipted = receipted + ${part}
+        where company = ${session.company} and id = ${bill.id}`
+    }
+    const used = toCents(payment.advance) - left
+    if (!used) continue
+    all += used
+    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
+    const summary = `预收款 ${payment.no} ${payment.cus} 抵应收`
+    await bookInUpgrade(change, { source: 'receipt', summary, debit: '2203', credit: '1122', cents: used })
+  }
+  return all
 }
