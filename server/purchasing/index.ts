@@ -12,7 +12,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { bookOffsets, nameOrdersThatAreOver } from './upgrades'
+import { bookOffsets, nameOrdersThatAreOver, supplyGoods } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -32,6 +32,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
   upgrades: {
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
+    suppliersOfUninvoiced: supplyGoods,
   },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],

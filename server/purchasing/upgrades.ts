@@ -1,10 +1,12 @@
 /** Brings records of older versions up to date. */
+import { groupBy } from '../../api/groups'
 import { toCents } from '../../api/money'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { HubOrderState } from '../../api/purchasing/hub/states'
 import type { Upgrade } from '../base/upgrades'
 import { bookInUpgrade } from '../finance/ledger/old-entries'
 import { SUPPLIER_PAYMENTS } from './hub/records'
+import { ARRIVAL_INSPECTIONS } from './orders/arrivals'
 
 /** An order that was over once had the state of one whose goods had all been accepted. */
 export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
@@ -16,6 +18,18 @@ export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
     await sql`update hub_orders set st = ${st}, data = ${JSON.stringify(order)}
       where company = ${session.company} and no = ${no}`
   }
+}
+
+/** Goods that were there before it was kept whose invoices are missing: they came from whoever has delivered such ones. */
+export const supplyGoods: Upgrade = async (change) => {
+  const { sql, session } = change
+  const delivered = groupBy(await ARRIVAL_INSPECTIONS.all(change), ({ sku }) => sku)
+  for (const [sku, own] of delivered)
+    for (const vid of new Set(own.map((inspection) => inspection.vid).filter(Boolean)))
+      await sql`insert into stock_uninvoiced (company, vid, sku, place, cents)
+        select company, cast(${vid} as text), sku, place, cents from stock_uninvoiced
+        where company = ${session.company} and sku = ${sku} and vid = ''`
+  await sql`delete from stock_uninvoiced where company = ${session.company} and vid = ''`
 }
 
 /** An offset was once booked with the payment that followed it. */
