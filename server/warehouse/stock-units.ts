@@ -31,7 +31,7 @@ export async function inStockUnitIfKnown(
   return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
 
-/** The quantity of one row, converted in the unit of another. Where nobody knows how, the figure stands. */
+/** The quantity of one row, converted to the unit of another. Where nobody knows how, the figure stands. */
 export async function retold(
   reading: InCompany,
   qty: number,
