@@ -138,6 +138,18 @@ export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
   }
 }
 
+/** Goods that were there before it was kept whose invoices are missing: they came from whoever has delivered such ones. */
+export const supplyGoods: Upgrade = async (change) => {
+  const { sql, session } = change
+  const delivered = groupBy(await ARRIVAL_INSPECTIONS.all(change), ({ sku }) => sku)
+  for (const [sku, own] of delivered)
+    for (const vid of new Set(own.map((inspection) => inspection.vid).filter(Boolean)))
+      await sql`insert into stock_uninvoiced (company, vid, sku, place, cents)
+        select company, cast(${vid} as text), sku, place, cents from stock_uninvoiced
+        where company = ${session.company} and sku = ${sku} and vid = ''`
+  await sql`delete from stock_uninvoiced where company = ${session.company} and vid = ''`
+}
+
 /** An offset was once booked with the payment that followed it. */
 export const bookOffsets: Upgrade = async (change) => {
   for (const payment of await SUPPLIER_PAYMENTS.open(change))

@@ -25,7 +25,8 @@ import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
 import { rowsOf, stockRowOf } from './stock-rows'
 import { inStockUnit, retold, inStockUnitIfKnown } from './stock-units'
-import { noteAtWork, noteUnbooked, revalue, type Unbooked } from './values'
+import { noteBought, noteLeft } from './uninvoiced'
+import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
@@ -71,7 +72,7 @@ const MOVES = {
   /** Back to its supplier, long after it was accepted. */
   sentBack: { log: true, unbooked: 'sentBack' },
   /** A paper by hand, which may be about anything. */
-  hand: { log: true },
+  hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */
@@ -164,8 +165,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
-  if (post === postIssue && order)
-    for (const { row, cost } of booked) if (cost) await noteAtWork(change, order, row!.sku, toCents(cost))
+  for (const { row, cost } of booked) {
+    if (!row || !cost) continue
+    if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
+    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
+  }
   await noteMoved(change, booked, movement)
   // What a report has used up was handed out before.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
