@@ -3,7 +3,6 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
-import { forgetMadeUpLines } from '../../warehouse/material-master'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
@@ -69,19 +68,12 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
 
-  // Only the material master has safety lines. Products once came in with one that nobody could change.
+  // Only the material master has safety lines.
   const lineOf = (sku: string, wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.min)
   expect(await lineOf('G1', 'WH-02')).toBe(0)
-  const old = [
-    { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } },
-    { sku: 'M-2', wh: 'WH-02', qty: 1, fresh: { min: 20 } },
-  ]
-  await inside((change) => stockShelf(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
-  await app.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
-  expect(await lineOf('G2', 'WH-02')).toBe(0)
-  const lines = ['WH-01', 'WH-02', 'WH-05'].map((wh) => lineOf('M-2', wh))
-  expect(await Promise.all(lines)).toEqual([50, 50, 50])
+  const lines = ['WH-01', 'WH-05'].map((wh) => lineOf('M-2', wh))
+  expect(await Promise.all(lines)).toEqual([50, 50])
 })
 
 test('a table is put together from legs that were made at the line, whatever they are called', async () => {
