@@ -12,7 +12,7 @@ import { renewRows, type Upgrade } from '../base/upgrades'
 import { postOffset } from '../finance/ledger/automatic'
 import { SUPPLIERS } from './suppliers'
 import { MATERIALS } from '../warehouse/materials'
-import { stockRows, toldInStock } from '../warehouse/stock'
+import { stockRows, inStockUnitIfKnown } from '../warehouse/stock'
 import { WEIGHTS } from '../warehouse/weights'
 import { offsetText } from './hub/payments'
 import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
@@ -97,7 +97,7 @@ export const linkHub: Upgrade = async (change) => {
     for (const line of order.items) {
       const goods = goodsNamed.get(line.name)
       // Goods that the stock keeps in quite another unit arrive as goods of their own.
-      line.sku ??= goods && (await toldInStock(change, line, goods)) ? goods.sku : ''
+      line.sku ??= goods && (await inStockUnitIfKnown(change, line, goods)) ? goods.sku : ''
     }
     orders.set(no, order)
     await sql`update hub_orders set sup_id = ${order.supId}, data = ${JSON.stringify(order)}

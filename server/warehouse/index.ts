@@ -18,7 +18,13 @@ import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock'
 import { movingGoods, transfers } from './transfers'
-import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import {
+  batchesAtTheirGoods,
+  batchesWithinStores,
+  forgetLineSideLines,
+  oneLineForAll,
+  valueStock,
+} from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -55,6 +61,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batchesWithinStores,
     batchesAtTheirGoods,
     valueStock,
+    oneLineForAll,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

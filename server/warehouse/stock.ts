@@ -58,6 +58,7 @@ export const stockTables = [
   insert into stock_doc_counts (company, sku, wh, loc, documents)
     select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
     group by company, sku, wh, loc`,
+  `drop index stock_that_is_low`,
 ]
 
 type Columns = StockRow & { place: number; version: number }
@@ -167,7 +168,7 @@ export interface Booked {
   /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
   /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
-  told: number
+  converted: number
   /** The number of the batch that came in. */
   batch?: string
   /** What the stock's value lost by it, in yuan; below 0 where it gained. */
@@ -200,7 +201,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   let { no = '' } = movement
   for (const { row, moved } of log ? booked : []) {
-    if (!row || !moved || isToldByStore(row, moved, booked)) continue
+    if (!row || !moved || isBookedByStore(row, moved, booked)) continue
     no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
     const { name: mat, sku, unit, wh } = row
@@ -264,7 +265,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
-const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
+const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
 async function bookLine(change: Booker, line: StockLine, movement: Movement): Promise<Booked> {
@@ -288,7 +289,7 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, told: 0 }
+  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
 
   const row = {
     ...(before ?? (await freshRow(change, line, oldest))),
@@ -303,20 +304,20 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
-  const told = await retold(change, moved, row, oldest)
+  const converted = await retold(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
   const one = typeof batch === 'number' ? batch : undefined
-  const drawn = leaves ? await drawBatches(change, { sku, qty: -told, rel, wh, batch: one }) : []
+  const drawn = leaves ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one }) : []
   const made =
     typeof batch === 'object'
-      ? await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row)
+      ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)
       : undefined
-  if (told && wh !== LINE_STORE && !stays)
-    await noteOrigin(change, { sku, wh, qty: told, batched: line.batched }, { drawn, made }, movement)
-  return { row, moved, told, batch: made }
+  if (converted && wh !== LINE_STORE && !stays)
+    await noteOrigin(change, { sku, wh, qty: converted, batched: line.batched }, { drawn, made }, movement)
+  return { row, moved, converted, batch: made }
 }
 
 /** Keeps where goods have come from, and for whom they leave. */
@@ -366,7 +367,7 @@ export async function batchesFollow(change: InCompany, sku: string, to?: string)
 
 /** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */
 async function retold(reading: InCompany, qty: number, from?: Partial<StockRow>, to?: Partial<StockRow>) {
-  return (await toldInStock(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
+  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
 }
 
 /** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */
@@ -378,13 +379,13 @@ async function valueOf(
 ) {
   const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
-    const { row, moved, told } = booked[at]!
+    const { row, moved, converted } = booked[at]!
     if (wo || !row || !moved) continue
     if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
     const before = net.get(row.sku)
     const cents =
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
-    net.set(row.sku, { qty: round((before?.qty ?? 0) + told, 6), paid: cents })
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
   }
   let gained = 0
   for (const [sku, { qty, paid }] of net) {
@@ -393,7 +394,8 @@ async function valueOf(
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
     gained += worth
     for (const [at, each] of booked.entries())
-      if (each.row?.sku === sku && !lines[at]!.wo) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
+      if (each.row?.sku === sku && !lines[at]!.wo)
+        each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
   }
   return gained
 }
@@ -403,7 +405,7 @@ export async function priceOf(reading: InCompany, sku: string) {
   const material = await MATERIALS.get(reading, sku)
   if (!material?.price) return 0
   const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
-  return ((await toldInStock(reading, one, material)) ?? 1) * material.price * 100
+  return ((await inStockUnitIfKnown(reading, one, material)) ?? 1) * material.price * 100
 }
 
 /**
@@ -424,16 +426,16 @@ export async function inStockUnit(
   line: Pick<StockLine, 'qty' | 'unit'>,
   row: Partial<StockRow>,
 ) {
-  const told = await toldInStock(change, line, row)
+  const converted = await inStockUnitIfKnown(change, line, row)
   const { unit: given = '' } = line
   const { name, unit = '' } = row
-  if (told !== undefined) return wholePieces(told, given, unit)
+  if (converted !== undefined) return wholePieces(converted, given, unit)
   const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
   return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
 }
 
 /** As `inStockUnit`, but answers nothing where that refuses. */
-export async function toldInStock(
+export async function inStockUnitIfKnown(
   reading: InCompany,
   { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
   { sku = '', unit: own }: Partial<StockRow>,
@@ -448,9 +450,7 @@ async function freshRow(
   known?: StockRow,
 ): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  // What is only taken to the line has no safety line there.
-  const line = wh === LINE_STORE ? { min: 0 } : undefined
-  const { unit = given ?? '', cat = '—', min = 0 } = { ...known, ...line, ...fresh }
+  const { unit = given ?? '', cat = '—' } = { ...known, ...fresh }
   return {
     sku,
     wh,
@@ -458,7 +458,7 @@ async function freshRow(
     name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit,
     cat,
-    min,
+    min: known?.min ?? fresh?.min ?? 0,
     qty: 0,
     loc: UNPLACED,
     upd: '',
@@ -466,7 +466,7 @@ async function freshRow(
 }
 
 /**
- * A safety line for goods that come into a warehouse for the first time, in the demonstration alone. A real company's
+ * A safety line for goods that come into the stock for the first time, in the demonstration alone. A real company's
  * lines are those of its material master: nobody could change one that was made up.
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>

@@ -1,8 +1,8 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
-import { isLow, isNear, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
-import type { Booking, NewBooking, StockRow } from '../../../api/warehouse/stock'
+import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -22,7 +22,16 @@ import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
-import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+import {
+  categoryName,
+  lowCodes,
+  stockByKey,
+  stockChoices,
+  warehouseChoices,
+  WAREHOUSES,
+  whOf,
+  WSTOCK,
+} from './records'
 import { askForOrder } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
@@ -34,13 +43,14 @@ let shownWarehouse = ''
 
 export async function vWInOut() {
   state.v = 'wmsio'
-  let [today, documents] = await ready(
+  let [scarce, today, documents] = await ready(
     [WSTOCK, WAREHOUSES],
+    apiGet('/stock/scarce'),
     apiGet('/wms/docs/today'),
     loadDocuments({ wh: shownWarehouse }),
   )
   let stockOf = ''
-  const low = WSTOCK.filter(isLow)
+  const low = scarce.filter(isLow)
   const places = [['', '全部仓库'], ...WAREHOUSES.map(({ id, name }) => [id, name] as const)] as const
   const filter = form(
     { wh: field.select('按仓库筛选', places, { value: shownWarehouse, none: false }) },
@@ -77,7 +87,10 @@ export async function vWInOut() {
         ),
         card('库存明细（按仓库筛选）', [
           chips(places, stockOf, (id) => ((stockOf = id), draw())),
-          stockTable(WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf)),
+          stockTable(
+            WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
+            scarce,
+          ),
         ]),
         card(`出入库记录（${fmt(documents.total)} 笔）`, [
           filter.fields(),
@@ -100,12 +113,14 @@ export async function vWInOut() {
 }
 
 /** Of very many, only the first are named: the table below holds them all. */
-function lowWarning(low: StockRow[]) {
+function lowWarning(low: StockLevel[]) {
   const names = low.slice(0, 20).map(({ name, qty, unit }) => `${name}（剩 ${qty}${unit}）`)
   return html`⚠ 低库存预警 ${low.length} 项：${names.join('、')}${low.length > 20 ? ' …' : ''}`
 }
 
-function stockTable(stock: StockRow[]) {
+function stockTable(stock: StockRow[], scarce: StockLevel[]) {
+  const low = lowCodes(scarce)
+  const near = new Set(scarce.map(({ sku }) => sku))
   return table(stock, [
     ['物料', ({ name, sku }) => named(name, sku)],
     ['类别', categoryName],
@@ -115,8 +130,8 @@ function stockTable(stock: StockRow[]) {
     ['库位', ({ loc }) => loc],
     [
       '状态',
-      (each) =>
-        isLow(each) ? tag('低库存', 'red') : isNear(each, 1.6) ? tag('偏低', 'amber') : tag('充足', 'green'),
+      ({ sku }) =>
+        low.has(sku) ? tag('低库存', 'red') : near.has(sku) ? tag('偏低', 'amber') : tag('充足', 'green'),
     ],
   ])
 }
@@ -282,10 +297,10 @@ function book(booking: NewBooking) {
   })
 }
 
-function bookedText({ kind, qty, from, loc }: Booking, after: StockRow) {
+function bookedText({ kind, qty, from, loc }: Booking, after: StockRow & { all: number }) {
   const done = `已${kind} ${after.name} ${qty} ${after.unit}`
   const [place, now] = [whOf(after.wh).name, `${after.qty} ${after.unit}`]
   if (kind === '调拨') return `${done}\n${place}：${from} → ${loc}\n当前 ${now}`
   if (kind === '入库') return `${done} → ${place}\n当前库存 ${now}`
-  return `${done} ← ${place}\n${isLow(after) ? `⚠ 当前 ${now} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
+  return `${done} ← ${place}\n${isLow({ ...after, qty: after.all }) ? `⚠ 当前 ${after.all} ${after.unit} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
 }

@@ -227,7 +227,7 @@ async function invoiceChecks(reading: InCompany) {
   })
 }
 
-const costedWork = WORK_COSTS.telling(({ wo_no }) => wo_no)
+const costedWork = WORK_COSTS.derived(({ wo_no }) => wo_no)
 
 async function costingChecks(reading: InCompany) {
   const period = thisMonth()

@@ -255,8 +255,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
     !/^([0-9A-Z]{18})?$/.test(seller_taxno) && '销方税号应为 18 位',
     !/^(\d{20})?$/.test(check_code) && '校验码应为 20 位数字',
   ]
-  const told = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
-  return { errs: told(errs), warns: told(warns) }
+  const named = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
+  return { errs: named(errs), warns: named(warns) }
 }
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {

@@ -13,7 +13,7 @@ import { atWork, correctCost, noteCorrection } from '../../warehouse/values'
 import { balancesByParty } from './parties'
 import { type Posting, postVoucher, type VoucherLine } from './vouchers'
 
-const delivered = ARRIVAL_INSPECTIONS.telling(({ vid, sku }) => ({ vid, sku }))
+const delivered = ARRIVAL_INSPECTIONS.derived(({ vid, sku }) => ({ vid, sku }))
 
 /**
  * The lines against 银行存款 and 进项税额 for an invoice of such goods; nothing for any other. Where its seller has unpaid

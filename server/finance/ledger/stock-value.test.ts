@@ -26,7 +26,7 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
     const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '手工' }
     return post('/fin/voucher', { ...head, items })
   }
-  const told = async () => {
+  const gap = async () => {
     const { causes, rest } = await get('/fin/stock/gap')
     return [...causes.map(({ code, amount }: any) => [code, amount]), rest]
   }
@@ -40,20 +40,20 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
   await book('1403', '2202', 1000)
   await book('2202', '1403', 200)
   await book('6401', '1403', 20)
-  expect(await told()).toEqual([['6401', -30], 0])
+  expect(await gap()).toEqual([['6401', -30], 0])
 
   const { vno } = await post('/fin/stock/settle')
-  expect(await told()).toEqual([0])
+  expect(await gap()).toEqual([0])
   const { list } = await get(`/fin/voucher/list?period=${thisMonth()}`)
   await post('/fin/voucher/del', { id: list.find((each: any) => each.vno === vno).id })
-  expect(await told()).toEqual([['6401', -30], 0])
+  expect(await gap()).toEqual([['6401', -30], 0])
   await post('/fin/stock/settle')
 
   await sell(4)
   await takeIn(4)
-  expect(await told()).toEqual([['6401', -40], 40])
+  expect(await gap()).toEqual([['6401', -40], 40])
   expect(await post('/fin/stock/settle', { rest: '6401' })).toEqual({})
-  expect(await told()).toEqual([0])
+  expect(await gap()).toEqual([0])
   // Goods that wait for their supplier's bill are owed.
   await takeIn(3)
   await post('/fin/stock/settle', { rest: '2202' })

@@ -7,7 +7,6 @@ import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
 import { SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
-import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
@@ -19,6 +18,7 @@ import { unfinishedWorkOrders } from '../../production/orders/records'
 import { countRunning } from '../../production/orders/running'
 import { purchased } from '../../purchasing/orders/orders'
 import { stockValue } from '../../warehouse/ledger'
+import { lowLevels } from '../../warehouse/levels'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
@@ -100,7 +100,7 @@ export const overviews: Endpoints<
         stock: {
           sku_count: new Set(stock.map(({ sku }) => sku)).size,
           value: await stockValue(reading, stock),
-          low_stock: stock.filter(isLow).length,
+          low_stock: (await lowLevels(reading)).length,
         },
         production: {
           open_wo: await countRunning(reading),
@@ -120,7 +120,7 @@ export const overviews: Endpoints<
   },
 }
 
-const chained = CHAIN_ORDERS.telling(({ status, amount, od }) => ({ status, amount, od }))
+const chained = CHAIN_ORDERS.derived(({ status, amount, od }) => ({ status, amount, od }))
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: Acting) {

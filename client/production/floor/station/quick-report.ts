@@ -132,10 +132,10 @@ export function quickReport(
         (input) => {
           const { picked, issued } = covered().get(input)!
           const need = needed(input) ?? standard(input)
-          const told = [picked && `已随工单领料 ${picked}`, issued && `已发料 ${issued}`]
+          const material = [picked && `已随工单领料 ${picked}`, issued && `已发料 ${issued}`]
             .filter(Boolean)
             .join('，')
-          return told ? html`${need} <small class="note">（${told}）</small>` : need
+          return material ? html`${need} <small class="note">（${material}）</small>` : need
         },
         'n',
       ],
