@@ -8,7 +8,7 @@ import { DAY, dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
-import { stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 import { madeSince } from './output'
 
 const app = await shareTestApp()

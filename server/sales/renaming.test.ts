@@ -10,7 +10,7 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { followMaster } from '../warehouse/material-master'
-import { stockRows } from '../warehouse/stock'
+import { stockRows } from '../warehouse/stock-rows'
 import { stockShelf } from '../testing/shelf'
 
 const app = await shareTestApp()

@@ -22,7 +22,7 @@ import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } fro
 import { demoMaterials } from './demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
-import { codeMeant, stockRowOf } from './stock'
+import { codeMeant, stockRowOf } from './stock-rows'
 
 export const batches: Endpoints<BatchesApi> = {
   'GET /inv/batch': {

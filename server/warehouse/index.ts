@@ -16,8 +16,9 @@ import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
-import { stockTables } from './stock'
+import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
+import { uninvoicedTables } from './uninvoiced'
 import {
   batchesAtTheirGoods,
   batchesWithinStores,
@@ -48,6 +49,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches: batchTables,
     stockShares: shareTables,
     stockValues: valueTables,
+    uninvoiced: uninvoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
   },

@@ -6,7 +6,8 @@ import { groupBy } from '../../api/groups'
 import type { InCompany } from '../base/lists'
 import { reckonedFrom } from '../base/reports'
 import { STOCK_TRANSFERS } from './in-transit'
-import { stockByCode, inStockUnitIfKnown } from './stock'
+import { stockByCode } from './stock-rows'
+import { inStockUnitIfKnown } from './stock-units'
 
 /** By code, in the unit of its oldest row. */
 export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) => {

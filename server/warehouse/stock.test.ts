@@ -3,7 +3,8 @@ import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { addDocument, bookStock, stockAt, type StockLine } from './stock'
+import { addDocument, bookStock, type StockLine } from './stock'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 const session = { company: COMPANY, user: 1, name: '岚峪' }

@@ -11,7 +11,8 @@ import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
-import { batchesFollow, bookStock, stockAt } from './stock'
+import { batchesFollow, bookStock } from './stock'
+import { stockAt } from './stock-rows'
 import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {

@@ -7,7 +7,9 @@ import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
 import { materialsByCode } from './materials'
-import { batchesFollow, priceOf, rowsOf, stockByCode, stored, stockRows, inStockUnitIfKnown } from './stock'
+import { batchesFollow, priceOf, stored } from './stock'
+import { rowsOf, stockByCode, stockRows } from './stock-rows'
+import { inStockUnitIfKnown } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */

@@ -8,7 +8,7 @@ import { shareTestApp } from '../testing/app'
 import { FAN } from '../testing/devices'
 import { openFactory, OWNER } from '../testing/factory'
 import { material, newStore } from '../testing/materials'
-import { stockRows } from '../warehouse/stock'
+import { stockRows } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
 const COMPANY = 491

@@ -6,7 +6,7 @@ import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/war
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { field, form } from '../../kit/form'
+import { type Draft, field, type Form, form, type Values } from '../../kit/form'
 import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
@@ -138,6 +138,15 @@ function stockTable(stock: StockRow[], scarce: StockLevel[]) {
 
 const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单', 调拨: '🔁 新建调拨单' }
 
+interface Paper {
+  kind: Booking['kind']
+  /** What the lists of materials and of locations were last filled for. */
+  chosen: { vendor?: string; stock?: string; wh?: string }
+  /** The materials that the supplier delivers, or all. */
+  offered: ReturnType<typeof stockChoices>
+}
+type PaperFields = ReturnType<typeof paperFields>
+
 export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
   const [documents] = await ready(
@@ -146,107 +155,18 @@ export async function vWNewDoc(kind: Booking['kind']) {
     loadEmployees(),
   )
   const known = { newest: documents.list[0]?.id ?? 0 }
-  const [isIn, isMove] = [kind === '入库', kind === '调拨']
-  const vendors = [
-    ['', '— 不指定（显示全部物料）—'],
-    ...vendorChoices().map(([id, label]) => {
-      const { name, cat } = VENDORS.by('id').get(id)!
-      return [id, label === name ? `${name}（${cat}）` : label] as const
-    }),
-  ] as const
-  let offered = stockChoices(WSTOCK)
-  let chosen: { vendor?: string; stock?: string; wh?: string } = { vendor: '', wh: WAREHOUSES[0]?.id }
-  /** What the chosen warehouse holds of the material. */
-  const there = () => {
-    const sku = stockByKey(chosen.stock)?.sku
-    return WSTOCK.find((row) => row.sku === sku && row.wh === chosen.wh)
+  const paper: Paper = {
+    kind,
+    chosen: { vendor: '', wh: WAREHOUSES[0]?.id },
+    offered: stockChoices(WSTOCK),
   }
-  const lying = () => [there()?.loc ?? []].flat()
-
-  const entry = form(
-    {
-      vendor: field.select('供应商', vendors, {
-        value: '',
-        none: false,
-        note: '选择后物料只显示该供应商的品种',
-        when: () => isIn,
-      }),
-      stock: field.select('物料', () => offered, {
-        required: '请选择物料',
-        none: () => (chosen.vendor && !offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —'),
-      }),
-      held: field.custom('当前库存', '', () => note(chosen.stock ? heldText(there()) : '选择物料后显示')),
-      qty: field.number('数量', {
-        value: 1,
-        required: '请输入有效数量',
-        check: (qty) => qty <= 0 && '请输入有效数量',
-      }),
-      wh: field.select('选择仓库', warehouseChoices(WAREHOUSES), {
-        value: WAREHOUSES[0]?.id,
-        required: true,
-        note: '（入库到 / 出库自 / 调拨所在）',
-      }),
-      from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
-      loc: field.select(
-        isMove ? '到库位' : '目标库位',
-        () => locationsOf(whOf(chosen.wh ?? ''), ...lying()),
-        { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
-      ),
-      rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
-        value: isIn ? '采购入库' : '领料出库',
-        hint: '如 采购订单 PO-221 / 订单 A2026112401',
-        max: 90,
-      }),
-      by: handlerField('经手人'),
-    },
-    ({ vendor, stock, wh }) => {
-      const before = chosen
-      chosen = { vendor, stock, wh }
-      if (vendor !== before.vendor) return pickVendor(vendor)
-      if (stock !== before.stock && stock) chosen.wh = stockByKey(stock)!.wh
-      if (stock === before.stock && wh === before.wh) return
-      // The goods stay where they lie, unless the user says otherwise.
-      const loc = there()?.loc
-      entry.set({ wh: chosen.wh, from: loc, loc: isMove ? undefined : loc })
-    },
-  )
-
-  function pickVendor(id = '') {
-    const vendor = VENDORS.by('id').get(id)
-    // What the supplier is said to deliver, and the materials that name it as their default.
-    const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
-    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
-    offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
-    entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
-  }
-
+  const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   c(
     page(
       { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
       card(
         '',
-        entry.view(
-          '提交单据 · 更新库存',
-          async ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) => {
-            const { sku } = stockByKey(stock)!
-            if (isIn && (await isArrival(sku))) return
-            const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
-            if (order === undefined) return
-            return book({
-              kind,
-              sku,
-              order: order || undefined,
-              qty,
-              wh,
-              from,
-              loc,
-              by,
-              rel: withVendor(rel || '—', vendor),
-              vid: vendor || undefined,
-              seen: seenOf(known, 'newest'),
-            })
-          },
-        ),
+        entry.view('提交单据 · 更新库存', (values) => book(kind, known, values)),
       ),
       notes(
         '入库自动 +库存，出库自动 -库存，调拨变更库位',
@@ -255,6 +175,115 @@ export async function vWNewDoc(kind: Booking['kind']) {
       ),
     ),
   )
+}
+
+function paperFields(paper: Paper) {
+  const { kind } = paper
+  const [isIn, isMove] = [kind === '入库', kind === '调拨']
+  const lying = () => [chosenRow(paper)?.loc ?? []].flat()
+  return {
+    vendor: field.select('供应商', offeredVendors(), {
+      value: '',
+      none: false,
+      note: '选择后物料只显示该供应商的品种',
+      when: () => isIn,
+    }),
+    stock: field.select('物料', () => paper.offered, {
+      required: '请选择物料',
+      none: () =>
+        paper.chosen.vendor && !paper.offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —',
+    }),
+    held: field.custom('当前库存', '', () =>
+      note(paper.chosen.stock ? heldText(chosenRow(paper)) : '选择物料后显示'),
+    ),
+    qty: field.number('数量', {
+      value: 1,
+      required: '请输入有效数量',
+      check: (qty) => qty <= 0 && '请输入有效数量',
+    }),
+    wh: field.select('选择仓库', warehouseChoices(WAREHOUSES), {
+      value: paper.chosen.wh,
+      required: true,
+      note: '（入库到 / 出库自 / 调拨所在）',
+    }),
+    from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
+    loc: field.select(
+      isMove ? '到库位' : '目标库位',
+      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying()),
+      { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
+    ),
+    rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
+      value: isIn ? '采购入库' : '领料出库',
+      hint: '如 采购订单 PO-221 / 订单 A2026112401',
+      max: 90,
+    }),
+    by: handlerField('经手人'),
+  }
+}
+
+const offeredVendors = () =>
+  [
+    ['', '— 不指定（显示全部物料）—'],
+    ...vendorChoices().map(([id, label]) => {
+      const { name, cat } = VENDORS.by('id').get(id)!
+      return [id, label === name ? `${name}（${cat}）` : label] as const
+    }),
+  ] as const
+
+/** What the chosen warehouse holds of the chosen material. */
+function chosenRow({ chosen }: Paper) {
+  const sku = stockByKey(chosen.stock)?.sku
+  return WSTOCK.find((row) => row.sku === sku && row.wh === chosen.wh)
+}
+
+/** Another supplier brings its own materials, and another material its warehouse and location. */
+function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, wh }: Draft<PaperFields>) {
+  const before = paper.chosen
+  paper.chosen = { vendor, stock, wh }
+  if (vendor !== before.vendor) return pickVendor(paper, entry, vendor)
+  if (stock !== before.stock && stock) paper.chosen.wh = stockByKey(stock)!.wh
+  if (stock === before.stock && wh === before.wh) return
+  // The goods stay where they lie, unless the user says otherwise.
+  const loc = chosenRow(paper)?.loc
+  entry.set({ wh: paper.chosen.wh, from: loc, loc: paper.kind === '调拨' ? undefined : loc })
+}
+
+function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {
+  const vendor = VENDORS.by('id').get(id)
+  // What the supplier is said to deliver, and the materials that name it as their default.
+  const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
+  const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
+  paper.offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
+  entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
+}
+
+async function book(
+  kind: Booking['kind'],
+  known: { newest: number },
+  { vendor = '', stock, qty, wh, from, loc = '', rel, by }: Values<PaperFields>,
+) {
+  const { sku } = stockByKey(stock)!
+  if (kind === '入库' && (await isArrival(sku))) return
+  const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
+  if (order === undefined) return
+  const booking: NewBooking = {
+    kind,
+    sku,
+    order: order || undefined,
+    qty,
+    wh,
+    from,
+    loc,
+    by,
+    rel: withVendor(rel || '—', vendor),
+    vid: vendor || undefined,
+    seen: seenOf(known, 'newest'),
+  }
+  await saved(apiPost('/wms/doc/book', booking), {
+    alert: true,
+    done: (after) => bookedText(booking, after),
+    next: () => show('vWInOut'),
+  })
 }
 
 /**
@@ -287,14 +316,6 @@ function heldText(held?: StockRow) {
 function withVendor(rel: string, id: string) {
   const name = VENDORS.by('id').get(id)?.name ?? ''
   return rel.includes(name) ? rel : `${name} · ${rel}`
-}
-
-function book(booking: NewBooking) {
-  return saved(apiPost('/wms/doc/book', booking), {
-    alert: true,
-    done: (after) => bookedText(booking, after),
-    next: () => show('vWInOut'),
-  })
 }
 
 function bookedText({ kind, qty, from, loc }: Booking, after: StockRow & { all: number }) {

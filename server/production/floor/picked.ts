@@ -13,14 +13,9 @@ import type { StepInput } from '../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
-import {
-  type Booker,
-  bookStock,
-  inStockUnit,
-  stockNamed,
-  stockRows,
-  inStockUnitIfKnown,
-} from '../../warehouse/stock'
+import { type Booker, bookStock } from '../../warehouse/stock'
+import { stockNamed, stockRows } from '../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'

@@ -5,7 +5,8 @@ import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { forgetMadeUpLines } from '../../warehouse/material-master'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()

@@ -23,14 +23,9 @@ import { notify } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
-import {
-  bookStock,
-  codesNamed,
-  type StockLine,
-  stockRows,
-  inStockUnitIfKnown,
-  stockRowOf,
-} from '../../warehouse/stock'
+import { bookStock, type StockLine } from '../../warehouse/stock'
+import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'

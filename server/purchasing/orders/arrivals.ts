@@ -27,14 +27,8 @@ import { audit } from '../../base/audit'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ownerOf, whoSeesTo } from '../../org/people'
-import {
-  addDocument,
-  bookStock,
-  codesNamed,
-  madeUpLine,
-  type StockLine,
-  stockAt,
-} from '../../warehouse/stock'
+import { addDocument, bookStock, madeUpLine, type StockLine } from '../../warehouse/stock'
+import { codesNamed, stockAt } from '../../warehouse/stock-rows'
 import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
 import { endHubOrder } from '../hub/ending'

@@ -19,12 +19,14 @@ import { countRunning } from '../../production/orders/running'
 import { purchased } from '../../purchasing/orders/orders'
 import { stockValue } from '../../warehouse/ledger'
 import { lowLevels } from '../../warehouse/levels'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './bills'
 import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
+
+const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -38,6 +40,7 @@ export const overviews: Endpoints<
       return {
         ordered: amountOf(await ORDERS.all(reading, { during: month })),
         received: amountOf(await PAYMENTS.all(reading, { during: month })),
+        due: await owedByCustomers(reading),
         unaudited: await countOrders(reading, 'unaudited'),
         inTransit: (await purchasing(reading)).open_amount,
         waitingQuotes: (await QUOTES.open(reading)).length,
@@ -57,7 +60,7 @@ export const overviews: Endpoints<
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
         payments: await PAYMENTS.count(reading),
-        due: sum(await CUSTOMERS.all(reading), cusDue),
+        due: await owedByCustomers(reading),
       }
     },
   },

@@ -34,7 +34,7 @@ import { salesTotals } from '../../sales/orders/overviews'
 import { stockValue } from '../../warehouse/ledger'
 import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
 import { lowLevels } from '../../warehouse/levels'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 
 export const cockpit: Endpoints<CockpitApi> = {

@@ -14,18 +14,16 @@ import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
+import { bookStock, type StockLine } from '../../../warehouse/stock'
 import {
-  bookStock,
   freeRowsOf,
-  inStockUnit,
   stockAt,
   stockByCode,
-  type StockLine,
   stockRows,
   storeFor,
   takenFrom,
-  inStockUnitIfKnown,
-} from '../../../warehouse/stock'
+} from '../../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
