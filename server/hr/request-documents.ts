@@ -259,9 +259,9 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   await LEAVES.put(change, taken)
   const doc = await findDocument(change, no)
   const approvers = doc?.nodes.flatMap(({ agreed = [] }) => agreed) ?? []
-  const told = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
+  const message = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
   const others = [employee?.userId ?? [], approvers].flat().filter((id) => id !== change.session.user)
-  await notify(change, others, '📝 请假天数已更正', told, 'pass', no)
-  await audit(change, '更正请假天数', `${no} ${told}`)
+  await notify(change, others, '📝 请假天数已更正', message, 'pass', no)
+  await audit(change, '更正请假天数', `${no} ${message}`)
   return null
 }

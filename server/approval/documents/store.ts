@@ -87,16 +87,16 @@ export async function seenDocument(reading: Acting, no: string) {
 const STEP = 500
 
 /** What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. */
-export async function claimDocuments<Told>(
+export async function claimDocuments<Answer>(
   reading: InCompany,
-  tell: (doc: ApprovalDocument) => Told,
+  tell: (doc: ApprovalDocument) => Answer,
   by?: number,
 ) {
-  const told: Told[] = []
+  const answers: Answer[] = []
   for (let before = Number.MAX_SAFE_INTEGER; ;) {
     const rows = await claimsBefore(reading, before, by)
-    for (const row of rows) told.push(tell(documentOf(row)))
-    if (rows.length < STEP) return told
+    for (const row of rows) answers.push(tell(documentOf(row)))
+    if (rows.length < STEP) return answers
     before = rows.at(-1)!.doc
     // An export of many years takes its time. Other people's requests are answered in between.
     await new Promise(setImmediate)

@@ -5,7 +5,9 @@ import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { bookStock, freeRowsOf, inStockUnit, type Movement, storeFor, takenFrom } from '../../warehouse/stock'
+import { bookStock, type Movement } from '../../warehouse/stock'
+import { freeRowsOf, storeFor, takenFrom } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { SHIPMENTS } from './records'
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
