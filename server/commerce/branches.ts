@@ -187,13 +187,6 @@ function countTakings(change: InCompany, { id, status, day, amount }: TakenOrder
   return setTakings(change, saleOf({ id }), BRANCH_STATES[status].done ? { day, amount } : undefined)
 }
 
-/** Completed orders from before they counted. */
-export async function countOldTakings(change: InCompany) {
-  const completed = await change.sql<TakenOrder>`select id, order_no, status, amount, day from branch_orders
-    where company = ${change.session.company} and status in ${states(BRANCH_STATES, 'done')}`
-  for (const order of completed) await countTakings(change, order)
-}
-
 function branchesOf({ sql, session }: InCompany) {
   return sql<Branch>`select id, name, address, manager, phone from branches where company = ${session.company} order by id`
 }
