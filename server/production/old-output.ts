@@ -63,7 +63,7 @@ export const logOldReports: Upgrade = async (change) => {
       stepId: at?.step.id ?? 0,
       seq: at?.step.seq ?? (op_seq || 1),
       step: op_name || WHOLE_ORDER,
-      ...(await payFor(change, { at, op, name: op_name, qty, unit })),
+      ...(await payFor(change, { at, op, name: op_name, qty, unit, isOld: true })),
       qty,
       unit,
       bad: 0,
