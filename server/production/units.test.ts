@@ -60,6 +60,9 @@ test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper
 /** An order, the routing's batch, what its step makes of that, a report at the step, and how much of the order it is. */
 test.each([
   [500, '本', 10, '本', 160, '张', 4000, 250],
+  [500, '件', 10, '件', 160, '张', 4000, 250],
+  [500, '件', 100, '件', 98, '张', 250, 250],
+  [500, '本', 10, '件', 160, '张', 4000, 250],
   [10, '箱', 1, '箱', 12, '瓶', 12, 1],
   [10, '箱', 1, '瓶', 1, '瓶', 12, undefined],
   [1, '万本', 10, '本', 10, '本', 5000, 0.5],

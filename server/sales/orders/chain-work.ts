@@ -50,7 +50,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const needs = await toIssue(reading, work)
       const mats = work.mats.map((need, at) => {
         const { name, picked } = needs[at]!
-        const issued_qty = round(need.issued_qty + picked, 4)
+        const issued_qty = round(need.issued_qty + picked, 6)
         return { ...need, mat_name: name, issued_qty, stock: heldIn(stock.get(need.sku)) }
       })
       return { wo: workSummary(work), mats, reports: work.reports }

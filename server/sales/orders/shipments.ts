@@ -143,7 +143,7 @@ whoWants({
     for (const order of await CHAIN_ORDERS.open(reading))
       for (const [item, { qty, delivered_qty }] of order.items.entries()) {
         const { unit } = goodsOf(order, item)
-        const missing = { qty: round(qty - delivered_qty, 4), unit }
+        const missing = { qty: round(qty - delivered_qty, 6), unit }
         if (lineServed(order, goods) !== item || missing.qty <= 0) continue
         found.push({ no: order.order_no, whose: order.customer_name, way: '发货', ...missing })
       }

@@ -93,7 +93,7 @@ export function assemblyNeeds(
     const { kg } = weightFor(weights, row?.sku ?? '')
     // What can't be told in the other's unit is refused, with both units, when it is booked.
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
-    const need = round(part.per * qty, 4)
+    const need = round(part.per * qty, 6)
     const taken = inUnit(need, part.unit, unit, kg) ?? need
     const [okWh, stocked] = [row?.wh === wantWh, inOwn(held)]
     return { ...part, kind, wantWh, row, okWh, stock: stocked, need, taken, held, inOwn }

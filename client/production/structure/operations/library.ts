@@ -11,6 +11,7 @@ import { callout, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
+import { loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw } from '../../../shell/routing'
@@ -25,7 +26,7 @@ const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed
 
 export async function vIndRouting() {
   state.v = 'indrouting'
-  const [{ list, industry, industryName }] = await ready([ROUTINGS], apiGet('/routing/list'))
+  const [{ list, industry, industryName }] = await ready([], apiGet('/routing/list'))
   c(
     page(
       {
@@ -77,7 +78,10 @@ async function editOperation(id: number) {
 }
 
 async function operationDialog(before?: StandardOperation) {
-  const { op_example = '印刷 / 注塑 / 车缝' } = await industryLabels()
+  const [{ op_example = '印刷 / 注塑 / 车缝' }] = await Promise.all([
+    industryLabels(),
+    here(loadLists(ROUTINGS)),
+  ])
   const modes = Object.entries(PAY) as [WageType, string][]
   // A new operation counts as the routings do that have it.
   const units = new Map(
