@@ -56,7 +56,8 @@ export const logOldReports: Upgrade = async (change) => {
     const at = stepOfOperation(routings, order ?? { prod: '' }, op ?? { name: op_name })
     const { unit: ordered = '件' } = order ?? {}
     const own = at ? stepUnit(at.routing, at.step) : ordered
-    const [qty, unit] = [inUnit(good, ordered, own) ?? good, inUnit(1, ordered, own) ? own : ordered]
+    const told = inUnit(good, ordered, own)
+    const [qty, unit] = told === undefined ? [good, ordered] : [told, own]
     await keepLog(change, {
       rt: at?.routing.code ?? op_name,
       wo,

@@ -56,9 +56,11 @@ export function quickReport(
     },
   )
   const needed = (input: StepInput) => neededOf(input, routing.base, work.draft)
+  /** Until anything was reported, the standard stands there. What goes by unknown hours is then for the user to say. */
+  const preset = (input: StepInput) => needed(input) ?? (work.draft.qty ? 0 : input.qty)
   /** How much of each input needn't come from the stock: it was picked for the work order, or issued to the worker. */
   function covered() {
-    const wanted = step.ins.map((input) => ({ ...input, qty: needed(input) ?? input.qty }))
+    const wanted = step.ins.map((input) => ({ ...input, qty: preset(input) }))
     const ofOrder = coveredBy(orders.find(({ no }) => no === work.draft.wo)?.picked, wanted)
     const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))
     const duty = onDutyList(code).find(({ worker }) => worker === work.draft.worker)
@@ -70,7 +72,7 @@ export function quickReport(
     ({ name }) => `${name} 实领`,
     (input) => {
       const { picked, issued } = covered().get(input)!
-      return exact((needed(input) ?? input.qty) - picked - issued)
+      return exact(preset(input) - picked - issued)
     },
   )
 
@@ -140,7 +142,7 @@ export function quickReport(
         'n',
       ],
       ['实领', picked.field, 'entry'],
-      ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
+      ['库存', (input) => stockCell(stockOf({ ...input, qty: preset(input) })), 'n'],
       ['来源', (input) => storeName(storeOf(input))],
     ])
   }
