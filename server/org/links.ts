@@ -87,12 +87,12 @@ export const bindRoles: Upgrade = async (change) => {
   const [owner] = await sql<{ id: number }>`
     select user_id as id from members where company = ${company} and owner = 1`
   if (!owner || !bound.length) return
-  const told = bound.map(({ name, title }) => `${name}（${title}）`).join('、')
+  const names = bound.map(({ name, title }) => `${name}（${title}）`).join('、')
   await notify(
     change,
     owner.id,
     '🔐 中层和管理层现在也只能使用所属角色勾选的模块',
-    `请在「角色与权限」中核对：${told}`,
+    `请在「角色与权限」中核对：${names}`,
     '角色',
   )
 }
@@ -115,8 +115,8 @@ export const trustCollectors: Upgrade = async (change) => {
     await sql`update members set see_price = 1 where company = ${company} and user_id = ${id}`
   if (!trusted.length) return
   const names = trusted.map(({ name }) => name).join('、')
-  const told = `${names} 处理过应收或固定资产，现在能看到金额。如不需要，请在「金额权限」中关闭`
-  await notify(change, (await ownerOf(change)).id, '🔐 已开通金额权限', told, '角色')
+  const message = `${names} 处理过应收或固定资产，现在能看到金额。如不需要，请在「金额权限」中关闭`
+  await notify(change, (await ownerOf(change)).id, '🔐 已开通金额权限', message, '角色')
 }
 
 /**

@@ -151,9 +151,9 @@ async function confirmedBefore(change: Change): Promise<Entry[]> {
   const entries: Entry[] = []
   for (const { wo_no, wd: day, op_name, machine, user_id, good_qty, bad_qty, finished } of rows) {
     const each = piecesIn((await WORKORDERS.get(change, wo_no))?.unit)
-    const told = { good: exact(good_qty * each), bad: exact(bad_qty * each) }
+    const pieces = { good: exact(good_qty * each), bad: exact(bad_qty * each) }
     const whose = { day, step: '', op: op_name || WHOLE_ORDER, machine, worker: workerId(user_id) }
-    entries.push({ ...whose, ...told, finished: exact(finished * each), told })
+    entries.push({ ...whose, ...pieces, finished: exact(finished * each), reported: pieces })
   }
   return entries
 }
@@ -162,10 +162,10 @@ function shiftEntry(shift: Shift, routings: Map<string, Routing>): Entry {
   const { in: begun, code, step: op, worker, outQty = 0, bad = 0 } = shift
   const at = stepOfCode(code, (rt) => routings.get(rt))
   const each = piecesIn(at && stepUnit(at.routing, at.step))
-  const said = { good: exact(outQty * each), bad: exact(bad * each) }
-  const finished = at && isLastStep(at.routing, at.step) ? said.good : 0
+  const atShiftEnd = { good: exact(outQty * each), bad: exact(bad * each) }
+  const finished = at && isLastStep(at.routing, at.step) ? atShiftEnd.good : 0
   const whose = { day: begun.slice(0, 10), step: at?.code ?? code, op, machine: '', worker }
-  return { ...whose, ...said, finished, said }
+  return { ...whose, ...atShiftEnd, finished, atShiftEnd }
 }
 
 /** Pieces that were logged for pay and named again at the end of a shift count once. */

@@ -6,7 +6,7 @@ import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
 import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
-import { operationsAt, stepUnit, toldAtStep } from '../../api/production/structure/routing-rules'
+import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import { shortTime } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
@@ -39,9 +39,9 @@ export async function reportedSince(
     const { qty, unit, by } = log
     if (!isHere(log) || (no && (log.order ?? log.wo) !== no)) return undefined
     const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
-    const told = `${log.no}（${by} ${qty}${unit}）`
-    if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
-    return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
+    const label = `${log.no}（${by} ${qty}${unit}）`
+    if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${label}`
+    return isPaid && `工单 ${order.no} 的这道工序已报满：${label}`
   })
 }
 
@@ -56,7 +56,7 @@ async function isPaidAt(reading: InCompany, order: Stored<'workOrders'>, { routi
   const at = { routing, step }
   const plan = sum(operationsAt(order.ops, routing, step), ({ qty }) => qty) || order.qty
   const paid = logs.filter((log) => isLoggedAt(log, step) && log.by !== NOBODY)
-  const whole = toldAtStep(at, plan, order.unit)
+  const whole = inStepUnit(at, plan, order.unit)
   return whole !== undefined && piecesOf(paid, stepUnit(routing, step), at) >= whole
 }
 
@@ -104,8 +104,8 @@ export async function sameWork(
   const where = [last.no, last.order ?? last.wo, last.at && shortTime(last.at)].filter(
     (each) => each && each !== '—',
   )
-  const told = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
-  const found = { id: `work ${last.no}`, question: `${who} ${told}。是同一批吗？` }
+  const label = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
+  const found = { id: `work ${last.no}`, question: `${who} ${label}。是同一批吗？` }
   return (await isSame(change, goesOn ? found : { ...found, drops: true })) ? last : undefined
 }
 

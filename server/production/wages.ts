@@ -28,6 +28,8 @@ export interface Pay {
   /** Yuan for one unit, or for an hour. */
   rate: number
   wage: number
+  /** Nobody has set a price for the work, so it earned what any piece does. */
+  unset?: true
 }
 
 /**
@@ -44,7 +46,7 @@ export async function payFor(reading: InCompany, { qty, hours, isOld, ...work }:
   if (typeof named === 'object' && !isOld)
     refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
   const rate = typeof named === 'number' ? named : PIECE_RATE * piecesIn(work.unit)
-  return { mode: '计件', rate, wage: round(qty * rate) }
+  return { mode: '计件', rate, wage: round(qty * rate), unset: typeof named !== 'number' || undefined }
 }
 
 /** What the company's library says of this operation. */

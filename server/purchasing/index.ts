@@ -12,7 +12,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { bookOffsets, linkHub, linkPurchases, nameOrdersThatAreOver } from './upgrades'
+import { bookOffsets, linkHub, linkPurchases, nameOrdersThatAreOver, supplyGoods } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -34,6 +34,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     purchaseHubById: linkHub,
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
+    suppliersOfUninvoiced: supplyGoods,
   },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],

@@ -13,7 +13,7 @@ import { postOffset } from '../finance/ledger/automatic'
 import { SUPPLIERS } from './suppliers'
 import { MATERIALS } from '../warehouse/materials'
 import { stockRows } from '../warehouse/stock-rows'
-import { toldInStock } from '../warehouse/stock-units'
+import { inStockUnitIfKnown } from '../warehouse/stock-units'
 import { WEIGHTS } from '../warehouse/weights'
 import { offsetText } from './hub/payments'
 import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
@@ -98,7 +98,7 @@ export const linkHub: Upgrade = async (change) => {
     for (const line of order.items) {
       const goods = goodsNamed.get(line.name)
       // Goods that the stock keeps in quite another unit arrive as goods of their own.
-      line.sku ??= goods && (await toldInStock(change, line, goods)) ? goods.sku : ''
+      line.sku ??= goods && (await inStockUnitIfKnown(change, line, goods)) ? goods.sku : ''
     }
     orders.set(no, order)
     await sql`update hub_orders set sup_id = ${order.supId}, data = ${JSON.stringify(order)}
@@ -136,6 +136,18 @@ export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
     await sql`update hub_orders set st = ${st}, data = ${JSON.stringify(order)}
       where company = ${session.company} and no = ${no}`
   }
+}
+
+/** Goods that were there before it was kept whose invoices are missing: they came from whoever has delivered such ones. */
+export const supplyGoods: Upgrade = async (change) => {
+  const { sql, session } = change
+  const delivered = groupBy(await ARRIVAL_INSPECTIONS.all(change), ({ sku }) => sku)
+  for (const [sku, own] of delivered)
+    for (const vid of new Set(own.map((inspection) => inspection.vid).filter(Boolean)))
+      await sql`insert into stock_uninvoiced (company, vid, sku, place, cents)
+        select company, cast(${vid} as text), sku, place, cents from stock_uninvoiced
+        where company = ${session.company} and sku = ${sku} and vid = ''`
+  await sql`delete from stock_uninvoiced where company = ${session.company} and vid = ''`
 }
 
 /** An offset was once booked with the payment that followed it. */

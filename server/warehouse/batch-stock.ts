@@ -1,7 +1,6 @@
 /** 批次库存: the screen of the batches, and what is received into them or issued from them by hand. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
-import { groupBy } from '../../api/groups'
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import {
   type Batch,
@@ -13,7 +12,6 @@ import {
 } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
 import { isLow } from '../../api/warehouse/rules'
-import type { StockRow } from '../../api/warehouse/stock'
 import { audit } from '../base/audit'
 import type { Change } from '../base/database'
 import { declared } from '../base/edits'
@@ -22,6 +20,7 @@ import type { Acting } from '../base/lists'
 import { nameBatch } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
+import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
 import { codeMeant, stockRowOf } from './stock-rows'
 
@@ -40,22 +39,16 @@ export const batches: Endpoints<BatchesApi> = {
     async run(reading) {
       const { sql, session } = reading
       const batched = await batchTotals(reading)
-      const materials = await materialsByCode(reading)
+      const low = await lowLevels(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
-      const rows = await sql<Pick<StockRow, 'sku' | 'name' | 'qty' | 'min' | 'unit'>>`
-        select sku, name, qty, min, unit from stock where company = ${session.company}
-          and sku in (select sku from batches where company = ${session.company}) order by place`
-      const stored = groupBy(rows, ({ sku }) => sku)
-      // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
-      const levels = [...new Set([...stored.keys(), ...batched.keys()])].flatMap((sku) => {
-        const [there, qty, material] = [stored.get(sku) ?? [], batched.get(sku) ?? 0, materials.get(sku)]
-        return material && sum(there, (row) => row.qty) < qty
-          ? [{ sku, name: material.name, qty, min: material.min, unit: material.unit }]
-          : there
-      })
+      const kept = await sql<{ sku: string }>`
+        select distinct sku from batches where company = ${session.company}`
+      const codes = new Set(kept.map(({ sku }) => sku))
       return {
-        low_stock: levels
-          .filter(isLow)
+        low_stock: low
+          // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
+          .map((level) => ({ ...level, qty: Math.max(level.qty, batched.get(level.sku) ?? 0) }))
+          .filter((level) => codes.has(level.sku) && isLow(level))
           .map(({ name, qty, min, unit }) => ({ name, qty, safe_qty: min, unit })),
         expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),
       }

@@ -159,8 +159,8 @@ async function submitted(
   })
   const found = `${name} ${count.items} 项差异`
   await audit(change, '提交盘点单', found)
-  const told = `${count.no} · ${found}，净${count.diff}`
-  await notify(change, await approversOf(change, count), '📋 盘点单待审批', told, '盘点', count.no)
+  const label = `${count.no} · ${found}，净${count.diff}`
+  await notify(change, await approversOf(change, count), '📋 盘点单待审批', label, '盘点', count.no)
   return count
 }
 

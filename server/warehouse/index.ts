@@ -18,7 +18,14 @@ import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
-import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import { uninvoicedTables } from './uninvoiced'
+import {
+  batchesAtTheirGoods,
+  batchesWithinStores,
+  forgetLineSideLines,
+  oneLineForAll,
+  valueStock,
+} from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -42,6 +49,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches: batchTables,
     stockShares: shareTables,
     stockValues: valueTables,
+    uninvoiced: uninvoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
   },
@@ -55,6 +63,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batchesWithinStores,
     batchesAtTheirGoods,
     valueStock,
+    oneLineForAll,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

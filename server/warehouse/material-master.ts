@@ -7,7 +7,7 @@ import {
   UnitWeight,
 } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
-import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
+import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -90,21 +90,17 @@ async function keepWeight(
   else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
-/**
- * Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that, and what was only
- * taken to the line has none.
- */
+/** Gives a code's rows the master's new name and safety line. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
   if (now.name === before.name && now.min === before.min) return
   const { sql, session } = change
-  const rows = await sql<StockRow>`select * from stock where company = ${session.company} and sku = ${sku}`
-  for (const row of rows) {
-    const hasNone = row.wh === LINE_STORE && !row.min
-    const min = row.min === before.min && !hasNone ? now.min : row.min
-    await sql`update stock set name = ${now.name}, min = ${min},
+  const rows = await sql<
+    Pick<StockRow, 'wh'>
+  >`select wh from stock where company = ${session.company} and sku = ${sku}`
+  for (const { wh } of rows)
+    await sql`update stock set name = ${now.name}, min = ${now.min},
         version = ${await nextVersion(change, 'stock')}
-      where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
-  }
+      where company = ${session.company} and sku = ${sku} and wh = ${wh}`
 }
 
 type Described = Pick<StockRow, 'name' | 'min'>

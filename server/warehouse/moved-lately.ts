@@ -9,7 +9,7 @@ import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import type { Caller } from '../base/caller'
-import { toldInStock } from './stock-units'
+import { inStockUnitIfKnown } from './stock-units'
 
 export const movedTables = [
   // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
@@ -100,7 +100,7 @@ const calledAlike = (name: string) => name.replace(/^成品·/, '')
 export async function sameLately(change: Entering, lines: readonly Line[], moving: Moving) {
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
   const { entry } = change
-  const asked = entry ? lines.filter((line) => line.qty && isTold(line, lines, moving)) : []
+  const asked = entry ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving)) : []
   const lately = await Promise.all(asked.map((line) => movedLately(change, line)))
   const found = new Map<number, Earlier[]>()
   for (const [at, line] of asked.entries()) {
@@ -131,7 +131,7 @@ const isOf = ({ sku, goods }: Earlier, line: Line) =>
   sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
 
 /** What is used at the line, or brought there from a store, is told by the report or the store. */
-function isTold({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
+function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
   if (wh !== LINE_STORE) return true
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
 }
@@ -167,7 +167,7 @@ function kindOf(as: string, qty: number) {
 }
 
 async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
-  const told = await toldInStock(change, { qty, unit }, { sku, unit: move.unit })
+  const told = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
   return told !== undefined && Math.abs(told - move.qty) < 0.0001
 }
 

@@ -1,6 +1,6 @@
 /** Quantities of goods in the unit in which the stock keeps them. */
 import type { StockRow } from '../../api/warehouse/stock'
-import { asTyped, inUnit, isWeight, type Told, wholePieces } from '../../api/warehouse/units'
+import { asTyped, inUnit, isWeight, type Converted, wholePieces } from '../../api/warehouse/units'
 import { refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { weightOf } from './weights'
@@ -11,22 +11,22 @@ interface Named {
   unit?: string
 }
 
-/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
+/** The quantity in the unit in which the material is kept there. Refuses one that can’t be. */
 export async function inStockUnit(change: InCompany, line: Named, row: Partial<StockRow>) {
-  const told = await toldInStock(change, line, row)
+  const converted = await inStockUnitIfKnown(change, line, row)
   const { unit: given = '' } = line
   const { name, unit = '' } = row
-  if (told !== undefined) return wholePieces(told, given, unit)
+  if (converted !== undefined) return wholePieces(converted, given, unit)
   const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
   return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
 }
 
 /** As `inStockUnit`, but answers nothing where that refuses. */
-export async function toldInStock(
+export async function inStockUnitIfKnown(
   reading: InCompany,
   { qty, unit }: Named,
   { sku = '', unit: own }: Partial<StockRow>,
-): Promise<Told | undefined> {
+): Promise<Converted | undefined> {
   if (!unit || !own) return asTyped(qty)
   return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
@@ -40,6 +40,6 @@ export async function retold(
   qty: number,
   from?: Partial<StockRow>,
   to?: Partial<StockRow>,
-): Promise<Told> {
-  return (await toldInStock(reading, { qty, unit: from?.unit }, to ?? {})) ?? asTyped(0)
+): Promise<Converted> {
+  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? asTyped(0)
 }

@@ -24,8 +24,9 @@ import { MATERIALS } from './materials'
 import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
 import { rowsOf, stockRowOf } from './stock-rows'
-import { inStockUnit, retold, toldInStock } from './stock-units'
-import { noteAtWork, noteUnbooked, revalue, type Unbooked } from './values'
+import { inStockUnit, retold, inStockUnitIfKnown } from './stock-units'
+import { noteBought, noteLeft } from './uninvoiced'
+import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
@@ -71,7 +72,7 @@ const MOVES = {
   /** Back to its supplier, long after it was accepted. */
   sentBack: { log: true, unbooked: 'sentBack' },
   /** A paper by hand, which may be about anything. */
-  hand: { log: true },
+  hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */
@@ -119,7 +120,7 @@ export interface Booked {
   /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
   /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
-  told: number
+  converted: number
   /** The number of the batch that came in. */
   batch?: string
   /** What the stock's value lost by it, in yuan; below 0 where it gained. */
@@ -152,7 +153,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   let { no = '' } = movement
   for (const { row, moved } of log ? booked : []) {
-    if (!row || !moved || isToldByStore(row, moved, booked)) continue
+    if (!row || !moved || isBookedByStore(row, moved, booked)) continue
     no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
     const { name: mat, sku, unit, wh } = row
@@ -164,8 +165,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
-  if (post === postIssue && order)
-    for (const { row, cost } of booked) if (cost) await noteAtWork(change, order, row!.sku, toCents(cost))
+  for (const { row, cost } of booked) {
+    if (!row || !cost) continue
+    if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
+    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
+  }
   await noteMoved(change, booked, movement)
   // What a report has used up was handed out before.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
@@ -216,7 +220,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
-const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
+const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
 async function bookLine(change: Booker, line: StockLine, movement: Movement): Promise<Booked> {
@@ -241,7 +245,7 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, told: 0 }
+  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
 
   const row = {
     ...(before ?? (await freshRow(change, line, oldest))),
@@ -256,20 +260,20 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
-  const told = await retold(change, moved, row, oldest)
+  const converted = await retold(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
   const one = typeof batch === 'number' ? batch : undefined
-  const drawn = leaves ? await drawBatches(change, { sku, qty: -told, rel, wh, batch: one }) : []
+  const drawn = leaves ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one }) : []
   const made =
     typeof batch === 'object'
-      ? await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row)
+      ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)
       : undefined
-  if (told && wh !== LINE_STORE && !stays)
-    await noteOrigin(change, { sku, wh, qty: told, batched: line.batched }, { drawn, made }, movement)
-  return { row, moved, told, batch: made }
+  if (converted && wh !== LINE_STORE && !stays)
+    await noteOrigin(change, { sku, wh, qty: converted, batched: line.batched }, { drawn, made }, movement)
+  return { row, moved, converted, batch: made }
 }
 
 /** Keeps where goods have come from, and for whom they leave. */
@@ -326,13 +330,13 @@ async function valueOf(
 ) {
   const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
-    const { row, moved, told } = booked[at]!
+    const { row, moved, converted } = booked[at]!
     if (wo || !row || !moved) continue
     if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
     const before = net.get(row.sku)
     const cents =
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
-    net.set(row.sku, { qty: round((before?.qty ?? 0) + told, 6), paid: cents })
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
   }
   let gained = 0
   for (const [sku, { qty, paid }] of net) {
@@ -341,7 +345,8 @@ async function valueOf(
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
     gained += worth
     for (const [at, each] of booked.entries())
-      if (each.row?.sku === sku && !lines[at]!.wo) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
+      if (each.row?.sku === sku && !lines[at]!.wo)
+        each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
   }
   return gained
 }
@@ -351,7 +356,7 @@ export async function priceOf(reading: InCompany, sku: string) {
   const material = await MATERIALS.get(reading, sku)
   if (!material?.price) return 0
   const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
-  return ((await toldInStock(reading, one, material)) ?? 0) * material.price * 100
+  return ((await inStockUnitIfKnown(reading, one, material)) ?? 0) * material.price * 100
 }
 
 /**
@@ -372,9 +377,7 @@ async function freshRow(
   known?: StockRow,
 ): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  // What is only taken to the line has no safety line there.
-  const line = wh === LINE_STORE ? { min: 0 } : undefined
-  const { cat = '—', min = 0 } = { ...known, ...line, ...fresh }
+  const { cat = '—' } = { ...known, ...fresh }
   return {
     sku,
     wh,
@@ -382,7 +385,7 @@ async function freshRow(
     name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit: known?.unit ?? fresh?.unit ?? given ?? '',
     cat,
-    min,
+    min: known?.min ?? fresh?.min ?? 0,
     qty: 0,
     loc: UNPLACED,
     upd: '',
@@ -390,7 +393,7 @@ async function freshRow(
 }
 
 /**
- * A safety line for goods that come into a warehouse for the first time, in the demonstration alone. A real company's
+ * A safety line for goods that come into the stock for the first time, in the demonstration alone. A real company's
  * lines are those of its material master: nobody could change one that was made up.
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>

@@ -3,7 +3,7 @@ import { exact, unitYuan } from '../../money'
 import { inUnit, isPiece, piecesIn } from '../../warehouse/units'
 import type { Operation } from '../orders/work-orders'
 import type { StandardOperation } from './operation-library'
-import { stepUnit, toldAtStep } from './routing-rules'
+import { stepUnit, inStepUnit } from './routing-rules'
 import type { Routing, RoutingStep } from './routings'
 
 export interface Piecework {
@@ -62,7 +62,7 @@ export function priceAsked(
 ): { why: string; unit: string } | undefined {
   const { at, name } = work
   if (at && at.step.mode !== '计件') return undefined
-  const isTold = at && toldAtStep(at, 1, ordered) !== undefined
+  const isTold = at && inStepUnit(at, 1, ordered) !== undefined
   const unit = isTold ? stepUnit(at.routing, at.step) : ordered
   const named = pieceRate({ ...work, unit }, library)
   return typeof named === 'object' ? { why: unfitPrice({ name, unit }, named), unit } : undefined

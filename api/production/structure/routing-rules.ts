@@ -1,6 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
-import { asTyped, inUnit, isSameUnit, type Told } from '../../warehouse/units'
+import { asTyped, inUnit, isSameUnit, type Converted } from '../../warehouse/units'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
@@ -130,7 +130,7 @@ function madeForOne({ routing, step }: Place) {
 }
 
 /** A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160. */
-export function toldAtStep(at: Place, qty: number, unit: string): Told | undefined {
+export function inStepUnit(at: Place, qty: number, unit: string): Converted | undefined {
   const { routing, step } = at
   const own = stepUnit(routing, step)
   const product = isSameUnit(unit, own) ? undefined : inUnit(qty, unit, routing.unit || '件')
@@ -139,7 +139,7 @@ export function toldAtStep(at: Place, qty: number, unit: string): Told | undefin
 }
 
 /** The other way round: what was done at a step, in the unit in which its product is ordered. */
-export function toldInOrder(at: Place, qty: number, unit: string, wanted: string) {
+export function inOrderUnit(at: Place, qty: number, unit: string, wanted: string) {
   const { routing, step } = at
   const done = isSameUnit(unit, wanted) ? undefined : inUnit(qty, unit, stepUnit(routing, step))
   const each = done !== undefined && madeForOne(at)

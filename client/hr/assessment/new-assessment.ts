@@ -190,10 +190,10 @@ function scoreLine(type: AssessType, emps: string[]) {
 function noticeLines(records: Assessment[]) {
   const hasAccount = ({ emp }: Assessment) =>
     workingEmployees().some(({ no, userId }) => no === emp && userId)
-  const untold = isDemoCompany() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
+  const unreached = isDemoCompany() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
   return [
-    ...(untold.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
-    ...(untold.length ? [`⚠ ${untold.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),
+    ...(unreached.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
+    ...(unreached.length ? [`⚠ ${unreached.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),
   ]
 }
 

@@ -24,10 +24,10 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctCost, noteCorrection } from '../../warehouse/values'
+import { correctedBy, undoCorrection } from '../../warehouse/uninvoiced'
 import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesForGoods, onStock } from './purchase-invoices'
+import { linesForGoods } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
 
 export const invoiceTables = [
@@ -190,8 +190,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
           { code: '1002', credit: total },
         ],
       })
-      if (joined) await correctCost(change, -onStock(lines))
-      else if (lines.length) await noteCorrection(change, id, onStock(lines))
+      // The voucher that it has joined knows of no tax within the goods.
+      if (joined) await undoCorrection(change, 0)
+      else await correctedBy(change, id)
       for (const invoice of open)
         await putInvoice(change, { ...invoice, expense_id: id, taxOnly: invoice.taxDue })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
@@ -255,8 +256,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
     !/^([0-9A-Z]{18})?$/.test(seller_taxno) && '销方税号应为 18 位',
     !/^(\d{20})?$/.test(check_code) && '校验码应为 20 位数字',
   ]
-  const told = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
-  return { errs: told(errs), warns: told(warns) }
+  const named = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
+  return { errs: named(errs), warns: named(warns) }
 }
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {

@@ -160,7 +160,7 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
   })
   const assembly = { semi: 'S-001', used: 100, fg: 'F-002', made: 50, wh: 'WH-06' }
   expect(await twice('/asm/simple', assembly)).toEqual(['半成品不足：现有 75 副'])
-  expect(await rowOf('F-002', 'WH-06')).toMatchObject({ qty: 50, unit: '张', min: 0, loc: '待分配' })
+  expect(await rowOf('F-002', 'WH-06')).toMatchObject({ qty: 50, unit: '张', min: 300, loc: '待分配' })
   expect((await get('/wms/docs?sku=F-002')).list).toMatchObject([{ no: 'ASM-IN-001', qty: 50, unit: '张' }])
 
   const semi = { sku: 'S-002', name: '坯', qty: 7, unit: '张' }

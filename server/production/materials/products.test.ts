@@ -80,8 +80,8 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
   await app.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
   expect(await lineOf('G2', 'WH-02')).toBe(0)
-  expect([await lineOf('M-2', 'WH-01'), await lineOf('M-2', 'WH-02')]).toEqual([50, 50])
-  expect(await lineOf('M-2', 'WH-05')).toBe(0)
+  const lines = ['WH-01', 'WH-02', 'WH-05'].map((wh) => lineOf('M-2', wh))
+  expect(await Promise.all(lines)).toEqual([50, 50, 50])
 })
 
 test('a table is put together from legs that were made at the line, whatever they are called', async () => {

@@ -9,7 +9,7 @@ import {
   routingsOf,
   stepOfOperation,
   stepUnit,
-  toldAtStep,
+  inStepUnit,
 } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -171,7 +171,7 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   )
   // Where nobody can tell how many there are, the order takes what is reported.
   return (
-    piecesOf(paid, unit, { routing, step }) < (toldAtStep({ routing, step }, passed, order.unit) ?? Infinity)
+    piecesOf(paid, unit, { routing, step }) < (inStepUnit({ routing, step }, passed, order.unit) ?? Infinity)
   )
 }
 
@@ -184,6 +184,6 @@ export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep)
   const isOwn = at && stepUnit(at.routing, at.step) === unit
   return sum(
     logs,
-    (log) => (isOwn ? toldAtStep(at, log.qty, log.unit) : inUnit(log.qty, log.unit, unit)) ?? 0,
+    (log) => (isOwn ? inStepUnit(at, log.qty, log.unit) : inUnit(log.qty, log.unit, unit)) ?? 0,
   )
 }

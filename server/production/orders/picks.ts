@@ -10,7 +10,7 @@ import { refuse } from '../../base/refusal'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
-import { toldInStock } from '../../warehouse/stock-units'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipeFor } from '../materials/recipes/products'
@@ -66,7 +66,7 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     const row = await stockRowOf(reading, sku)
     let picked = 0
     for (const item of picks)
-      if (item.sku === sku) picked += (await toldInStock(reading, item, row ?? {})) ?? 0
+      if (item.sku === sku) picked += (await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0
     const qty = Math.max(0, round(need_qty - issued_qty - picked, 6))
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
   }

@@ -196,8 +196,8 @@ test('workers who share an operation each have their part of the plan, and the o
   const no = await dispatch({ id: 'A-0006' }, 100)
   const sewing = [...(await addOperations(no, 60, '车缝')), ...(await addOperations(no, 40, '车缝'))]
   async function report(op_id: number, good_qty: number, bad_qty = 0) {
-    const told = { wo_no: no, op_id, good_qty, bad_qty }
-    await app.database.change(({ sql }) => countReport({ ...reading, sql }, told))
+    const work = { wo_no: no, op_id, good_qty, bad_qty }
+    await app.database.change(({ sql }) => countReport({ ...reading, sql }, work))
     const { done, st, ops } = await get(`/prod/wo?no=${no}`)
     return [done, st, ...ops.map((op: { done: number }) => op.done)]
   }

@@ -21,6 +21,11 @@ export const PROCESS_LOGS = list('procLogs', {
   at: ({ date }) => date,
 })
 
+/** Paid work for which nobody had set a price. */
+export const unpricedWork = PROCESS_LOGS.derived(({ unset, worker, date, order, wo, step }) =>
+  unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step } : undefined,
+)
+
 export const processTables = [
   `create table process_totals (
     company bigint not null, rt text not null, seq bigint not null, step text not null, person text not null,

@@ -25,7 +25,7 @@ import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock-rows'
-import { toldInStock } from '../../warehouse/stock-units'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'
@@ -151,9 +151,9 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       }
       const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)
       if (rejected.length) {
-        const told = `${po} ${order.sup}：${rejected.join('、')}`
+        const message = `${po} ${order.sup}：${rejected.join('、')}`
         const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
-        await notify(change, people, '↩ 验收有不合格', told, '采购单', po)
+        await notify(change, people, '↩ 验收有不合格', message, '采购单', po)
       }
       for (const { sku, name, qty, unit } of order.items) {
         const own = { no: po, sku: sku || undefined, name, qty, unit }
@@ -208,7 +208,9 @@ async function codeGoods(change: Acting, item: OrderLine, items: readonly OrderL
 /** Goods that had no code when they were ordered may have been entered under their name meanwhile. */
 async function enteredSince(change: Acting, { name, unit }: OrderLine) {
   const [known, ...others] = await codesNamed(change, name)
-  return known && !others.length && (await toldInStock(change, { qty: 1, unit }, known)) ? known : undefined
+  return known && !others.length && (await inStockUnitIfKnown(change, { qty: 1, unit }, known))
+    ? known
+    : undefined
 }
 
 /** The counter begins above the count of orders, and so after the demonstration's shipments. */

@@ -176,8 +176,8 @@ test('what never comes of an order is no longer awaited, and what came is still 
   const { rows } = await get('/pur/po/list')
   const figures = { isFull: true, transitQty: 0, unshipped: 0, payable: 950 }
   expect(rows.find((row: Order) => row.no === po)).toMatchObject(figures)
-  const told = { no: po, st: '不再到货' }
-  expect((await get('/pur/statement?supId=S002')).orders).toContainEqual(expect.objectContaining(told))
+  const ended = { no: po, st: '不再到货' }
+  expect((await get('/pur/statement?supId=S002')).orders).toContainEqual(expect.objectContaining(ended))
   // What was on the road may arrive all the same, and no more than that.
   expect((await post('/pur/po/receive', receipt(po, 6, 0, 1))).msg).toContain('待收 5')
   expect(await post('/pur/po/receive', receipt(po, 5, 0, 1))).toMatchObject({ ok: true })

@@ -403,7 +403,7 @@ export async function agesByCustomer({ sql, session }: InCompany) {
   return ages
 }
 
-export const toldBill = ({ customer, order_no, amount }: Bill) =>
+export const billLabel = ({ customer, order_no, amount }: Bill) =>
   `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
 
 export function shownBill({

@@ -77,8 +77,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
       await storeOrder(change, { ...after, status })
-      const told = `${order_no} ${cus} ${roundedYuan(amount)}`
-      await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
+      const label = `${order_no} ${cus} ${roundedYuan(amount)}`
+      await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, ...(!close && { again, moving }) }
     },
   },

@@ -136,8 +136,8 @@ export const chainOrders: Endpoints<
       }
       await storeOrder(change, order)
       await addToTotals(change, order.party, { amt: amount, cnt: 1 })
-      const told = `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`
-      await audit(change, '新建销售订单', `${told}${overLimit ? '（超额下单）' : ''}`)
+      const label = `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`
+      await audit(change, '新建销售订单', `${label}${overLimit ? '（超额下单）' : ''}`)
       return { id, order_no: order.order_no }
     },
   },

@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { stepMeant, toldInOrder } from '../../../api/production/structure/routing-rules'
+import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import {
   ByWorkOrder,
   type ChainWorkApi,
@@ -173,11 +173,11 @@ async function storeGoods(
   return batch_no
 }
 
-const madeWork = CHAIN_WORK.telling(({ status }) => (status === WO.made ? status : undefined))
+const madeWork = CHAIN_WORK.derived(({ status }) => (status === WO.made ? status : undefined))
 
-function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
+function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
   const { name, open } = WO_STATES[status]
-  if (!open) refuse(`该工单状态为「${name}」，${told}`)
+  if (!open) refuse(`该工单状态为「${name}」，${message}`)
 }
 
 async function workOf(reading: InCompany, id: number) {
@@ -196,7 +196,7 @@ async function finishedIn(reading: InCompany, log: ProcessLog, ordered: string) 
   const routing = await ROUTINGS.get(reading, rt)
   const step = routing && stepMeant(routing, { id: stepId, seq, name })
   const told = step
-    ? toldInOrder({ routing, step }, finished, unit, ordered)
+    ? inOrderUnit({ routing, step }, finished, unit, ordered)
     : inUnit(finished, unit, ordered)
   return told ?? 0
 }

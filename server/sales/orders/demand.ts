@@ -11,7 +11,7 @@ import { asTyped } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows } from '../../warehouse/stock-rows'
-import { toldInStock } from '../../warehouse/stock-units'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { leftOf } from './chain-making'
 import { filled, partsOf } from './dispatch'
 import { billsOf, type Need, needsOf } from './product-bills'
@@ -104,7 +104,7 @@ async function pickedGoods(reading: InCompany) {
   return {
     of: (wo: string) => (byWork.get(wo) ?? []).flatMap(({ items }) => items),
     inStock: async (item: MaterialPick['items'][number]) =>
-      (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? 0,
+      (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? 0,
   }
 }
 
@@ -126,7 +126,7 @@ async function inChain(
   return { unmade: items.map(unmadeOf), atHand }
 }
 
-const unreceived = WORKORDERS.telling((workOrder) => {
+const unreceived = WORKORDERS.derived((workOrder) => {
   const { no, order, item, done, inDone, receipt } = workOrder
   const received = Math.min(done, receipt?.qty ?? 0)
   return inDone ? undefined : { no, order, item, done, received, spoilt: spoiltOf(workOrder) }

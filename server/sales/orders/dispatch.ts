@@ -9,7 +9,7 @@ import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/o
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
-import { clearerUnit, inUnit, type Told } from '../../../api/warehouse/units'
+import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
@@ -134,17 +134,17 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   const item = lineServed(order, shipped)
   const line = order.items[item]
   if (!line) return 0
-  const told = await toldInOrder(change, line, shipped)
+  const told = await inLineUnit(change, line, shipped)
   await storeOrder(change, withDelivered(order, item, told))
   return Math.max(0, round(told - Math.max(0, line.qty - line.delivered_qty), 6))
 }
 
 /** What is shipped of an order's line, in the line's unit. */
-export async function toldInOrder(
+export async function inLineUnit(
   reading: InCompany,
   { unit: ordered, dispatched }: OrderLine,
   { qty, unit, sku }: Omit<Shipped, 'name'>,
-): Promise<Told> {
+): Promise<Converted> {
   return (
     inUnit(qty, unit, ordered, await weightOf(reading, sku)) ??
     (dispatched && inUnit(qty * dispatched.each, unit, dispatched.unit)) ??
@@ -168,7 +168,7 @@ export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku'
   return served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ?? served[0] ?? -1
 }
 
-export function withDelivered(order: ChainOrder, item: number, qty: Told) {
+export function withDelivered(order: ChainOrder, item: number, qty: Converted) {
   const line = order.items[item]!
   const delivered_qty = round(line.delivered_qty + qty, 6)
   const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }

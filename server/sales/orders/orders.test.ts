@@ -668,14 +668,14 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   const request = { party, order: '', amt: 1000, taxRate: 13, title: '' }
   expect((await accountant.call('POST /sales/invoice/save', request)).status).toBe(403)
   const { id } = await askForInvoice(request)
-  const told = async () =>
+  const todos = async () =>
     (await app.call('GET /todo/board', accountant)).data!.groups.filter(({ type }) => type === 'invoice')
-  expect(await told()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
+  expect(await todos()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
   expect(JSON.stringify(await accountant.must('GET /lists/window?list=salesInvoices'))).toContain(`"${id}"`)
   await accountant.must('GET /sales/invoice-totals')
   await accountant.must('GET /sales/invoice-titles')
   await accountant.must('POST /sales/invoice/issue', { id })
-  expect(await told()).toEqual([])
+  expect(await todos()).toEqual([])
   await accountant.must('POST /sales/invoice/reverse', { id })
   await send('POST /perm/assign', { uid, roleId: 0 })
 })

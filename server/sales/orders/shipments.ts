@@ -19,7 +19,7 @@ import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
-import { lineServed, orderShipped, toldInOrder } from './dispatch'
+import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment } from './goods'
 import { ORDERS } from './orders'
@@ -96,8 +96,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       )
       // The order is billed in the chain, and anything else among the receivables.
       const isChained = order && chained
-      const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
-      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+      const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
+      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
       return { no, name, unit, wh, left: left.qty, billers }
     },
@@ -130,8 +130,8 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const left = lines[0]!.row!
   const beyond = order ? await orderShipped(change, order, { sku, name: left.name, qty, unit }) : 0
   if (beyond) {
-    const told = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
-    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+    const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
+    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
   }
   return { no, left }
 }
@@ -156,7 +156,7 @@ whoWants({
     const { sku, name, unit, wh: whId, loc } = row
     const line = chained.items[lineServed(chained, row)] ?? chained.items[0]!
     const { cus, party = '' } = order
-    const amount = round((await toldInOrder(change, line, { qty, unit, sku })) * line.price)
+    const amount = round((await inLineUnit(change, line, { qty, unit, sku })) * line.price)
     const { name: wh } = await warehouseOf(change, whId)
     const goods = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount }
     const place = { whId, wh, loc, st: '已发货', carrier: '—' } as const

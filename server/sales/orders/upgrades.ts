@@ -36,8 +36,8 @@ export const countShipments: Upgrade = async (change) => {
       const item = items.length > 1 ? items.findIndex((_, at) => goodsOf(order, at).sku === sku) : 0
       const line = order.items[item]
       // Nobody was asked for a unit that fits, so some figures can only be taken as they stand.
-      const told = line && (inUnit(qty, unit, line.unit) ?? asTyped(qty))
-      if (told) await storeOrder(change, withDelivered(order, item, told))
+      const converted = line && (inUnit(qty, unit, line.unit) ?? asTyped(qty))
+      if (converted) await storeOrder(change, withDelivered(order, item, converted))
     }
   }
 }

@@ -37,7 +37,7 @@ const ASSEMBLY_REPORTS = list('assemblyReports', {
   at: ({ date }) => date,
 })
 
-const summed = ASSEMBLY_REPORTS.telling(({ filedBy, qty, unit, wage }) => {
+const summed = ASSEMBLY_REPORTS.derived(({ filedBy, qty, unit, wage }) => {
   return { worker: workerId(filedBy), pieces: qty * piecesIn(unit), wage }
 })
 

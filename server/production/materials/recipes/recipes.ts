@@ -23,7 +23,7 @@ import {
   storeFor,
   takenFrom,
 } from '../../../warehouse/stock-rows'
-import { inStockUnit, toldInStock } from '../../../warehouse/stock-units'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -40,7 +40,7 @@ export const recipes: Endpoints<RecipesApi> = {
       for (const recipe of await allRecipes(reading)) {
         const items = []
         for (const item of recipe.items)
-          items.push({ ...item, stock: await toldIn(reading, item, stock.get(item.sku)) })
+          items.push({ ...item, stock: await totalIn(reading, item, stock.get(item.sku)) })
         listed.push({ ...recipe, items })
       }
       return listed
@@ -123,8 +123,8 @@ export async function needsOf(
     const { sku } = item
     const own = picks.filter((each) => each.sku === sku)
     known.set(sku, {
-      picked: await toldIn(reading, item, own),
-      stock: await toldIn(reading, item, rows.get(sku)),
+      picked: await totalIn(reading, item, own),
+      stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
@@ -136,12 +136,12 @@ const storedRows = async (reading: InCompany, sku: string) =>
   (await freeRowsOf(reading, sku)).filter(({ wh }) => wh !== LINE_STORE)
 
 /** What these amounts of an item are together, in the item's unit. */
-async function toldIn(
+async function totalIn(
   reading: InCompany,
   { sku, unit }: RecipeItem,
   amounts: readonly { qty: number; unit: string }[] = [],
 ) {
   let total = 0
-  for (const each of amounts) total += (await toldInStock(reading, each, { sku, unit })) ?? 0
+  for (const each of amounts) total += (await inStockUnitIfKnown(reading, each, { sku, unit })) ?? 0
   return round(total, 6)
 }

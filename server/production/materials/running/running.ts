@@ -30,7 +30,7 @@ export const DOWNTIME = list('downtime', {
   at: ({ date }) => date,
   demo: demoDowntime,
 })
-const stops = DOWNTIME.telling(({ reason, min }) => ({ reason, min }))
+const stops = DOWNTIME.derived(({ reason, min }) => ({ reason, min }))
 
 export const running: Endpoints<RunningApi> = {
   'GET /mat/lines': { right: read, run: fedLines },

@@ -15,7 +15,7 @@ import { monthly } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
 import { bookStock } from '../../../warehouse/stock'
 import { stockAt } from '../../../warehouse/stock-rows'
-import { inStockUnit, toldInStock } from '../../../warehouse/stock-units'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
 import { rowServing } from '../../floor/picks'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
@@ -49,7 +49,8 @@ export const consumables: Endpoints<ConsumablesApi> = {
       for (const row of wanted) {
         // One material may be wanted in two units, so its row is read anew.
         const source = await sourceOf(change, row)
-        const needed = source && (await toldInStock(change, { qty: row.suggest, unit: row.unit }, source))
+        const needed =
+          source && (await inStockUnitIfKnown(change, { qty: row.suggest, unit: row.unit }, source))
         if (!source || needed === undefined || source.qty < needed) continue
         await moveToLine(change, row, source)
         moved.push({ row, source })

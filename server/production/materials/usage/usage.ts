@@ -21,7 +21,7 @@ import { edit, read } from '../records'
 
 export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
-const differences = USAGE_AUDITS.telling(({ mat, unit, ...audit }) => ({
+const differences = USAGE_AUDITS.derived(({ mat, unit, ...audit }) => ({
   mat,
   unit,
   ...auditDifference(audit),
