@@ -29,7 +29,7 @@ export function needOf({ qty, min, unit }: Level & { unit?: string }) {
 export const holdsGoods = ({ type }: Pick<Warehouse, 'type'>) => type === '成品'
 
 /** Goods, semi-finished ones and those at subcontractors or at the line have stores that are kept apart. */
-export const holdsMaterials = ({ type }: Pick<Warehouse, 'type'>) =>
+const holdsMaterials = ({ type }: Pick<Warehouse, 'type'>) =>
   !['成品', '半成品', '外协', '车间'].includes(type)
 
 /** Finished goods and raw material each travel between stores of their own kind. */

@@ -8,7 +8,6 @@ import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
-import { logOldReports } from '../production/old-output'
 import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
@@ -425,13 +424,11 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
   await app.database.change(async (change) => {
     const { sql } = change
-    for (const [id, status] of ['已确认', '待确认'].entries())
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
-          bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
     const within = { sql, session: { company: OTHER_COMPANY } }
-    await logOldReports({ ...change, ...within })
-    for (const date of [dayText(), dayText(-40)])
+    for (const [date, qty] of [
+      [dayText(), 50_000],
+      [dayText(-40), 40_000],
+    ] as const)
       await keepLog(within, {
         rt: '裁切',
         stepId: 0,
@@ -439,7 +436,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
         step: '裁切',
         by: '她以前的名字',
         worker: 'u3',
-        qty: 40_000,
+        qty,
         unit: '件',
         wage: 0,
         date,

@@ -19,8 +19,6 @@ interface Earning extends Piecework {
   qty: number
   /** Without them, or with 0, time pay goes by the step's standard hours. */
   hours?: number
-  /** It was confirmed before prices had to fit its unit. */
-  isOld?: true
 }
 
 export interface Pay {
@@ -36,17 +34,16 @@ export interface Pay {
  * As the routing's step says. Without that, by the price that was named for the operation, or else by the rate for any
  * piece. Refuses where the price was named in a unit that nobody can tell in that of the work.
  */
-export async function payFor(reading: InCompany, { qty, hours, isOld, ...work }: Earning): Promise<Pay> {
+export async function payFor(reading: InCompany, { qty, hours, ...work }: Earning): Promise<Pay> {
   const step = work.at?.step
   if (step && step.mode !== '计件') {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
     return { mode: step.mode, rate: step.rate, wage }
   }
   const named = pieceRate(work, await standardPrices(reading, work))
-  if (typeof named === 'object' && !isOld)
-    refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
-  const rate = typeof named === 'number' ? named : PIECE_RATE * piecesIn(work.unit)
-  return { mode: '计件', rate, wage: round(qty * rate), unset: typeof named !== 'number' || undefined }
+  if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
+  const rate = named ?? PIECE_RATE * piecesIn(work.unit)
+  return { mode: '计件', rate, wage: round(qty * rate), unset: named === undefined || undefined }
 }
 
 /** What the company's library says of this operation. */

@@ -33,7 +33,7 @@ export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
+const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {

@@ -17,12 +17,12 @@ import type { Change } from '../base/database'
 import { declared } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { nameBatch } from './origins'
+import { nameBatch, storeMeant } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
-import { codeMeant, stockRowOf } from './stock-rows'
+import { codeMeant, stockAt, stockRowOf } from './stock-rows'
 
 export const batches: Endpoints<BatchesApi> = {
   'GET /inv/batch': {
@@ -83,7 +83,8 @@ export const batches: Endpoints<BatchesApi> = {
         ...declared(BatchReceipt, change.body),
         sku: await codeMeant(change, change.body.sku),
       }
-      const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
+      const wh = await placeOf(change, receipt)
+      const batch_no = await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, receipt.sku))
       await nameBatch(change, { sku: receipt.sku, qty: receipt.qty, batch_no })
       await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
       return { batch_no }
@@ -102,6 +103,17 @@ export const batches: Endpoints<BatchesApi> = {
       return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }
     },
   },
+}
+
+/** The store in which a typed batch must lie, so that it travels with its goods; none where that has no room for it. */
+async function placeOf(change: Acting, { sku, qty }: { sku: string; qty: number }) {
+  const { sql, session } = change
+  const wh = await storeMeant(change, { sku, qty })
+  const row = wh && (await stockAt(change, sku, wh))
+  if (!row) return undefined
+  const [batched] = await sql<{ qty: number | null }>`
+    select sum(qty) as qty from batches where company = ${session.company} and sku = ${sku} and wh in (${wh}, '')`
+  return round(row.qty - (batched!.qty ?? 0), 6) >= qty ? wh : undefined
 }
 
 /** Whether somebody has entered the same here since the form was opened. An issue may have drawn on several batches. */

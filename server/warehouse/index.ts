@@ -11,7 +11,7 @@ import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
-import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
+import { materials } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
@@ -28,7 +28,7 @@ import {
 } from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
-import { forgetInventedCapacity, warehouses } from './warehouses'
+import { warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
@@ -56,9 +56,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
-    forgetInventedCapacity,
-    categoriesInOneWording: storeOneWording,
-    forgetMadeUpLines,
     forgetLineSideLines,
     batchesWithinStores,
     batchesAtTheirGoods,

@@ -13,13 +13,11 @@ import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
-import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
-import { MATERIALS, materialsByCode } from './materials'
+import { MATERIALS } from './materials'
 import { bookStock, priceOf } from './stock'
-import { stockRows } from './stock-rows'
 import { valueUnpriced } from './values'
 import { WEIGHTS } from './weights'
 
@@ -107,27 +105,3 @@ type Described = Pick<StockRow, 'name' | 'min'>
 
 /** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }
-
-export const storeOneWording: Upgrade = async (change) => {
-  await renewRows(change, MATERIALS, (row) => {
-    const cat = CALLED[row.cat]
-    return cat ? { ...row, cat } : undefined
-  })
-  for (const { sku, wh, cat } of await stockRows(change)) {
-    if (!CALLED[cat]) continue
-    await change.sql`update stock set cat = ${CALLED[cat]}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}
-
-/** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
-export const forgetMadeUpLines: Upgrade = async (change) => {
-  if (isDemoCompany(change)) return
-  const masters = await materialsByCode(change)
-  for (const { sku, wh, min } of await stockRows(change)) {
-    const line = masters.get(sku)?.min ?? 0
-    if (!min || min === line) continue
-    await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}

@@ -203,7 +203,7 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   const shelves = (await get('/stock/list?kw=钢板')).list
   expect(shelves.map(({ qty }: any) => qty)).toEqual([95, 0, 20])
   const lots = (await get('/inv/batch')).list.filter((each: any) => each.sku === sku)
-  expect(lots.map(({ batch_no, qty }: any) => [batch_no, qty])).toEqual([['L2', 85], ['L4', 30]]) // prettier-ignore
+  expect(lots.map(({ batch_no, qty }: any) => [batch_no, qty])).toEqual([['L2', 95], ['L4', 20]]) // prettier-ignore
   for (const [wh, held] of [
     ['WH-01', 95],
     ['WH-02', 20],

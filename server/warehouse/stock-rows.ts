@@ -38,6 +38,7 @@ export const stockTables = [
   insert into stock_doc_counts (company, sku, wh, loc, documents)
     select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
     group by company, sku, wh, loc`,
+  `drop index stock_that_is_low`,
 ]
 
 type Columns = StockRow & { place: number; version: number }

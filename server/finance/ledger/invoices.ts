@@ -282,13 +282,6 @@ export async function putInvoice({ sql, session }: InCompany, { expense_id, ...i
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
 }
 
-/** Fills in the columns by which invoices are summed. */
-export const sumInvoices: Upgrade = async (change) => {
-  const rows = await change.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${change.session.company}`
-  for (const row of rows) await putInvoice(change, fromRow(row))
-}
-
 /** The tax of purchases and reimbursements that were paid by then had to be booked by hand. */
 export const taxedByHand: Upgrade = async (change) => {
   for (const invoice of await invoicesOf(change))

@@ -232,7 +232,7 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
   return request
 }
 
-export async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
+async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
   for (const { sku, name } of items)
     await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
 }

@@ -11,7 +11,6 @@ import { MATERIALS } from '../../warehouse/materials'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
-import { monthsOfReports } from '../old-output'
 import { demoWorkOrders } from './demo'
 import { countReport } from './progress'
 import { WORKORDERS } from './records'
@@ -178,18 +177,6 @@ test('spoilt pieces end a work order too, and the good ones are received', async
     ops: [{}, { done: 88, bad: 2, st: '已完成' }],
     reported: { '2025-01': 10, [thisMonth()]: 90 },
   })
-})
-
-test('what was reported before its months were kept stays with the month of its work order', async () => {
-  const no = await dispatch({ id: 'A-0003' }, 100)
-  await app.database.change(async (given) => {
-    const change = { ...reading, ...given }
-    const order = (await WORKORDERS.get(change, no))!
-    await WORKORDERS.put(change, { ...order, at: '2025-01-31 08:00:00', done: 60 })
-    await monthsOfReports(change)
-    await countReport(change, { wo_no: no, op_id: 0, good_qty: 20 })
-  })
-  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ reported: { '2025-01': 60, [thisMonth()]: 20 } })
 })
 
 test('workers who share an operation each have their part of the plan, and the order counts all of them', async () => {

@@ -53,7 +53,7 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) 
   return log
 }
 
-export async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
+async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
   const { sql, session } = change
   await addToMonth(change, log)
   const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev } = log

@@ -36,7 +36,7 @@ import { awaitedByHub, openAtHub } from '../hub/records'
 import { servedToo } from '../same-purchase'
 import { purchased, PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
+const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
 
 /** What was sent back, and hasn't been decided on: usually the supplier sends it once more. */
 export const sentBackGoods = RETURNS.derived(({ sku, qty, unit, st }) =>

@@ -168,7 +168,7 @@ export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku'
   return served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ?? served[0] ?? -1
 }
 
-export function withDelivered(order: ChainOrder, item: number, qty: Converted) {
+function withDelivered(order: ChainOrder, item: number, qty: Converted) {
   const line = order.items[item]!
   const delivered_qty = round(line.delivered_qty + qty, 6)
   const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }

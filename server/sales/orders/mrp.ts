@@ -41,7 +41,7 @@ export const planTables = [
 ]
 
 /** What a plan's `data` holds. */
-interface Reckoned {
+export interface Reckoned {
   items: NamedLine[]
   rows: MaterialRow[]
   safe: boolean

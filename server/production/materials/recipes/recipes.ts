@@ -15,15 +15,9 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { bookStock, type StockLine } from '../../../warehouse/stock'
-import {
-  freeRowsOf,
-  stockAt,
-  stockByCode,
-  stockRows,
-  storeFor,
-  takenFrom,
-} from '../../../warehouse/stock-rows'
+import { freeRowsOf, stockAt, stockByCode, stockRows } from '../../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
+import { takenByDate } from '../../../warehouse/taken'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -81,7 +75,7 @@ export const recipes: Endpoints<RecipesApi> = {
         const rows = await storedRows(change, sku)
         const { name, cat, unit: own } = rows[0]!
         const needed = await inStockUnit(change, { qty, unit }, rows[0]!)
-        const taken = takenFrom(rows, needed, storeFor(rows, needed, RAW_STORE))
+        const taken = await takenByDate(change, rows, needed, RAW_STORE)
         const from = taken.map(({ wh }) => stores.get(wh) ?? wh)
         for (const store of from) left.add(store)
         const fresh = { name, unit: own, cat: cat || '原料', min: 0 }

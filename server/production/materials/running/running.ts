@@ -22,7 +22,7 @@ import { demoDowntime, demoStepStates } from './demo'
 import { fedLines } from './feeds'
 import { edit, read } from '../records'
 
-export const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
+const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
 export const DOWNTIME = list('downtime', {
   key: 'id',
   read,

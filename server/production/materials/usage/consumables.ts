@@ -20,7 +20,7 @@ import { rowServing } from '../../floor/picks'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
-export const CONSUMABLE_PICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
+const CONSUMABLE_PICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
 
 export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick': {
