@@ -93,6 +93,8 @@ export interface Correction {
   vids?: readonly string[]
   /** Their invoice has come, so no other one concerns them. */
   invoiced?: boolean
+  /** Their price was another one, which their invoice will tell. */
+  priced?: boolean
 }
 
 /** Who bears a correction: the goods in stock, each order in production, and what is sold and used. */
@@ -107,7 +109,7 @@ export interface Bearers {
  * afterwards.
  */
 export async function correctCost(change: InCompany, correction: Correction): Promise<Bearers> {
-  const { cents, bought, vids, invoiced } = correction
+  const { cents, bought, vids, invoiced, priced } = correction
   const { sql, session } = change
   const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
     where company = ${session.company} and cents > 0 order by sku, place, vid`
@@ -120,7 +122,10 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
     if (row.place !== GONE) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     if (taken) await lessen(change, row, taken)
-    await noteCorrected(change, { ...row, bought: row.cents * taken, cents: row.place === GONE ? 0 : part })
+    const dearer = priced ? part : 0
+    if (dearer) await add(change, { ...row, cents: dearer })
+    const changed = { bought: row.cents * taken - dearer, cents: row.place === GONE ? 0 : part }
+    await noteCorrected(change, { ...row, ...changed })
   }
   const { stock = 0, ...orders } = Object.fromEntries(borne)
   return {
