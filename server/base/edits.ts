@@ -71,3 +71,15 @@ const readable = (value: unknown) =>
 export function declared<Schema extends TSchema>(schema: Schema, body: Static<Schema>) {
   return Value.Clean(schema, structuredClone(body)) as Static<Schema>
 }
+
+/**
+ * The record with its texts as they are stored. What a user has emptied is stored empty, and a 0 is stored as 0: a preset
+ * belongs into the form, where it is read before saving.
+ */
+export function trimmed<Row extends object>(row: Row): Row {
+  const entries = Object.entries(row).map(([name, value]) => [
+    name,
+    typeof value === 'string' && name !== 'password' ? value.trim() : value,
+  ])
+  return Object.fromEntries(entries)
+}

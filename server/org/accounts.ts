@@ -18,6 +18,7 @@ import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
+import { trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { welcomeNewPassword } from '../base/guesses'
 import { newId } from '../base/ids'
@@ -319,14 +320,6 @@ async function worksElsewhere(sql: Sql, company: number, user: number) {
 function checkLogin(account: string, phone: string) {
   checkedName(account, '登录账号')
   if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
-}
-
-function trimmed<Body extends Record<string, unknown>>(body: Body): Body {
-  const entries = Object.entries(body).map(([key, value]) => [
-    key,
-    typeof value === 'string' && key !== 'password' ? value.trim() : value,
-  ])
-  return Object.fromEntries(entries)
 }
 
 /** The members' accounts, then those that wait for approval. */

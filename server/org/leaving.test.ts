@@ -131,7 +131,7 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   const [owner, leaver, next] = [1, 2, 3].map((user) => people.find(({ userId }) => userId === user))
   const worker = { id: 'u2', name: leaver.name }
   await post('/line/save', { name: '甲线', wsId: '', type: '', leader: worker, members: [] })
-  const form = { typeId: 1, area: '', freq: '' }
+  const form = { typeId: 1, area: '', freq: '每日 1 次' }
   await post('/patrol/point/save', { ...form, point: '配电房', ownerId: 2, users: [2, 3] })
   await post('/patrol/point/save', { ...form, point: '锅炉房', ownerId: 2, users: [2] })
   const [dept] = await post('/dept/save', { name: '生产部' })

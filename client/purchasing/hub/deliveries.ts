@@ -35,7 +35,7 @@ export async function shipmentForm(no: string) {
   const head = {
     date: field.date('发货日期', { value: dayText() }),
     eta: field.date('预计到达', { value: dayText(3) }),
-    carrier: field.text('承运方', { hint: '如：顺达物流 / 供应商自送', max: 40 }),
+    carrier: field.text('承运方', { value: '供应商自送', hint: '如：顺达物流 / 供应商自送', max: 40 }),
     tracking: field.text('运单号', { hint: '如：SD88120451', max: 60 }),
   }
   const left = orderLines(file).map(({ toShip }) => toShip)

@@ -98,7 +98,7 @@ export async function proofForm(no: string) {
   }
   const cashLeft = () => Math.max(0, cashOf(payment))
   const entry = form({
-    cash: field.number('实付金额', { value: cashLeft() }),
+    cash: field.amount('实付金额', { value: cashLeft() }),
     date: field.date('付款日期', { value: dayText() }),
     way: field.select('付款方式', PAY_WAYS, { value: '银行转账', none: false }),
     serial: serialField(),

@@ -19,7 +19,7 @@ export function askPayProof(
   const wages = String(vals['实发合计']).replace(/[¥,]/g, '')
   const due = Number(vals['报销金额'] || vals['金额'] || wages) || 0
   const proof = form({
-    amt: field.number('实付金额', { value: payProof?.amt ?? due }),
+    amt: field.amount('实付金额', { value: payProof?.amt ?? due }),
     date: field.date('打款日期', { value: ymd() }),
     way: field.select('付款方式', ['银行转账', '网银支付', '现金', '微信/支付宝'], {
       value: '银行转账',

@@ -108,7 +108,7 @@ function vContractNewDlg() {
       REGISTER_TYPES.map((type) => [type, worded(type)] as const),
       { value: REGISTER_TYPES[0], required: true },
     ),
-    amt: field.number('金额(元)', { hint: '0', min: 0 }),
+    amt: field.amount('金额(元)', { hint: '0', min: 0 }),
     sign: field.text('签订日', { hint: '11-10', max: 20 }),
     due: field.text('到期日', { hint: '12-20', max: 20 }),
     note: field.text('备注', { hint: '可选', max: 200 }),

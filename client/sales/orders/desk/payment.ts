@@ -21,7 +21,7 @@ export async function vPayNew(party?: string) {
   const [customers] = await ready([], loadCustomerNames())
   const entry = form({
     party: customerField(customers, party),
-    amount: field.number('回款金额（元）', {
+    amount: field.amount('回款金额（元）', {
       hint: '请输入金额',
       required: NO_AMOUNT,
       check: (amount) => amount <= 0 && NO_AMOUNT,

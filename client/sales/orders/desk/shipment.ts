@@ -89,7 +89,7 @@ export async function vShipNew() {
       required: '请填写发货数量',
       max: 40,
     }),
-    amount: field.number('金额（元）', { min: 0 }),
+    amount: field.amount('金额（元）', { min: 0 }),
     carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
     st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
       value: '已发货',
