@@ -16,8 +16,8 @@ export function toldApart<Row>(
       if (same.length === 1) return [[same[0]!, name] as const]
       const differing = marks.filter((mark) => new Set(same.map(mark)).size > 1)
       return same.map((row) => {
-        const told = differing.flatMap((mark) => mark(row) || [])
-        return [row, told.length ? `${name}（${told.join(' · ')}）` : name] as const
+        const marks = differing.flatMap((mark) => mark(row) || [])
+        return [row, marks.length ? `${name}（${marks.join(' · ')}）` : name] as const
       })
     }),
   )

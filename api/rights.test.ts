@@ -54,6 +54,6 @@ test.each<[Right, string]>([
   // A role of the company's own can't make up for the account's level.
   [{ role: 'manager', module: 'wms' }, '「中层」及以上的账号，由管理层在「人员账户管理」'],
   [{ module: 'wms', prices: true }, '「金额权限」'],
-])('who lacks %o reads who gives it, and where', (right, told) => {
-  expect(whatItTakes(PEOPLE.storekeeper, right)).toContain(told)
+])('who lacks %o reads who gives it, and where', (right, words) => {
+  expect(whatItTakes(PEOPLE.storekeeper, right)).toContain(words)
 })

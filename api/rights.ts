@@ -38,6 +38,8 @@ export interface Holder {
   /** May see prices, costs and amounts. */
   seesPrices: boolean
   perms: Permission[]
+  /** The company has given them a role of its own. Without one, they have what their level brings. */
+  hasOwnRole: boolean
 }
 
 /** What a level may do while the company has given the member no role of its own. */
@@ -67,7 +69,7 @@ export function holderOf({
   perms: string | readonly Permission[] | null
 }): Holder {
   const own: Permission[] | null = typeof perms === 'string' ? JSON.parse(perms) : perms
-  const holder = { role, owner: Boolean(owner), perms: own ?? ROLE_PERMS[role] }
+  const holder = { role, owner: Boolean(owner), perms: own ?? ROLE_PERMS[role], hasOwnRole: own !== null }
   const isTrusted = role === 'admin' || Boolean(see_price)
   return { ...holder, seesPrices: isTrusted && PRICED.some((module) => holds(holder, `${module}.view`)) }
 }

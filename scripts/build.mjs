@@ -1,7 +1,7 @@
 /** Installs what is missing and builds what is stale. Runs on a machine that has nothing but Node.js. */
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -37,6 +37,8 @@ export async function build() {
   const stamp = stampOfSources()
   if (readOr('', 'dist/stamp') === stamp) return
   console.log('正在构建…')
+  // A build that is broken off leaves none, so it never counts as finished.
+  rmSync('dist/stamp', { force: true })
   const { build } = await import('vite')
   const { NODE_ENV = '' } = process.env
   process.env.NODE_ENV = 'production' // also for the tests, which run what users get

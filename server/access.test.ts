@@ -204,9 +204,9 @@ describe('an edit loses no field, and of two people who edit one record at once,
     })
 
     const untold = UNTOLD[key] ?? []
-    const told = changeable(body!.properties.now).filter((name) => untold !== true && !untold.includes(name))
+    const shown = changeable(body!.properties.now).filter((name) => untold !== true && !untold.includes(name))
     const lost = []
-    for (const name of told) {
+    for (const name of shown) {
       const set = (was: unknown, count: number) =>
         edit({ [name]: was }, { [name]: madeUp(body!.properties.now.properties[name], count) })
       const stands = async () => (await set('-', 7)).stands?.[name]
@@ -217,7 +217,7 @@ describe('an edit loses no field, and of two people who edit one record at once,
 
     // A preset belongs into the form: what was emptied or set to 0 is stored so, or refused.
     const kept = []
-    for (const name of told) {
+    for (const name of shown) {
       const schema = body!.properties.now.properties[name]
       const nothing = schema.type === 'string' ? '' : 0
       const empty = (was: unknown) => edit({ [name]: was }, { [name]: nothing })
@@ -263,11 +263,11 @@ describe('what two people enter at once counts once, and an older form adds only
       const { seen: schema } = endpointOf(key).body!.properties
       const nothing = { ...(make(schema) as object), ...none(schema) }
       /** As from a form that was opened before anything had happened, but for what it has been told since. */
-      const send = (who: number, told: object, requestKey?: string) =>
-        people[who]!(path, { ...fields, seen: { ...nothing, ...told }, twins: {} }, requestKey)
+      const send = (who: number, stand: object, requestKey?: string) =>
+        people[who]!(path, { ...fields, seen: { ...nothing, ...stand }, twins: {} }, requestKey)
 
       const keys = [newKey(), newKey()]
-      const both = (told: object[]) => Promise.all(told.map((seen, who) => send(who, seen, keys[who])))
+      const both = (stands: object[]) => Promise.all(stands.map((seen, who) => send(who, seen, keys[who])))
       let seen: object[] = [{}, {}]
       let replies = await both(seen)
       if (!replies.some(({ ok }) => ok)) {

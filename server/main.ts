@@ -13,7 +13,7 @@ import { useSecretKey } from './base/secrets'
 import { CannotStart, madeUpOnce, readSettings, type Settings } from './base/settings'
 import { startJobs } from './base/jobs'
 import { readAhead } from './base/lists'
-import { refuseNewerData } from './base/upgrades'
+import { refuseForeignData } from './base/upgrades'
 import { checkDeviceNetworks } from './outside/addresses'
 import { jobs, tables, upgrades } from './subsystems'
 
@@ -35,8 +35,8 @@ async function start() {
   if (!settings.databaseUrl) claimFolder(settings.folder)
   useSecretKey(settings.secretKey || madeUpOnce(settings.folder, 'secret-key', newToken))
   const database = await openDatabase({ url: settings.databaseUrl, folder: settings.folder })
+  await refuseForeignData(database, tables, upgrades)
   await database.migrate(tables)
-  await refuseNewerData(database, tables, upgrades)
   const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
   const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
   await nameOperator(database, settings.platformCompany)

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import type { Session } from '../api/shell/session'
 import { type Database, openDatabase } from './base/database'
-import { beginLists } from './base/lists'
 import { moveDemoOn } from './demo-days'
 import { COMPANY, openTestApp, PASSWORD } from './testing/app'
 import { olderData } from './testing/older-data'
+import { misfits } from './testing/stored-json'
+
+/** What is stored is the same on both engines. */
+const onSqlite = test.runIf(process.env.ENGINE !== 'postgres')
 
 /** The owner's phone in that data. */
 const OWNER = '13700000001'
@@ -79,25 +82,17 @@ test('the older demonstration moves on by a day, also where an upgrade has given
   await app.close()
 })
 
-test('rows of an older version have each field that they would begin with today', async () => {
-  const app = await openTestApp(await olderData())
-  const missing = new Set<string>()
-  await app.database.change(async ({ sql }) => {
-    const stored = () => sql<{ list: string; key: string; data: string }>`
-      select list, key, data from list_rows where company = ${COMPANY} and data is not null`
-    const older = new Map((await stored()).map(({ list, key, data }) => [`${list} ${key}`, JSON.parse(data)]))
-    await sql`delete from list_versions where company = ${COMPANY}`
-    await beginLists({ sql, session: { company: COMPANY } })
-    for (const { list, key, data } of await stored()) {
-      const row = older.get(`${list} ${key}`)
-      for (const field of row ? Object.keys(JSON.parse(data)) : [])
-        if (!(field in row)) missing.add(`${list}.${field}`)
-    }
-  })
-  // Give each of these a value by `filled`, in its subsystem's `upgrades`. Enter it here if its type lets rows lack it.
-  expect([...missing]).toEqual([])
-  await app.close()
-})
+onSqlite.each(['older-factory', 'older-rows'])(
+  'what is stored in %s has each field that the types of today ask for',
+  async (name) => {
+    const app = await openTestApp(await olderData(name))
+    const advice =
+      'Older rows lack this. Give it to them by an entry in their subsystem’s `upgrades`, or make the field optional ' +
+      '(docs/reference.md, "Rows that are stored already")'
+    expect(await misfits(app.database), advice).toEqual([])
+    await app.close()
+  },
+)
 
 test('upgrades change only what they are there for', async () => {
   const place = await olderData()
@@ -123,8 +118,8 @@ test('upgrades change only what they are there for', async () => {
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
   const renamed = ['lv', 'n', 'note', 'ph', 'short', 'tax'].map((name) => `customers.${name}`)
-  // Production's unit and code moved from a sales order to its products.
-  const moved = ['chainOrders.dispatched', 'chainOrders.items']
-  expect([...fields].sort()).toEqual([...moved, ...renamed])
+  // Production's unit and code moved from a sales order to its products, and what lies at the line into the stock.
+  const moved = ['chainOrders.dispatched', 'chainOrders.items', 'workOrders.atLine']
+  expect([...fields].sort()).toEqual([...moved, ...renamed].sort())
   await app.close()
 })

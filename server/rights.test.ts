@@ -41,7 +41,8 @@ test('the table of roles and endpoints is up to date', async () => {
   await expect(text).toMatchFileSnapshot('../docs/rights.md')
 })
 
-function mark(caller: Omit<Holder, 'seesPrices'>, right: Right) {
+function mark(given: Omit<Holder, 'seesPrices' | 'hasOwnRole'>, right: Right) {
+  const caller = { ...given, hasOwnRole: false }
   if (mayUse({ ...caller, seesPrices: caller.role === 'admin' }, right)) return true
   return mayUse({ ...caller, seesPrices: true }, right) && 'prices'
 }

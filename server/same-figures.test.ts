@@ -65,7 +65,7 @@ describe.each([
 
   test('every figure is the same wherever it is shown', async () => {
     const [workbench, cockpit] = [await ask('GET /dashboard/cfg'), await ask('GET /cockpit')]
-    const [assistant, told] = [await ask('GET /ai/dash'), await ask('GET /ai/counts')]
+    const [assistant, counts] = [await ask('GET /ai/dash'), await ask('GET /ai/counts')]
     const [stock, chain] = [await ask('GET /stock/summary'), await ask('GET /chain/overview')]
     const [erp, desk] = [await ask('GET /sales/home'), await ask('GET /sales/desk')]
     const [accounts, mes] = [await ask('GET /sales/account-totals'), await ask('GET /prod/wo/counts')]
@@ -103,12 +103,12 @@ describe.each([
       'owed by customers': [desk.due, accounts.due],
       'purchases on their way': [erp.inTransit, chain.purchase.open_amount],
       customers: [accounts.all, cockpit.customers!.count, (await ask('GET /crm/dashboard')).customers],
-      'contracts due': [cockpit.contracts!.due.length, told.contractsDue],
+      'contracts due': [cockpit.contracts!.due.length, counts.contractsDue],
       'working employees': [
         day.expected,
         risks.headcount,
         assistant.att!.total,
-        told.employees,
+        counts.employees,
         rowsOf('att'),
       ],
       'employee records': [cockpit.people.employees, rowsOf('emp')],

@@ -57,11 +57,11 @@ export type RectificationState = '待整改' | '整改中' | '已完成'
 interface Rectification {
   tone: Tone
   /** What its person in charge does next, how that is told, and the state that follows. */
-  next?: { step: string; told: string; st: RectificationState }
+  next?: { step: string; message: string; st: RectificationState }
   unbegun?: true
 }
 export const RECTIFICATION_STATES: Record<RectificationState, Rectification> = {
-  待整改: { tone: 'amber', unbegun: true, next: { step: '开始整改', told: '已开始整改', st: '整改中' } },
-  整改中: { tone: 'blue', next: { step: '完成整改', told: '整改完成，已闭环', st: '已完成' } },
+  待整改: { tone: 'amber', unbegun: true, next: { step: '开始整改', message: '已开始整改', st: '整改中' } },
+  整改中: { tone: 'blue', next: { step: '完成整改', message: '整改完成，已闭环', st: '已完成' } },
   已完成: { tone: 'green' },
 }

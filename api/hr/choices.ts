@@ -27,12 +27,3 @@ export function leaveKinds(form?: Pick<Template, 'fields'>) {
 export const isPaidLeave = (type: string) => !['personal', 'sick'].includes(quotaOfLeave(type) ?? '')
 
 export const HOURS_A_DAY = 8
-
-/** The crew of somebody who isn't on the roster yet, by department. */
-export const CREW_OF_DEPT = new Map([
-  ['印刷车间', '印刷组'],
-  ['装订车间', '装订组'],
-  ['包装车间', '包装组'],
-  ['生产一部', '印刷组'],
-  ['生产二部', '装订组'],
-])

@@ -152,6 +152,10 @@ export const isPieceWorker = ({ pos, salary }: Paid, wages = 0) =>
 
 export type Paid = Pick<Employee, 'pos' | 'salary'>
 
+/** Tells of work that was paid before anybody had set its price. */
+export const unsetPrices = (steps: readonly string[]) =>
+  `${steps.join('、')} 还没有计件单价，暂按 ¥${PIECE_RATE}/件 计，请在工艺路线或「行业标准工序」里填写`
+
 /** What the screens tell about the reckoning of a slip. */
 export interface AutoPay {
   wt: '计件' | '计时'
@@ -162,6 +166,8 @@ export interface AutoPay {
   /** The hours without pay. */
   leaveH: number
   qty: number
+  /** The steps that paid this worker although nobody has set their price. */
+  unset?: string[]
 }
 
 const BRACKETS = [

@@ -160,7 +160,7 @@ export interface RequestsApi {
   'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }
   'POST /hr/leave/decide': Deciding
   /** Gives back the days of a leave that ended early. */
-  'POST /hr/leave/end': { body: Static<typeof LeaveEnd>; data: Leave }
+  'POST /hr/leave/end': { body: Static<typeof LeaveEnd>; data: null }
   'POST /hr/leave/quota': { body: Editing<object, Totals>; data: null }
   'POST /hr/ot/submit': { body: Static<typeof NewOvertime>; data: Overtime }
   'POST /hr/ot/decide': Deciding

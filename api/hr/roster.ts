@@ -34,8 +34,8 @@ export const ShiftFields = Type.Object({
 export const ShiftGone = Type.Object({ id: Type.Integer({ title: '排班' }) })
 
 export interface RosterApi {
-  /** A worker gets the rows of their own crews. */
-  'GET /hr/shifts': { data: (Shift & { no: number })[] }
+  /** A worker gets their own crews and the shifts of these; who keeps the records gets all. */
+  'GET /hr/shifts': { data: { crews: string[]; shifts: Shift[] } }
   'GET /hr/shift/today': { data: Shift | null }
   'POST /hr/shift/save': { body: Saving<ById, Static<typeof ShiftFields>>; data: { id: number } }
   'POST /hr/shift/del': { body: Static<typeof ShiftGone>; data: null }

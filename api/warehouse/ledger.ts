@@ -1,3 +1,5 @@
+import type { StockLevel } from './stock'
+
 export interface LedgerLine {
   name: string
   sku: string
@@ -7,6 +9,8 @@ export interface LedgerLine {
   qty: number
   unit: string
   min_qty: number
+  /** Whether all warehouses together hold less than the safety line. */
+  low: boolean
   /** Only for who may see prices. */
   price?: number
 }
@@ -21,6 +25,8 @@ export interface StockSummary {
 }
 
 export interface LedgerApi {
+  /** What is below its safety line, or not far above it. */
+  'GET /stock/scarce': { data: StockLevel[] }
   'GET /stock/summary': { data: StockSummary }
   /** `?kw=` is looked for in names and codes; `?limit=` is 200 at most, after the first `?from=` of all `total`. */
   'GET /stock/list': { data: { list: LedgerLine[]; total: number; seePrice: boolean } }

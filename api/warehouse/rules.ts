@@ -1,7 +1,7 @@
 /** What follows from stock rows: occupancy, stack maps, replenishment and turnover. */
 import { groupBy } from '../groups'
 import { exact, round, sum } from '../money'
-import type { Moved, StockRow, Warehouse } from './stock'
+import type { Moved, StockLevel, StockRow, Warehouse } from './stock'
 import { piecesIn } from './units'
 
 /** Every company has these three. */
@@ -12,18 +12,29 @@ export const LINE_STORE = 'WH-05'
 /** The location of goods for which nobody has named one. */
 export const UNPLACED = '待分配'
 
-type Level = Pick<StockRow, 'qty' | 'min'>
+type Level = Pick<StockLevel, 'qty' | 'min'>
+
+/** A level that is higher needs nobody's attention. */
+export const SCARCE = 1.6
 
 export const isLow = ({ qty, min }: Level) => qty < min
 /** Not low yet, but below that many times the safety line. */
-export const isNear = (row: Level, times: number) => !isLow(row) && row.qty < exact(times * row.min)
-/** What to buy of a row, in whole pieces, kilograms or smaller weights: 0.352 吨 of 0.5 need 0.398. */
+export const isNear = (level: Level, times: number) => !isLow(level) && level.qty < exact(times * level.min)
+/** What to buy of some goods, in whole pieces, kilograms or smaller weights: 0.352 吨 of 0.5 need 0.398. */
 export function needOf({ qty, min, unit }: Level & { unit?: string }) {
   const each = Math.max(piecesIn(unit), 1)
   return Math.max(Math.ceil(round((1.5 * min - qty) * each, 6)), 1) / each
 }
 
 export const holdsGoods = ({ type }: Pick<Warehouse, 'type'>) => type === '成品'
+
+/** Goods, semi-finished ones and those at subcontractors or at the line have stores that are kept apart. */
+const holdsMaterials = ({ type }: Pick<Warehouse, 'type'>) =>
+  !['成品', '半成品', '外协', '车间'].includes(type)
+
+/** Finished goods and raw material each travel between stores of their own kind. */
+export const mayTravel = (from: Pick<Warehouse, 'type'>, to: Pick<Warehouse, 'type'>) =>
+  (holdsGoods(from) && holdsGoods(to)) || (holdsMaterials(from) && holdsMaterials(to))
 
 /** A whole percentage; a capacity of 0 counts as 1. */
 export const occupancy = (used: number, cap: number) => round((used / Math.max(cap, 1)) * 100, 0)

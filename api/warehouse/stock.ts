@@ -16,13 +16,16 @@ export interface StockRow {
   unit: string
   /** Never below 0. */
   qty: number
-  /** The safety line. */
+  /** The goods' safety line. It holds for all stores together, so only a `StockLevel` tells whether they are low. */
   min: number
   wh: string
   loc: string
   /** The time of the last change. */
   upd: string
 }
+
+/** What there is of some goods in all, also on the road between two warehouses, but not what was laid out for an order. */
+export interface StockLevel extends Pick<StockRow, 'sku' | 'name' | 'cat' | 'unit' | 'qty' | 'min' | 'loc'> {}
 
 export const NewWarehouse = Type.Object({
   name: Text('仓库名称', 40),
@@ -115,7 +118,8 @@ export interface DocumentPage {
 }
 
 export interface DocumentsApi {
-  'POST /wms/doc/book': { body: NewBooking; data: StockRow }
+  /** `all` is what there is of the goods in all, as in a `StockLevel`. */
+  'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
   /** Asks for what is below its safety line to be bought. */
   'POST /wms/doc/replenish': { data: { no: string; items: number } }
   /** Takes a `DocumentQuery`. */

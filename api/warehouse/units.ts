@@ -1,15 +1,15 @@
-/** Quantities in one unit, told in another. Both sides run this rule. */
+/** Quantities in one unit, converted to another. Both sides run this rule. */
 import { exact, round } from '../money'
 
 /**
- * A quantity in the unit in which it is wanted. Only `inUnit` tells one in another record's unit, so a figure that was
+ * A quantity in the unit in which it is wanted. Only `inUnit` converts one to another record's unit, so a figure that was
  * never converted doesn't fit where one of these is asked for.
  */
-export type Told = number & { readonly [told]: true }
-declare const told: unique symbol
+export type Converted = number & { readonly [converted]: true }
+declare const converted: unique symbol
 
 /** For a figure that was typed in the very unit in which it is wanted. */
-export const asTyped = (qty: number) => qty as Told
+export const asTyped = (qty: number) => qty as Converted
 
 /** Other names of a unit, and its multiples: how many of the unit each is. */
 const MEASURES: Record<string, Record<string, number>> = {
@@ -48,7 +48,7 @@ export function singleUnit(unit: string) {
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
  * which its stock is kept.
  */
-export function inUnit(qty: number, from: string, to: string, kg = 0): Told | undefined {
+export function inUnit(qty: number, from: string, to: string, kg = 0): Converted | undefined {
   if (from === to) return asTyped(round(qty, 6))
   const [given, wanted] = [sizeOf(from), sizeOf(to)]
   const factor = isSameThing(given.unit, wanted.unit)
@@ -61,10 +61,10 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Told | un
   return factor ? asTyped(round(qty * factor, 6)) : undefined
 }
 
-/** Whether a row of the stock covers a need, told in its own unit. `kg` as above. */
+/** Whether a row of the stock covers a need, which is converted to its unit. `kg` as above. */
 export function holds(row: { qty: number; unit: string }, need: { qty: number; unit: string }, kg = 0) {
-  const told = inUnit(need.qty, need.unit, row.unit, kg)
-  return told !== undefined && row.qty >= told
+  const converted = inUnit(need.qty, need.unit, row.unit, kg)
+  return converted !== undefined && row.qty >= converted
 }
 
 /** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */

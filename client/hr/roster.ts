@@ -1,6 +1,6 @@
 /** The shift roster, and the user's own shifts. */
 import { html, nothing } from 'lit-html'
-import { CREW_OF_DEPT, ROSTER_CLASS } from '../../api/hr/choices'
+import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import { button } from '../kit/buttons'
@@ -32,22 +32,20 @@ onReload(() => (filter = {}))
 
 const ATTENDANCE_GROUPS = mirror('attGroups')
 
-async function loadRoster(): Promise<Shift[]> {
-  const [shifts] = await ready([], apiGet('/hr/shifts'), loadEmployees())
-  return shifts
+async function loadRoster() {
+  const [roster] = await ready([], apiGet('/hr/shifts'), loadEmployees())
+  return roster
 }
 
 export async function vRosterHome() {
   state.v = 'roster'
-  const shifts = await loadRoster()
+  const { crews, shifts } = await loadRoster()
   const [keepsRecords, plans] = [may('hr.view'), may('hr.edit')]
   const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
-  const crews = distinct([...(keepsRecords ? TEAMS() : []), ...shifts.map(({ bz }) => bz)])
-  const usual = CREW_OF_DEPT.get(myRecord().dept ?? '')
   const choice = form(
     {
       date: field.select('日期', dates, { value: filter.date, none: '全部日期' }),
-      bz: field.select('班组', crews.length || !usual ? crews : [usual], {
+      bz: field.select('班组', distinct([...(keepsRecords ? TEAMS() : []), ...crews]), {
         value: filter.bz,
         none: '全部班组',
       }),
@@ -125,9 +123,8 @@ async function deleteShift({ id }: Shift) {
 
 export async function vMyRoster() {
   state.v = 'myroster'
-  const mine = (await loadRoster())
-    .filter(({ emp }) => emp === myRecord().no)
-    .sort((a, b) => a.date.localeCompare(b.date))
+  const { shifts } = await loadRoster()
+  const mine = shifts.filter(({ emp }) => emp === myRecord().no).sort((a, b) => a.date.localeCompare(b.date))
   const now = mine.find(({ date }) => date === dayText())
   c(
     page(

@@ -11,6 +11,9 @@ import { soughtText } from './texts'
 /** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */
 const MOST = 200
 
+/** More than these aren't found at a glance, least of all by a code that doesn't begin their names. */
+const AT_A_GLANCE = 30
+
 type Choices<Key> = readonly (readonly [key: Key, text: View])[]
 
 /**
@@ -23,7 +26,7 @@ export function searchable<Key>(
   draw: (shown: Choices<Key>, rest: string) => View,
 ): View {
   return searching((query, find) => {
-    const isLong = choices.length > MOST
+    const isLong = choices.length > AT_A_GLANCE
     const wanted = isLong ? soughtText(query) : ''
     // A material's key is its code, by which many know it.
     const fits = (key: Key, text: View) =>

@@ -55,22 +55,25 @@ async function editMember() {
 test.each([
   ['禁用', () => show('vAccount'), '已禁用账号'],
   ['保存修改', editMember, '员工资料已更新'],
-])('who leaves while "%s" is on its way is told, and stays where they went', async (action, open, told) => {
-  const sent = answer(answers)
-  await open()
-  let arrive!: () => void
-  const arrived = new Promise<void>((go) => (arrive = go))
-  const backEnd = vi.mocked(fetch).getMockImplementation()!
-  vi.mocked(fetch).mockImplementationOnce((...request) => arrived.then(() => backEnd(...request)))
-  await tap(action)
-  await show('vMine')
-  arrive()
-  await expect.element(page.getByText(told)).toBeVisible()
-  const asked = sent.length
-  await page.getByRole('dialog').getByRole('button').click()
-  await expect.element(page.getByText(told)).not.toBeInTheDocument()
-  expect([document.querySelector('#content')!.textContent, sent.length]).toEqual(['别的页面', asked])
-})
+])(
+  'who leaves while "%s" is on its way is told, and stays where they went',
+  async (action, open, expected) => {
+    const sent = answer(answers)
+    await open()
+    let arrive!: () => void
+    const arrived = new Promise<void>((go) => (arrive = go))
+    const backEnd = vi.mocked(fetch).getMockImplementation()!
+    vi.mocked(fetch).mockImplementationOnce((...request) => arrived.then(() => backEnd(...request)))
+    await tap(action)
+    await show('vMine')
+    arrive()
+    await expect.element(page.getByText(expected)).toBeVisible()
+    const asked = sent.length
+    await page.getByRole('dialog').getByRole('button').click()
+    await expect.element(page.getByText(expected)).not.toBeInTheDocument()
+    expect([document.querySelector('#content')!.textContent, sent.length]).toEqual(['别的页面', asked])
+  },
+)
 
 test('a member keeps their department when the departments can’t be loaded', async () => {
   const sent = answer(answers)

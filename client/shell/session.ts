@@ -178,8 +178,8 @@ async function allAnswered() {
   if (!waitingHereAlone()) return
   const text = () => {
     const left = `还有 ${waitingHereAlone()} 项提交没有收到答复，本机存储已满，只留在本页。`
-    const told = `已超过 ${SECURITY.sessMin} 分钟无操作，本页已锁定。\n${left}请不要关闭本页：联网后会自动确认，然后退出登录。`
-    return html`<div class="box-body"><p class="lines">${told}</p></div>`
+    const message = `已超过 ${SECURITY.sessMin} 分钟无操作，本页已锁定。\n${left}请不要关闭本页：联网后会自动确认，然后退出登录。`
+    return html`<div class="box-body"><p class="lines">${message}</p></div>`
   }
   const notice = layer(text, { as: 'box', firm: true })
   while (waitingHereAlone()) await pause(1000)
@@ -195,7 +195,7 @@ export async function endSession(why = '') {
   device.release('ly_token')
   if (state.auth) logAudit('退出登录', `账号 ${state.auth.u}`)
   await allSent()
-  const told = why && (await withLeftovers(why))
+  const message = why && (await withLeftovers(why))
   // The back end forgets the session too; without a network, the device forgets it all the same.
   const ended = sendAudit().then(() => apiPost('/auth/logout'))
   await Promise.race([ended.catch(() => {}), new Promise((go) => setTimeout(go, 2000))])
@@ -204,7 +204,7 @@ export async function endSession(why = '') {
   const { id, name } = myCompany()
   device.write('ly_last_company', { id, name })
   device.remove('ly_token')
-  if (told) await say(told)
+  if (message) await say(message)
   // Until now: what the page still stored belonged to the company.
   for (const key of ['ly_company', 'ly_user', 'ly_agent_tk']) device.remove(key)
   reloadPage()

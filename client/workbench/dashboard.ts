@@ -8,8 +8,8 @@ import { onReload } from '../shell/storage/lists'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { here, leaving } from '../shell/routing'
 
-type Told = DataOf<'GET /dashboard/cfg'>
-type Dashboard = Omit<Told, 'industry'> & Partial<Told>
+type Loaded = DataOf<'GET /dashboard/cfg'>
+type Dashboard = Omit<Loaded, 'industry'> & Partial<Loaded>
 
 const EMPTY: Dashboard = { layout: null, banners: [], waiting: {}, reminders: [], figures: [] }
 
@@ -38,10 +38,10 @@ export const waitingAnnouncements = () => DASHBOARD.reminders.find(({ view }) =>
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
 export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {
   const look = async () => {
-    const told = loadDashboard()
-    const all = Promise.all([told, loadMore?.()])
+    const loading = loadDashboard()
+    const all = Promise.all([loading, loadMore?.()])
     // A device that knows nothing yet waits a moment, or else the tiles would move away under a finger.
-    if (!DASHBOARD.industry) await here(Promise.race([told, pause(1000)]))
+    if (!DASHBOARD.industry) await here(Promise.race([loading, pause(1000)]))
     draw()
     await here(all)
     draw()

@@ -5,17 +5,9 @@ import { approvalDocuments } from './documents'
 import { nobodyDecidesAlone } from './documents/own-papers'
 import { approvalForms } from './forms'
 import './links'
-import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from './old-links'
+import { linkFlows } from './old-links'
 
-export const approval: Subsystem<ApprovalApi> = {
-  ...joinedTopics(approvalForms, approvalDocuments),
-  upgrades: {
-    linkFlows,
-    linkTemplates,
-    linkDocuments,
-    keepForms,
-    markStandIns,
-    linkPartners: linkFlows,
-    nobodyDecidesAlone,
-  },
-}
+export const approval: Subsystem<ApprovalApi> = joinedTopics(approvalForms, approvalDocuments, {
+  endpoints: {},
+  upgrades: { linkPartners: linkFlows, nobodyDecidesAlone },
+})

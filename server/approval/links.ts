@@ -78,7 +78,7 @@ onPostRenamed(async (change, from, to, isLeft) => {
 })
 
 /** Adds something to each document that isn't approved yet. */
-export async function renewOpen(
+async function renewOpen(
   { sql, session: { company } }: InCompany,
   more: (doc: ApprovalDocument, deptId: number) => Partial<ApprovalDocument>,
 ) {

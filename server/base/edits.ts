@@ -60,8 +60,8 @@ export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, 
   const [name, now] = first
   // Whoever reads by how much it has moved knows whether that was the same event.
   const change = `从 ${figureText(Reflect.get(seen, name))} 变为 ${figureText(now)}`
-  const told = why ?? `「${fields.properties[name]!.title}」刚${change}`
-  throw new Refusal(`${told}，请核对后再提交`, 200, Object.fromEntries(moved))
+  const message = why ?? `「${fields.properties[name]!.title}」刚${change}`
+  throw new Refusal(`${message}，请核对后再提交`, 200, Object.fromEntries(moved))
 }
 
 const readable = (value: unknown) =>

@@ -7,7 +7,7 @@ import type { Change } from './database'
 import { memoryOf, withMemory, withMemoryOfChange } from './held-rows'
 import { type InCompany, readAhead } from './lists'
 
-const pickedForTwo = PICKS.telling(({ no, wo, rev }) => (wo === 'WO-2' ? { no, rev } : undefined))
+const pickedForTwo = PICKS.derived(({ no, wo, rev }) => (wo === 'WO-2' ? { no, rev } : undefined))
 
 test('rows from memory are what the database holds, after every kind of change', async () => {
   const { database } = await openTestApp()
@@ -56,8 +56,8 @@ test('rows from memory are what the database holds, after every kind of change',
       const read = (sql: InCompany['sql']) => PICKS.all({ sql, session: { company } }, { of })
       expect(await read(sql)).toEqual(await read(database.sql))
     }
-    const told = await pickedForTwo({ sql, session })
-    expect(told).toEqual(await pickedForTwo({ sql: database.sql, session }))
+    const answers = await pickedForTwo({ sql, session })
+    expect(answers).toEqual(await pickedForTwo({ sql: database.sql, session }))
   }
 
   const first = async () => (await PICKS.all({ sql: withMemory(database), session }))[0]!
@@ -74,6 +74,6 @@ test('after a start, the first reader of a long list finds it in memory', async 
       values ('at work', 1, ${DEMO_COMPANY}, 'pc', '', '', 0, ${Date.now()})`
   })
   await readAhead(database)
-  const told = JSON.stringify([DEMO_COMPANY, 'picks', 'told'])
-  expect(memoryOf(withMemory(database))!.get(told)).toBeDefined()
+  const key = JSON.stringify([DEMO_COMPANY, 'picks', 'derived'])
+  expect(memoryOf(withMemory(database))!.get(key)).toBeDefined()
 })

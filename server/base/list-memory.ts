@@ -30,33 +30,36 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
       ...origin,
     })
 
-  /** All that is told of each row, so that a changed row is read once for all of its readers. */
-  const tellers: ((row: Row) => unknown)[] = [ifOpen]
-  const hasReaders = () => tellers.length > 1
-  const told = async (reading: InCompany) =>
-    hasReaders() ? from(reading, 'told', { kept: (row: Row) => tellers.map((tell) => tell(row)) }) : undefined
+  /** All that is derived from each row, so that a changed row is read once for all of its readers. */
+  const derivations: ((row: Row) => unknown)[] = [ifOpen]
+  const hasReaders = () => derivations.length > 1
+  const derived = async (reading: InCompany) =>
+    hasReaders()
+      ? from(reading, 'derived', { kept: (row: Row) => derivations.map((derive) => derive(row)) })
+      : undefined
 
-  function toldBy<Told>(teller: number) {
+  function derivedBy<Derived>(at: number) {
     /** For the rows in memory, which stay the same array until one changes. */
-    const answered = new WeakMap<object, readonly Told[]>()
+    const answered = new WeakMap<object, readonly Derived[]>()
     return async (reading: InCompany) => {
-      const rows = await told(reading)
+      const rows = await derived(reading)
       if (!rows || answered.has(rows)) return rows && answered.get(rows)
-      const answers: Told[] = []
-      for (const { [teller]: answer } of rows) if (answer !== undefined) answers.push(answer as Told)
+      const answers: Derived[] = []
+      for (const { [at]: answer } of rows) if (answer !== undefined) answers.push(answer as Derived)
       answered.set(rows, answers)
       return answers
     }
   }
-  const openOnes = toldBy<Row>(0)
+  const openOnes = derivedBy<Row>(0)
 
   return {
     hasReaders,
-    /** Reads all that is told, so that nobody waits for it later. */
-    told,
-    /** Takes in another reader, and answers how to read what it is told. */
-    telling: <Told>(tell: (row: Row) => Told | undefined) => toldBy<Told>(tellers.push(tell) - 1),
-    count: async (reading: InCompany) => (await told(reading))?.length,
+    /** Reads all that is derived, so that nobody waits for it later. */
+    derived,
+    /** Takes in another derivation, and answers how to read its results. */
+    deriving: <Derived>(derive: (row: Row) => Derived | undefined) =>
+      derivedBy<Derived>(derivations.push(derive) - 1),
+    count: async (reading: InCompany) => (await derived(reading))?.length,
 
     async open(reading: InCompany) {
       const known = await openOnes(reading)

@@ -143,13 +143,13 @@ export interface List<Row> {
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
   shown(reading: Acting, window?: Window): Promise<(Row & Stamps)[]>
   /**
-   * Makes a reader of what `tell` answers for each row, oldest first; a row of which it tells nothing is left out. It is
+   * Makes a reader of what `derive` answers for each row, oldest first; a row for which it answers nothing is left out. It is
    * for sums over lists that grow for ever: a GET has the answers in memory, and only changed rows are read again.
    * Declare it beside the endpoints, not in them.
    */
-  telling<Told>(
-    tell: (row: Row & Stamps) => Told | undefined,
-  ): (reading: InCompany) => Promise<readonly Told[]>
+  derived<Derived>(
+    derive: (row: Row & Stamps) => Derived | undefined,
+  ): (reading: InCompany) => Promise<readonly Derived[]>
   /** The rows that the list calls open, oldest first, whoever may see them. */
   open(reading: InCompany): Promise<(Row & Stamps)[]>
   /** So many of the newest rows, and before them the older ones that are open: for choices. */
@@ -160,7 +160,7 @@ export interface List<Row> {
    */
   sameSince(
     change: InCompany & { body: { seen: { newest: number } } },
-    told: (row: Row & Stamps) => string | false | undefined,
+    labelOf: (row: Row & Stamps) => string | false | undefined,
   ): Promise<Stood<{ newest: number }>>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
@@ -210,12 +210,12 @@ export function list<Name extends ListName, Sight = undefined>(
       return held ? [...held] : parsed(await stored.page(reading, { during, newest, of }, EVERYTHING))
     },
 
-    telling<Told>(tell: (row: Row) => Told | undefined) {
-      if (!memory.hasReaders()) heldLists.push(memory.told)
-      const told = memory.telling(tell)
+    derived<Derived>(derive: (row: Row) => Derived | undefined) {
+      if (!memory.hasReaders()) heldLists.push(memory.derived)
+      const answers = memory.deriving(derive)
       return async (reading: InCompany) =>
-        (await told(reading)) ??
-        (await self.all(reading)).map((row) => tell(row)).filter((answer) => answer !== undefined)
+        (await answers(reading)) ??
+        (await self.all(reading)).map((row) => derive(row)).filter((answer) => answer !== undefined)
     },
 
     async shown(reading, window) {
@@ -234,11 +234,11 @@ export function list<Name extends ListName, Sight = undefined>(
       return [...(await self.open(reading)).filter((row) => !listed.has(row[options.key])), ...newest]
     },
 
-    async sameSince(change, told) {
+    async sameSince(change, labelOf) {
       const { newest } = change.body.seen
       for (const { data } of await stored.added(change, newest)) {
         const row: Row = JSON.parse(data)
-        const why = told(row)
+        const why = labelOf(row)
         if (why) return { newest: row.rev, why }
       }
       return { newest }

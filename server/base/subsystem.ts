@@ -70,7 +70,7 @@ export const firstOf = <Row, Item>(waiting: readonly Row[], most: number, tell: 
 }
 
 /** Tells the workbench something about a subsystem's records. Where it answers nothing, nothing is drawn. */
-export interface Teller<Told> {
+export interface Teller<Answer> {
   right: Right
-  tell(sql: Sql, caller: Caller): Promise<Told | undefined>
+  tell(sql: Sql, caller: Caller): Promise<Answer | undefined>
 }

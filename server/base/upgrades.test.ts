@@ -9,7 +9,7 @@ import { MATERIALS } from '../warehouse/materials'
 import { openDatabase } from './database'
 import { openRows } from './lists'
 import { baseTables } from './tables'
-import { filled, refuseNewerData, type Upgrade, upgradeCompanies } from './upgrades'
+import { filled, refuseForeignData, type Upgrade, upgradeCompanies } from './upgrades'
 
 test('an upgrade runs once for each company that was there, however many back ends start together', async () => {
   const place = await freshDatabase()
@@ -36,14 +36,16 @@ test('an upgrade runs once for each company that was there, however many back en
   ])
 })
 
-test('an older version refuses data that a newer one has brought into another form', async () => {
+test('data that a newer version has upgraded isn’t opened, nor data that is too old to be upgraded', async () => {
   const { database } = await shareTestApp()
-  const open = (steps: typeof tables, names: typeof upgrades) => refuseNewerData(database, steps, names)
+  const open = (steps: typeof tables, names: typeof upgrades) => refuseForeignData(database, steps, names)
   await open(tables, upgrades)
   const [name] = Object.keys(upgrades) as [string]
   const { [name]: _, ...fewer } = upgrades
   await expect(open(tables, fewer)).rejects.toThrow('更新的版本')
   await expect(open({ ...tables, session: tables.session!.slice(1) }, upgrades)).rejects.toThrow('更新的版本')
+  await database.change(({ sql }) => sql`delete from upgrades where name = 'tellUnmade'`)
+  await expect(open(tables, upgrades)).rejects.toThrow('换到中间版本')
 })
 
 test('a row that is older than a field gets its value, and one that has the field keeps its own', async () => {

@@ -9,23 +9,52 @@ export type Upgrade = (change: Change & InCompany) => Promise<void>
 
 export const upgradesTables = [`create table upgrades (name text primary key)`]
 
-/** Upgrades that no database needs any more, but that older ones have noted as done. Whoever removes one enters it. */
-const RETIRED = /^(closeOrders|requestsThatWait|\w+\.open)$/
+/**
+ * Upgrades that the oldest data which can be upgraded has behind it, so their code is gone. A new database notes them too:
+ * one that has companies and lacks any of these is older. Whoever removes an upgrade's code enters its name.
+ */
+const RETIRED = `
+  messagesOfDepartments peopleByIds noteWhoLeft linkFlows linkTemplates linkDocuments keepForms markStandIns linkProduction
+  linkFinished priceShifts stopsOfSteps logOldReports unitsOfReports monthsOfReports forgetInventedCapacity
+  categoriesInOneWording forgetMadeUpLines purchasesById purchaseHubById contractsOfNodes emptyContacts customersOfOrders
+  countShipments bookAdvances settleAdvances tellUnmade nameBilledSales plainPatrolForms payOfDepartments
+  assessedDepartments datedExchanges keepApproved holdersOfAssets sumInvoices expensePlaces unverifiedInvoices paidClaims
+  doorHolders linkTollOrders countOldTakings`
+  .trim()
+  .split(/\s+/)
+
+/** Upgrades of a few hours. Some databases have noted them, and none needs them. */
+const PASSING = /^(closeOrders|requestsThatWait|\w+\.open)$/
+
+/** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
+const OLDEST = { since: '2026 年 12 月 28 日', bridge: 'd74537f4' }
 
 /**
- * Refuses data that a newer version has already brought into its own form: this one would read it wrongly. The newer
- * one has noted steps or upgrades that this one doesn't know.
+ * Refuses the data of a newer version, which this one would read wrongly, and of one that is too old to be upgraded. It
+ * changes nothing, so that the version which the user is told of can still open it.
  */
-export async function refuseNewerData(
-  { sql }: Database,
+export async function refuseForeignData(
+  { sql, migrate }: Database,
   tables: Record<string, string[]>,
   upgrades: Record<string, Upgrade>,
 ) {
+  await migrate({}) // An empty database has no notes of its steps yet.
   const steps = await sql<{ subsystem: string; step: number }>`select subsystem, step from migrations`
-  const names = await sql<{ name: string }>`select name from upgrades`
+  const has = (list: string) => steps.some(({ subsystem }) => subsystem === list)
+  const noted = has('upgrades') ? await sql<{ name: string }>`select name from upgrades` : []
+  const done = new Set(noted.map(({ name }) => name))
+
+  const [company] = has('session') ? await sql`select id from companies limit 1` : []
+  if (company && RETIRED.some((name) => !done.has(name)))
+    throw new CannotStart(
+      `数据来自 ${OLDEST.since}以前的版本，当前版本无法直接升级。` +
+        `请先备份，用 git checkout ${OLDEST.bridge} 换到中间版本并启动一次，再换回当前版本`,
+    )
+
+  const known = new Set([...Object.keys(upgrades), ...RETIRED])
   const isNewer =
     steps.some(({ subsystem, step }) => step > (tables[subsystem]?.length ?? 0)) ||
-    names.some(({ name }) => !(name in upgrades) && !RETIRED.test(name))
+    [...done].some((name) => !known.has(name) && !PASSING.test(name))
   if (isNewer)
     throw new CannotStart('数据已由更新的版本升级过，当前版本无法使用。请换回更新的版本，或恢复升级前的备份')
 }
@@ -35,7 +64,8 @@ export async function upgradeCompanies(database: Database, upgrades: Record<stri
   const done = new Set(
     (await database.sql<{ name: string }>`select name from upgrades`).map(({ name }) => name),
   )
-  for (const [name, upgrade] of Object.entries(upgrades)) {
+  const retired = RETIRED.map((name): [string, Upgrade] => [name, async () => {}])
+  for (const [name, upgrade] of [...retired, ...Object.entries(upgrades)]) {
     if (done.has(name)) continue
     await database.change(async (change) => {
       // Of several back ends that start together, one does it.

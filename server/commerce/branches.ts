@@ -186,13 +186,6 @@ function countTakings(change: InCompany, { id, status, day, amount }: TakenOrder
   return setTakings(change, saleOf({ id }), status === '已完成' ? { day, amount } : undefined)
 }
 
-/** Completed orders from before they counted. */
-export async function countOldTakings(change: InCompany) {
-  const completed = await change.sql<TakenOrder>`select id, order_no, status, amount, day from branch_orders
-    where company = ${change.session.company} and status = '已完成'`
-  for (const order of completed) await countTakings(change, order)
-}
-
 function branchesOf({ sql, session }: InCompany) {
   return sql<Branch>`select id, name, address, manager, phone from branches where company = ${session.company} order by id`
 }

@@ -1,7 +1,7 @@
 import type { CommerceApi } from '../../api/commerce'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { branches, branchesTables, countOldTakings } from './branches'
+import { branches, branchesTables } from './branches'
 import { demoCommerce } from './demo'
 import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
 import { operator, operatorTables } from './operator'
@@ -12,7 +12,7 @@ import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
-import { linkTollOrders, tollWork, tollWorkTables } from './toll-work'
+import { tollWork, tollWorkTables } from './toll-work'
 
 export const commerce: Subsystem<CommerceApi> = {
   endpoints: joined(
@@ -37,7 +37,6 @@ export const commerce: Subsystem<CommerceApi> = {
     inquiries: inquiriesTables,
     operator: operatorTables,
   },
-  upgrades: { linkTollOrders, countOldTakings },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
   attach: servePublicPages,

@@ -10,7 +10,6 @@ import { newId } from '../base/ids'
 import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
-import { byOwnName } from '../base/references'
 import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
 import { checkedName } from '../org/people'
@@ -27,13 +26,6 @@ export const tollWorkTables = [
   `alter table toll_orders add column party text not null default ''`,
   `alter table toll_orders add column unit text not null default '件'`,
 ]
-
-/** Orders from before they knew their customer's record. */
-export async function linkTollOrders(change: InCompany) {
-  for (const [name, { id }] of byOwnName(await customersOf(change)))
-    await change.sql`update toll_orders set party = ${id}
-      where company = ${change.session.company} and customer = ${name} and party = ''`
-}
 
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const
@@ -162,8 +154,8 @@ function byUnit(sums: Sums[]) {
   const units = new Map<string, Sums[]>()
   for (const each of sums) {
     const unit = [...units.keys()].find((held) => inUnit(1, each.unit, held)) ?? each.unit
-    const told = (qty: number) => inUnit(qty, each.unit, unit) ?? qty
-    const same = { ...each, inq: told(each.inq), used: told(each.used), lost: told(each.lost) }
+    const converted = (qty: number) => inUnit(qty, each.unit, unit) ?? qty
+    const same = { ...each, inq: converted(each.inq), used: converted(each.used), lost: converted(each.lost) }
     units.set(unit, [...(units.get(unit) ?? []), same])
   }
   return [...units]

@@ -231,14 +231,14 @@ async function companies(sql: Sql): Promise<Case[]> {
     select c.id, c.name, c.profile, p.asked_at from companies c join company_papers p on p.company = c.id
     where c.verify_status = 1 order by p.asked_at limit 200`
   return rows.map(({ id, name, asked_at, profile }) => {
-    const told = JSON.parse(profile)
+    const given = JSON.parse(profile)
     const facts = filled({
-      统一社会信用代码: told.license_no,
-      行业: told.industry,
-      规模: told.scale,
-      联系人: told.contact_name,
-      电话: told.contact_phone,
-      地址: told.address,
+      统一社会信用代码: given.license_no,
+      行业: given.industry,
+      规模: given.scale,
+      联系人: given.contact_name,
+      电话: given.contact_phone,
+      地址: given.address,
     })
     return { kind: 'company', id, name, version: String(asked_at), at: timeText(asked_at), facts }
   })
@@ -248,23 +248,23 @@ async function applications(sql: Sql): Promise<Case[]> {
   const rows = await sql<{ id: number; stage: string; asked_at: number; data: string }>`
     select id, stage, asked_at, data from providers where stage <> 'open' order by asked_at limit 200`
   return rows.map(({ id, stage, asked_at, data }) => {
-    const told: Application = JSON.parse(data)
+    const given: Application = JSON.parse(data)
     const facts = filled({
-      级别: APPLIED_LEVELS.find(([level]) => level === told.level)?.[1],
-      区域: told.region,
-      联系人: told.contact,
-      手机: told.phone,
-      营业执照号: told.license_no,
-      负责人: `${told.owner_name} ${told.owner_phone}`,
-      地址: told.addr,
-      规模: told.scale,
-      员工人数: told.emp_count,
-      从业年限: told.biz_years,
-      从业经历: told.experience,
-      网站: told.website,
-      补充说明: told.remark,
+      级别: APPLIED_LEVELS.find(([level]) => level === given.level)?.[1],
+      区域: given.region,
+      联系人: given.contact,
+      手机: given.phone,
+      营业执照号: given.license_no,
+      负责人: `${given.owner_name} ${given.owner_phone}`,
+      地址: given.addr,
+      规模: given.scale,
+      员工人数: given.emp_count,
+      从业年限: given.biz_years,
+      从业经历: given.experience,
+      网站: given.website,
+      补充说明: given.remark,
     })
-    return { kind: 'provider', id, name: told.name, version: stage, stage, at: timeText(asked_at), facts }
+    return { kind: 'provider', id, name: given.name, version: stage, stage, at: timeText(asked_at), facts }
   })
 }
 

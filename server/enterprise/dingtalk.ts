@@ -166,17 +166,17 @@ async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnTyp
         name,
       )
     const no = old?.no ?? next
-    const told = {
+    const details = {
       dept: dept || old?.dept || '未分组',
       pos: title || old?.pos || '员工',
       ph: phone || old?.ph || '',
     }
     if (!old) {
-      await addEmployee(sql, company, { no, name, ...told, tags: [], join: hired, st: '在职' })
+      await addEmployee(sql, company, { no, name, ...details, tags: [], join: hired, st: '在职' })
       next = nextEmpNo([{ no }])
       added++
-    } else if (told.dept !== old.dept || told.pos !== old.pos || told.ph !== (old.ph ?? '')) {
-      await keepEmployee(sql, company, { ...old, ...told })
+    } else if (details.dept !== old.dept || details.pos !== old.pos || details.ph !== (old.ph ?? '')) {
+      await keepEmployee(sql, company, { ...old, ...details })
       updated++
     }
     if (old) unlinked.delete(old)

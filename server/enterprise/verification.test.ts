@@ -39,8 +39,8 @@ test('a real name holds once the operator has seen the card; number and face nev
     { count: 1, items: [{ kind: '实名认证', name: '李小满' }] },
   ])
   expect(await waiting(other)).toEqual([])
-  const told = (await app.call('GET /notice/list', { token: app.admin })).data!.list
-  expect(told.map(({ kind }) => kind)).toContain('平台审核')
+  const notices = (await app.call('GET /notice/list', { token: app.admin })).data!.list
+  expect(notices.map(({ kind }) => kind)).toContain('平台审核')
   await decide({ pass: false, remark: '姓名不符' })
   expect(await own()).toMatchObject({ status: 0, remark: '姓名不符' })
 

@@ -21,7 +21,7 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
-import { renewRows, type Upgrade } from '../base/upgrades'
+import { renewRows } from '../base/upgrades'
 import { notify } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
@@ -169,15 +169,6 @@ async function isOwnOf(change: Acting) {
 }
 
 const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '月度', base: 100, note: '' }
-
-/** Types once named their department. */
-export const linkTypes: Upgrade = async (change) => {
-  const ids = new Map([...(await departmentNames(change))].map(([id, name]) => [name, id]))
-  await renewRows(change, TEMPLATES, (type) => {
-    const deptId = ids.get(type.meta?.dept ?? '')
-    return deptId && type.meta ? { ...type, meta: { ...type.meta, deptId } } : undefined
-  })
-}
 
 onDepartmentsJoined((change, gone, into) =>
   renewRows(change, TEMPLATES, (type) =>

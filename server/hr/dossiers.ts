@@ -76,7 +76,9 @@ export const dossiers: Endpoints<DossiersApi> = {
       return {
         month: await tallyOf(reading, employee, thisMonth()),
         annual: (await quotaOf(reading, employee.no)).annual,
-        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
+        lastLeave: (await LEAVES.shown(reading, { of: employee.no })).findLast(
+          ({ st }) => stateOf(st).passed,
+        ),
       }
     },
   },

@@ -8,7 +8,6 @@ import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
-import { logOldReports } from '../production/old-output'
 import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
@@ -118,13 +117,13 @@ test('a field punch counts once somebody else has confirmed it', async () => {
 })
 
 test('a fix card reaches who decides about it, and the decision reaches who asked', async () => {
-  const told = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
+  const newest = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
   // The worker clocked out ten minutes early that day.
   const card = { date: dayText(-2), period: '下班卡', reason: '手机没电' } as const
   const { id, name } = await worker.must('POST /att/fix/submit', card)
-  expect(await told(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
+  expect(await newest(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
-  expect(await told(worker)).toBe(`✅ 补卡已通过：${card.date}`)
+  expect(await newest(worker)).toBe(`✅ 补卡已通过：${card.date}`)
   const { log } = await worker.must('GET /att/mine')
   expect(log.find(({ day, out }: PunchLine) => day === card.date && out)?.st).toBe('已确认')
 })
@@ -258,7 +257,8 @@ test('a leave that ended early gives its other days back', async () => {
   await boss.must('POST /hr/leave/decide', { no, ok: true })
   expect(await used()).toBe(3)
   expect((await worker.call('POST /hr/leave/end', { no, days: 1 })).ok).toBe(false)
-  expect(await boss.must('POST /hr/leave/end', { no, days: 1 })).toMatchObject({ days: 1, to: monday })
+  await boss.must('POST /hr/leave/end', { no, days: 1 })
+  expect((await worker.must('GET /hr/leave/mine'))[0]).toMatchObject({ no, days: 1, to: monday })
   expect([await used(), (await worker.must('GET /att/mine')).month.leave]).toEqual([1, 1])
   expect((await worker.must('GET /notice/list')).list[0].title).toBe('📝 请假天数已更正')
   await boss.must('POST /hr/leave/end', { no, days: 0 })
@@ -424,13 +424,11 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
   await app.database.change(async (change) => {
     const { sql } = change
-    for (const [id, status] of ['已确认', '待确认'].entries())
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
-          bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
     const within = { sql, session: { company: OTHER_COMPANY } }
-    await logOldReports({ ...change, ...within })
-    for (const date of [dayText(), dayText(-40)])
+    for (const [date, qty] of [
+      [dayText(), 50_000],
+      [dayText(-40), 40_000],
+    ] as const)
       await keepLog(within, {
         rt: '裁切',
         stepId: 0,
@@ -438,7 +436,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
         step: '裁切',
         by: '她以前的名字',
         worker: 'u3',
-        qty: 40_000,
+        qty,
         unit: '件',
         wage: 0,
         date,
@@ -559,11 +557,14 @@ test('who isn’t on the roster yet sees the crew of their workshop, whatever it
   await saveEmployee(app, boss.token, { no: 'E003', name: '李小满', dept: '印刷车间', pos: '' })
   await boss.must('POST /hr/shift/save', { date: dayText(), bz: '印刷组', who: '岚峪', cls: '早班' })
   await boss.must('POST /hr/shift/save', { date: dayText(), bz: '装订组', who: '改名', cls: '早班' })
-  const crews = async () => (await worker.must('GET /hr/shifts')).map(({ bz }: Shift) => bz)
-  expect(await crews()).toEqual(['印刷组'])
+  const seen = async () => {
+    const { crews, shifts } = await worker.must('GET /hr/shifts')
+    return [crews, shifts.map(({ bz }: Shift) => bz)]
+  }
+  expect(await seen()).toEqual([['印刷组'], ['印刷组']])
   const { id } = (await boss.must('GET /dept/list')).at(-1)!
   await boss.must('POST /dept/save', { id, was: { name: '印刷车间' }, now: { name: '数码车间' } })
-  expect(await crews()).toEqual(['印刷组'])
+  expect(await seen()).toEqual([['印刷组'], ['印刷组']])
 })
 
 test('a type of assessment stays with its department, whatever that is called today', async () => {

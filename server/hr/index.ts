@@ -2,14 +2,13 @@
 import type { HrApi } from '../../api/hr'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { assessments, linkTypes } from './assessments'
+import { assessments } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
 import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
-import { datedExchanges } from './overtime'
-import { approval, keepApproved, linkCalculations } from './pay/approval'
+import { approval } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
@@ -37,10 +36,6 @@ export const hr: Subsystem<HrApi> = {
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
   upgrades: {
-    payOfDepartments: linkCalculations,
-    assessedDepartments: linkTypes,
-    datedExchanges,
-    keepApproved,
     keepOnlyTyped,
     sumPaid,
     paidPieces,

@@ -8,7 +8,6 @@ import type { Payslip } from '../../api/hr/payroll'
 import type { Balance } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { type InCompany, isDemoCompany } from '../base/lists'
-import type { Upgrade } from '../base/upgrades'
 import { DEMO_CREDIT } from './demo'
 import { fixedSlips, keptSlips } from './pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
@@ -78,12 +77,4 @@ export function takenFrom(left: Map<string, number>, days: number) {
     wanted = sum([wanted, -part])
   }
   return taken
-}
-
-/** Exchanges once didn't say whose month's hours they had taken. */
-export const datedExchanges: Upgrade = async (change) => {
-  for (const row of await EXCHANGES.all(change)) {
-    const hours = row.hours ?? takenFrom(await hoursNotExchanged(change, row.emp), row.days)
-    await EXCHANGES.put(change, { ...row, hours })
-  }
 }

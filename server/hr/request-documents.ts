@@ -3,7 +3,6 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { mayUse } from '../base/caller'
-import { isBelow } from '../../api/org/departments'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
@@ -12,6 +11,7 @@ import {
   awaited,
   awaitedAt,
   isMyTurn,
+  isOpenToLeaders,
   stateOf,
   type Status,
 } from '../../api/approval/documents/record'
@@ -38,8 +38,7 @@ import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
 import { headsOf } from '../org/people'
-import { departmentsOf } from '../org/departments'
-import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
+import { employeeByNo, employeesOf, enrolMembers, leaderOf, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
 import { tellIfPaid } from './pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
@@ -193,17 +192,10 @@ follow('transfer', 'transfer', TRANSFER)
 
 /** Whether the caller may decide about this employee. Moving people is for 管理层. */
 const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
-  mayUse(change.session, isTransfer ? HIRING : INVITING) && keepsRecordsOf(change, emp)
+  mayUse(change.session, isTransfer ? HIRING : INVITING) && isLedBy(change, emp)
 
-/** Whether the caller keeps the records of this employee's department, or of one above it. */
-async function keepsRecordsOf(change: Acting, emp: string) {
-  const [scope, employee] = [await scopeOf(change), await employeeByNo(change, emp)]
-  const { deptId = 0 } = employee ?? {}
-  return (
-    inScope(scope, { deptId }) ||
-    isBelow(await departmentsOf(change.sql, change.session.company), deptId, scope.dept ?? 0)
-  )
-}
+const isLedBy = async (change: Acting, emp: string) =>
+  (await leaderOf(change))((await employeeByNo(change, emp)) ?? {})
 
 /**
  * A decision on one of this subsystem's own screens. The drawn approver decides. Where nobody was drawn at the first
@@ -237,9 +229,7 @@ export async function decide<Row extends Request>(
   if (!isAsked) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!
-    const hasBegun = doc.nodes.some(({ agreed }) => agreed?.length)
-    const isFree =
-      node.undrawn && !hasBegun && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
+    const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
     if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
     node.users = node.users.map((who) => (who.id === asked.id ? { id, name } : who))
   }
@@ -257,7 +247,9 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   if (days >= leave.days) refuse(`实际休假天数应少于 ${leave.days} 天`)
   const own = await ownRecord(change)
   if (leave.emp === own?.no && !change.session.owner) refuse('不能更正自己的请假单')
-  if (!(await keepsRecordsOf(change, leave.emp))) refuse('只能更正本部门员工的请假单')
+  const employee = await employeeByNo(change, leave.emp)
+  if (!inScope(await scopeOf(change), employee ?? {}) && !(await isLedBy(change, leave.emp)))
+    refuse('只能更正本部门员工的请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
   await tellIfPaid(change, leave, marked.slice(days))
@@ -267,10 +259,9 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   await LEAVES.put(change, taken)
   const doc = await findDocument(change, no)
   const approvers = doc?.nodes.flatMap(({ agreed = [] }) => agreed) ?? []
-  const told = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
-  const employee = await employeeByNo(change, leave.emp)
+  const message = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
   const others = [employee?.userId ?? [], approvers].flat().filter((id) => id !== change.session.user)
-  await notify(change, others, '📝 请假天数已更正', told, 'pass', no)
-  await audit(change, '更正请假天数', `${no} ${told}`)
-  return taken
+  await notify(change, others, '📝 请假天数已更正', message, 'pass', no)
+  await audit(change, '更正请假天数', `${no} ${message}`)
+  return null
 }

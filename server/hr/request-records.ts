@@ -3,11 +3,12 @@ import { type Status, stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, quotaOfLeave } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
-import { inScope } from '../../api/org/employee-rules'
+import { isHr } from '../../api/org/duties'
 import { dayText } from '../../api/times'
+import { leavesDecidedBy } from '../approval/documents/store'
 import { refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
-import { employeesOf, scopeOf } from '../org/employees'
+import { scopeOf } from '../org/employees'
 import { demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
 import { PERSONAL, READ } from './staff'
 
@@ -15,21 +16,18 @@ const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 }
 
 const isOpen = ({ st }: { st: Status }) => stateOf(st).waits === true
 
-async function keptRecords(reading: Acting) {
-  const scope = await scopeOf(reading)
-  // Who belongs to no department keeps nobody's records.
-  const isPart = !scope.all && !!scope.dept
-  const staff = isPart ? await employeesOf(reading.sql, reading.session.company) : []
-  return { ...scope, kept: staff.filter((each) => inScope(scope, each)).map(({ no }) => no) }
+async function sightOfLeaves(reading: Acting) {
+  const decided = isHr(reading.session) ? [] : await leavesDecidedBy(reading)
+  return { ...(await scopeOf(reading)), decided }
 }
 
-/** Who may see that somebody is away needn't read why: that is for those who keep their records, and for the approvers. */
+/** Who may see that somebody is away needn't read why: that is for HR, and for who decides. */
 export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
-  sight: keptRecords,
-  hidden: (_, { emp }, { all, no, kept }: Awaited<ReturnType<typeof keptRecords>>) =>
-    all || emp === no || kept.includes(emp) ? [] : ['reason'],
+  sight: sightOfLeaves,
+  hidden: (caller, { no, emp }, sight: Awaited<ReturnType<typeof sightOfLeaves>>) =>
+    isHr(caller) || emp === sight.no || sight.decided.includes(no) ? [] : ['reason'],
   open: isOpen,
   demo: demoLeaves,
 })

@@ -49,7 +49,7 @@ import {
 import { balanceOf, hoursToExchange, takenFrom } from './overtime'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 
-const asked = LEAVES.telling(({ emp, name, dept, days, st }) => {
+const asked = LEAVES.derived(({ emp, name, dept, days, st }) => {
   return { emp, name, dept, days, waits: stateOf(st).waits }
 })
 

@@ -1,8 +1,7 @@
 /** The shift roster. */
 import { isWorking } from '../../api/org/employee-rules'
-import { CREW_OF_DEPT } from '../../api/hr/choices'
 import { isEdit } from '../../api/edits'
-import { type RosterApi, ShiftFields, ShiftGone } from '../../api/hr/roster'
+import { type RosterApi, type Shift, ShiftFields, ShiftGone } from '../../api/hr/roster'
 import { Id, Saving } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { mayUse } from '../base/caller'
@@ -30,12 +29,12 @@ export const roster: Endpoints<RosterApi> = {
   'GET /hr/shifts': {
     right: 'member',
     async run(reading) {
-      const all = (await ROSTER.all(reading)).map((shift) => ({ ...shift, no: shift.id }))
-      if (mayUse(reading.session, READ)) return all
+      const all = await ROSTER.all(reading)
+      if (mayUse(reading.session, READ)) return { crews: crewsOf(all), shifts: all }
       const own = await ownRecord(reading)
-      const crews = new Set(all.filter(({ emp }) => emp === own?.no).map(({ bz }) => bz))
-      const usual = CREW_OF_DEPT.get(await dutyOf(reading, own?.deptId))
-      return all.filter(({ bz }) => (crews.size ? crews.has(bz) : bz === usual))
+      const planned = crewsOf(all.filter(({ emp }) => emp === own?.no))
+      const crews = planned.length ? planned : crewsOfDept(await dutyOf(reading, own?.deptId))
+      return { crews, shifts: all.filter(({ bz }) => crews.includes(bz)) }
     },
   },
 
@@ -83,4 +82,13 @@ export const roster: Endpoints<RosterApi> = {
       return null
     },
   },
+}
+
+const crewsOf = (shifts: readonly Shift[]) => [...new Set(shifts.map(({ bz }) => bz))]
+
+/** The crews of whoever isn't on the roster yet, by what their department does. */
+function crewsOfDept(duty: string) {
+  if (['印刷车间', '生产一部'].includes(duty)) return ['印刷组']
+  if (['装订车间', '生产二部'].includes(duty)) return ['装订组']
+  return duty === '包装车间' ? ['包装组'] : []
 }

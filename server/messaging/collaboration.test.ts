@@ -13,7 +13,7 @@ const post = <Path extends string>(token: string, path: Path, body = {}) =>
   app.call(`POST ${path}`, { token, body })
 const get = async <Path extends string>(token: string, path: Path) =>
   (await app.call(`GET ${path}`, { token })).data!
-const told = async (token: string, words: string) =>
+const noticesAbout = async (token: string, words: string) =>
   (await get(token, '/notice/list')).list.filter(({ title }: { title: string }) => title.includes(words))
     .length
 const announce = (token: string, title: string, more = {}) =>
@@ -36,16 +36,16 @@ test('a scheduled announcement is published once, however many back ends look', 
   const round = (hours: number) =>
     runDueJobs(app.database, { scheduledAnnouncements }, Date.now() + hours * 3_600_000)
   await round(0.5)
-  expect(await told(staff, '新公告：盘点')).toBe(0)
+  expect(await noticesAbout(staff, '新公告：盘点')).toBe(0)
   await Promise.all([round(2), round(2), round(3)])
-  expect(await Promise.all([admin, manager, staff].map((token) => told(token, '新公告：盘点')))).toEqual([
-    0, 1, 1,
-  ])
+  expect(
+    await Promise.all([admin, manager, staff].map((token) => noticesAbout(token, '新公告：盘点'))),
+  ).toEqual([0, 1, 1])
   expect((await post(admin, '/ann/publish', { id })).msg).toBe('该公告已经发布')
 
   await post(staff, '/ann/catchup')
   await post(staff, '/ann/catchup')
-  expect(await told(staff, '1 条公告待确认已读')).toBe(1)
+  expect(await noticesAbout(staff, '1 条公告待确认已读')).toBe(1)
   await Promise.all([staff, staff, manager].map((token) => post(token, '/ann/confirm', { id })))
   expect((await get(admin, `/ann/detail?id=${id}`)).reads.toSorted()).toEqual(['岚峪', '李小满', '陈国梁'])
   // What had told them of it no longer counts as unread.
@@ -83,7 +83,7 @@ test('of four pins at once, three hold', async () => {
 test('likes and comments at once all count; mentions are told; filters fit together', async () => {
   expect((await post(staff, '/comm/post', { sec: '', text: ' ' })).msg).toBe('请输入文字，或添加图片/视频')
   await post(staff, '/comm/post', { sec: '安全生产', text: '@陈国梁 护罩松了' })
-  expect(await told(manager, '李小满 在员工社区 @ 了你')).toBe(1)
+  expect(await noticesAbout(manager, '李小满 在员工社区 @ 了你')).toBe(1)
   const { id } = (await get(staff, '/comm/feed')).posts[0]!
   await Promise.all(
     [admin, manager, manager].flatMap((token) => [
@@ -107,13 +107,13 @@ test('of two colleagues with one name, the one who was picked hears of a mention
     )
   onTestFinished(() => void rename('陈国梁'))
   await rename('李小满')
-  const told = async () => [await mentionsOf(manager), await mentionsOf(staff)]
+  const mentions = async () => [await mentionsOf(manager), await mentionsOf(staff)]
   const mentionsOf = async (token: string) =>
     (await get(token, '/notice/list')).list.filter(({ content }: { content: string }) =>
       content.includes('换班'),
     ).length
   await post(admin, '/comm/post', { sec: '', text: '@李小满 换班', mentioned: [2] })
-  expect(await told()).toEqual([1, 0])
+  expect(await mentions()).toEqual([1, 0])
 })
 
 test("a work log is read in its department only, and its difficulty reaches the writer's superior", async () => {
@@ -124,7 +124,7 @@ test("a work log is read in its department only, and its difficulty reaches the 
   expect(await get(admin, '/worklog/list?tab=team')).toEqual({ logs: [], all: 4, mine: 1, team: 0 })
   expect(await get(admin, `/worklog/detail?id=${id}`)).toBeUndefined()
   expect((await post(staff, '/worklog/escalate', { id })).ok).toBe(true)
-  expect((await told(admin, '有困难')) + (await told(manager, '有困难'))).toBe(1)
+  expect((await noticesAbout(admin, '有困难')) + (await noticesAbout(manager, '有困难'))).toBe(1)
 })
 
 test('a renamed department keeps its work logs, and gets what was scheduled for it', async () => {
@@ -138,7 +138,7 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   expect((await post(admin, '/dept/save', renaming)).ok).toBe(true)
   expect((await get(manager, '/worklog/list?tab=team')).logs[0]).toMatchObject({ id })
   await post(admin, '/ann/publish', scheduled)
-  expect(await told(staff, '新公告：搬迁')).toBe(1)
+  expect(await noticesAbout(staff, '新公告：搬迁')).toBe(1)
 })
 
 test('who is told of an announcement finds it among their to-dos, and nobody else does', async () => {
@@ -154,7 +154,11 @@ test('who is told of an announcement finds it among their to-dos, and nobody els
       for (const [name, token] of Object.entries(readers)) {
         const waiting = (await get(token, '/todo/board')).groups.find(({ type }: any) => type === 'ann')
         const waits = waiting?.items.some((item: any) => item.title === title) ?? false
-        expect([title, name, waits]).toEqual([title, name, (await told(token, `新公告：${title}`)) === 1])
+        expect([title, name, waits]).toEqual([
+          title,
+          name,
+          (await noticesAbout(token, `新公告：${title}`)) === 1,
+        ])
         if (waits) reached.push(name)
       }
     }
@@ -203,7 +207,7 @@ test('reminders go to who has not read, change no receipt, and claim nothing wit
   await get(manager, '/corp/msgs?ckey=all')
   expect((await post(staff, '/corp/remind', { ...message, way: 'app', skip: 0 })).ok).toBe(false)
   await post(admin, '/corp/remind', { ...message, way: 'quick', skip: 0 })
-  expect([await told(manager, '群消息催读'), await told(staff, '群消息催读')]).toEqual([0, 1])
+  expect([await noticesAbout(manager, '群消息催读'), await noticesAbout(staff, '群消息催读')]).toEqual([0, 1])
   expect((await get(admin, `/corp/readers?ckey=all&id=${message.id}`)).unread).toEqual([
     { id: 3, name: '李小满' },
   ])

@@ -6,7 +6,7 @@ import { announcementsTables, scheduledAnnouncements } from './announcements/rec
 import { chatTools, chatToolsTables } from './chat-tools'
 import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
-import { linkDepartments } from './department-links'
+import './department-links'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables, oldNotices, unreadNotices } from './notices'
@@ -35,7 +35,6 @@ export const messaging: Subsystem<MessagingApi> = {
     community: communityTables,
     workLogs: workLogsTables,
   },
-  upgrades: { messagesOfDepartments: linkDepartments },
   demo: { announcements: demoAnnouncements, posts: demoPosts, workLogs: demoWorkLogs },
   jobs: { oldNotices, scheduledAnnouncements },
   waiting: [toConfirm, waitingReleases],

@@ -84,7 +84,7 @@ test('a notice carries the key of its record, which its receiver may read', asyn
     await app.signIn('manager'),
     await app.signIn('staff'),
   ]
-  const told = async (token: string) => {
+  const notice = async (token: string) => {
     const { kind, record } = (await app.call('GET /notice/list', { token })).data!.list[0]!
     return [kind, record]
   }
@@ -92,7 +92,7 @@ test('a notice carries the key of its record, which its receiver may read', asyn
 
   const text = { type: '通知', body: '正文', scope: '全员', top: false, needRead: true }
   const announced = await app.call('POST /ann/save', { token: admin, body: { title: '年会', ...text } })
-  expect(await told(staff)).toEqual(['公告', String(announced.data!.id)])
+  expect(await notice(staff)).toEqual(['公告', String(announced.data!.id)])
   expect(await reads(`/ann/detail?id=${announced.data!.id}`, staff)).toBe(true)
 
   const vals = { 请假类型: '事假', 开始日期: dayText(), 结束日期: dayText(), 请假天数: '1', 请假事由: '回家' }
@@ -100,7 +100,7 @@ test('a notice carries the key of its record, which its receiver may read', asyn
   const { no, nodes } = filed.data!
   await app.call('POST /approval/urge', { token: staff, body: { no } })
   const approver = nodes[0]!.users[0]!.id === 1 ? admin : manager
-  expect(await told(approver)).toEqual(['审批', no])
+  expect(await notice(approver)).toEqual(['审批', no])
   expect(await reads(`/approval/doc?no=${no}`, approver)).toBe(true)
 
   const approvals = async () =>
@@ -124,7 +124,7 @@ test('a notice carries the key of its record, which its receiver may read', asyn
 
   const body = { id: 'D-01', fault: '异响', level: '中', by: '李小满' } as const
   const reported = await app.call('POST /device/repair/report', { token: staff, body })
-  expect(await told(manager)).toEqual(['报修', reported.data!.fid])
+  expect(await notice(manager)).toEqual(['报修', reported.data!.fid])
 })
 
 test('a fire stays in sight above whatever was read since, and all that is unread can be reached', async () => {

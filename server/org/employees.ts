@@ -110,6 +110,14 @@ export async function scopeOf(reading: Acting): Promise<Scope> {
   }
 }
 
+/** Answers whose people the caller leads: those of their own department, and of the departments below it. */
+export async function leaderOf(reading: Acting) {
+  const { all, dept } = await scopeOf(reading)
+  // Who belongs to no department leads nobody.
+  const led = !all && dept ? [dept, ...(await departmentsBelow(reading, dept))] : []
+  return ({ deptId = 0 }: { deptId?: number }) => all || led.includes(deptId)
+}
+
 /**
  * Gives every member without a record one, so that employees and members are one list. A device asks for this when it
  * misses a member, and so does every action that needs the records to be complete. Since when they work here is for HR

@@ -83,9 +83,9 @@ test('an order that is closed takes along what the workshop does for it, and nob
     await post('/so/deliver', { order_id, close: true, confirmed: true })
     expect((await openFor(plant, 'staff')).todos).toEqual([])
     expect((await openFor(plant, 'admin')).todos).toEqual([])
-    const told = (await openFor(plant, 'manager')).notices.join()
-    expect(told).toContain(po_no)
-    expect(told).toContain(`工单停止生产 ${no}`)
+    const notices = (await openFor(plant, 'manager')).notices.join()
+    expect(notices).toContain(po_no)
+    expect(notices).toContain(`工单停止生产 ${no}`)
     expect((await openFor(plant, 'staff')).notices[0]).toContain(dispatch)
     await expect(post('/floor/dispatch/done', { no: dispatch }, 'manager')).rejects.toThrow('派工单')
   }

@@ -26,7 +26,7 @@ export interface Endings {
 /** Something open that hangs on a record. */
 export interface Hanging {
   /** As the question before the end and the notice after it name it: "派工单 DP-001（王伟）". */
-  told: string
+  label: string
   /** The user ids of those who had it to do. */
   people: number[]
   /** The notice that has asked for it. */
@@ -72,7 +72,7 @@ export async function ended<Kind extends keyof Endings>(
     for (const each of (await find(change, key)) as Hanging[]) {
       await end?.(change, each)
       if (each.notice) await settleNoticesOf(change, ...each.notice)
-      for (const user of each.people) concerned.set(user, [...(concerned.get(user) ?? [text]), each.told])
+      for (const user of each.people) concerned.set(user, [...(concerned.get(user) ?? [text]), each.label])
     }
   for (const [user, lines] of concerned)
     if (user !== change.session.user) await notify(change, user, title, lines.join('\n'), about, record)
@@ -91,9 +91,9 @@ export async function questionBefore(
   const found = new Set<string>()
   for (const [kind, key] of ending)
     for (const { find } of dependences.get(kind) ?? [])
-      for (const { told } of (await find(reading, key)) as Hanging[]) found.add(told)
+      for (const { label } of (await find(reading, key)) as Hanging[]) found.add(label)
   if (!found.size) return undefined
-  const named = [...found].slice(0, MOST_NAMED).map((told) => `· ${told}`)
+  const named = [...found].slice(0, MOST_NAMED).map((label) => `· ${label}`)
   if (found.size > MOST_NAMED) named.push(`等 ${found.size} 项`)
   return { question: `${named.join('\n')}\n\n${asked}` }
 }

@@ -224,18 +224,18 @@ test('a line’s leader who may no longer work with production hears nothing of 
   const { post, get, inside } = await openCompany(app, 49)
   const leader = { id: 'u2', name: '陈国梁' }
   const { id } = await post('/line/save', { name: '甲线', wsId: '', type: '', leader, members: [] })
-  const told = async (title: string) => {
+  const notices = async (title: string) => {
     await inside(async (change) => tellLeader(change, await lineOf(change, id), title, '', '派工', id))
     const reads = async (who: 'admin' | 'manager') =>
       (await get('/notice/list', who)).list.some((notice: any) => notice.title === title)
     return [await reads('admin'), await reads('manager')]
   }
-  expect(await told('一')).toEqual([false, true])
+  expect(await notices('一')).toEqual([false, true])
   await inside(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (49, 1, '会计', '', '["fin.edit"]')`
     await sql`update members set role_id = 1 where company = 49 and user_id = 2`
   })
-  expect(await told('二')).toEqual([true, false])
+  expect(await notices('二')).toEqual([true, false])
 })
 
 test('an invitation ends with the membership of its guest, with an account made by hand, and when it is withdrawn', async () => {

@@ -1,54 +1,11 @@
 /** Members, employees and heads of departments were once known by names. This gives them their ids. */
-import { isWorking } from '../../api/org/employee-rules'
-import { bareName } from '../../api/names'
-import { type Who, whoIs } from '../../api/org/who'
 import type { Permission } from '../../api/modules'
 import type { Employee } from '../../api/org/people'
 import { dayText } from '../../api/times'
 import { timeOfId } from '../base/ids'
 import type { Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
-import { departmentId, placeMembers } from './department-ids'
-import { employeesOf } from './employees'
-import { placeMember } from './record-links'
-import { activeMembers, membersWho, onlyOneNamed, ownerOf } from './people'
-
-export const linkByIds: Upgrade = async (change) => {
-  const { sql, session } = change
-  const { company } = session
-  await placeMembers(sql, company)
-  for (const { userId: _, ...record } of await employeesOf(sql, company)) {
-    const linked = { ...record, deptId: await departmentId(sql, company, record.dept ?? '') }
-    await sql`update employees set data = ${JSON.stringify(linked)}
-      where company = ${company} and no = ${record.no}`
-  }
-
-  const records = await employeesOf(sql, company)
-  const working = records.filter(isWorking)
-  const members = await activeMembers(change)
-  const depts = await sql<{ id: number; heads: string }>`
-    select id, heads from departments where company = ${company} and heads <> '[]'`
-  for (const { id, heads } of depts) {
-    const headNamed = (name: string): Who => {
-      const hasRecord = records.some((record) => bareName(record.name) === bareName(name))
-      // Of two namesakes, the one who works in the department is meant.
-      const own = working.filter(({ deptId }) => deptId === id)
-      const record = onlyOneNamed(own, name) ?? onlyOneNamed(working, name)
-      const member = hasRecord ? undefined : onlyOneNamed(members, name)
-      return record ? whoIs(record) : { id: member?.id ?? 0, name }
-    }
-    const linked = (JSON.parse(heads) as (string | Who)[]).map((head) =>
-      typeof head === 'string' ? headNamed(head) : head,
-    )
-    await sql`update departments set heads = ${JSON.stringify(linked)} where company = ${company} and id = ${id}`
-  }
-}
-
-/** Members whose record says that they have left were once asked all the same. */
-export const noteWhoLeft: Upgrade = async ({ sql, session: { company } }) => {
-  for (const record of await employeesOf(sql, company))
-    if (!isWorking(record)) await placeMember(sql, company, record.no)
-}
+import { membersWho, ownerOf } from './people'
 
 /** What the books' screens write into the log. */
 const BOOKKEEPING_WORDS =
@@ -87,12 +44,12 @@ export const bindRoles: Upgrade = async (change) => {
   const [owner] = await sql<{ id: number }>`
     select user_id as id from members where company = ${company} and owner = 1`
   if (!owner || !bound.length) return
-  const told = bound.map(({ name, title }) => `${name}（${title}）`).join('、')
+  const names = bound.map(({ name, title }) => `${name}（${title}）`).join('、')
   await notify(
     change,
     owner.id,
     '🔐 中层和管理层现在也只能使用所属角色勾选的模块',
-    `请在「角色与权限」中核对：${told}`,
+    `请在「角色与权限」中核对：${names}`,
     '角色',
   )
 }
@@ -115,8 +72,8 @@ export const trustCollectors: Upgrade = async (change) => {
     await sql`update members set see_price = 1 where company = ${company} and user_id = ${id}`
   if (!trusted.length) return
   const names = trusted.map(({ name }) => name).join('、')
-  const told = `${names} 处理过应收或固定资产，现在能看到金额。如不需要，请在「金额权限」中关闭`
-  await notify(change, (await ownerOf(change)).id, '🔐 已开通金额权限', told, '角色')
+  const message = `${names} 处理过应收或固定资产，现在能看到金额。如不需要，请在「金额权限」中关闭`
+  await notify(change, (await ownerOf(change)).id, '🔐 已开通金额权限', message, '角色')
 }
 
 /**

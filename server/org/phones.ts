@@ -27,8 +27,8 @@ export async function enterPhone(change: Acting, user: number, phone: string) {
       select id from users where (phone = ${phone} or account = ${phone}) and id <> ${user}
       union select user_id from members where new_phone = ${phone} and user_id <> ${user}`
     if (taken) refuse(TAKEN)
-    const told = `${session.name} 把你的手机号登记为 ${phone}。请在「我的」中确认，确认前仍用原来的方式登录`
-    await notify(change, user, '📱 新手机号待确认', told, '手机号', phone)
+    const message = `${session.name} 把你的手机号登记为 ${phone}。请在「我的」中确认，确认前仍用原来的方式登录`
+    await notify(change, user, '📱 新手机号待确认', message, '手机号', phone)
   }
   await recordPhone(sql, user, phone)
 }

@@ -103,7 +103,7 @@ const file = (by: Send) =>
 const asked = ({ nodes }: ApprovalDocument) => nodes.map(({ users }) => users.map(({ id }) => id))
 
 /** How many notices each of the three gets by it. */
-async function told(act: () => Promise<unknown>) {
+async function newNotices(act: () => Promise<unknown>) {
   const counts = () =>
     Promise.all([boss, head, worker].map(async (by) => (await must(by('GET /notice/list'))).unread))
   const before = await counts()
@@ -168,7 +168,7 @@ const cases: [string, () => Promise<unknown>, unknown][] = [
     async () => {
       await must(worker('POST /worklog/save', { values: { done: '装订', plan: '打包', issue: '缺胶水' } }))
       const [{ id }] = (await must(worker('GET /worklog/list'))).logs
-      return told(() => must(worker('POST /worklog/escalate', { id })))
+      return newNotices(() => must(worker('POST /worklog/escalate', { id })))
     },
     // The worker heads the workshop, so the owner is the superior.
     [1, 0, 0],
@@ -176,7 +176,9 @@ const cases: [string, () => Promise<unknown>, unknown][] = [
   [
     'the head of the department for devices hears of a fault',
     () =>
-      told(() => must(boss('POST /device/repair/report', { id: 'X-1', fault: '异响', level: '中', by: '' }))),
+      newNotices(() =>
+        must(boss('POST /device/repair/report', { id: 'X-1', fault: '异响', level: '中', by: '' })),
+      ),
     [0, 0, 1],
   ],
 ]

@@ -58,8 +58,11 @@ export async function fetchTyped(
       if ((size += part.length) > most) refuse(`${url.host} 返回的内容过大`)
       parts.push(part)
     }
-    const told = Object.entries(reply.headers).map(([name, value]): [string, string] => [name, String(value)])
-    return new Response(size ? Buffer.concat(parts) : null, { status: reply.statusCode, headers: told })
+    const replied = Object.entries(reply.headers).map(([name, value]): [string, string] => [
+      name,
+      String(value),
+    ])
+    return new Response(size ? Buffer.concat(parts) : null, { status: reply.statusCode, headers: replied })
   } catch (error) {
     if (error instanceof Refusal) throw error
     return refuse(`无法连接 ${url.host}`)

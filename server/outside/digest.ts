@@ -25,16 +25,16 @@ export async function fetchSignedIn(
 }
 
 function digest(challenge: string, { username, password }: Account, method: string, uri: string) {
-  const told = (name: string) => {
+  const partOf = (name: string) => {
     const [, quoted, bare] = new RegExp(`\\b${name}=(?:"([^"]*)"|([^\\s,]+))`, 'i').exec(challenge) ?? []
     return quoted ?? bare
   }
   const [realm = '', nonce = '', algorithm = 'MD5', opaque] = ['realm', 'nonce', 'algorithm', 'opaque'].map(
-    told,
+    partOf,
   )
   const sum = (...parts: string[]) => hash(/sha-256/i.test(algorithm) ? 'sha256' : 'md5', parts.join(':'))
   const cnonce = randomBytes(8).toString('hex')
-  const counted = told('qop') ? ['00000001', cnonce, 'auth'] : []
+  const counted = partOf('qop') ? ['00000001', cnonce, 'auth'] : []
   const response = sum(sum(username, realm, password), nonce, ...counted, sum(method, uri))
   const quoted = Object.entries({ username, realm, nonce, uri, response, opaque })
     .filter(([, value]) => value !== undefined)

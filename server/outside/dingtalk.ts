@@ -70,20 +70,20 @@ export async function openDingTalk(appkey: string, appsecret: string) {
   }
 
   async function approval(id: string, processName: string): Promise<DingApproval> {
-    const { process_instance: told = {} } = await call('/topapi/processinstance/get', {
+    const { process_instance: instance = {} } = await call('/topapi/processinstance/get', {
       process_instance_id: id,
     })
     return {
-      title: text(told.title),
+      title: text(instance.title),
       processName,
-      status: text(told.status),
-      createTime: text(told.create_time),
-      finishTime: text(told.finish_time),
-      formValues: listOf(told.form_component_values).map(({ name, value }) => ({
+      status: text(instance.status),
+      createTime: text(instance.create_time),
+      finishTime: text(instance.finish_time),
+      formValues: listOf(instance.form_component_values).map(({ name, value }) => ({
         name: text(name),
         value: text(value),
       })),
-      operations: listOf(told.operation_records).map((step) => ({
+      operations: listOf(instance.operation_records).map((step) => ({
         type: text(step.operation_type),
         result: step.operation_result === 'NONE' ? 'NONE' : text(step.operation_result).toLowerCase(),
         time: text(step.date),
@@ -119,7 +119,7 @@ export async function openDingTalk(appkey: string, appsecret: string) {
   }
 
   async function pages(path: string, body: object, cursorName = 'cursor', listName = 'list') {
-    const all: Told[] = []
+    const all: Answer[] = []
     for (let cursor = 0; ;) {
       const { result = {} } = await call(path, { ...body, [cursorName]: cursor })
       all.push(...listOf(result[listName]))
@@ -132,11 +132,11 @@ export async function openDingTalk(appkey: string, appsecret: string) {
 }
 
 /** What DingTalk sent. Nothing about it is trusted: fields are read through `text` and `listOf`. */
-type Told = Record<string, any>
+type Answer = Record<string, any>
 const text = (value: unknown) => String(value ?? '').replaceAll('\0', '')
-const listOf = (value: unknown): Told[] => (Array.isArray(value) ? value : [])
+const listOf = (value: unknown): Answer[] => (Array.isArray(value) ? value : [])
 
-async function ask(path: string, query: Record<string, string>, body?: object): Promise<Told> {
+async function ask(path: string, query: Record<string, string>, body?: object): Promise<Answer> {
   const address = new URL(
     `${path}?${new URLSearchParams(query)}`,
     process.env.DINGTALK_API || 'https://oapi.dingtalk.com',
@@ -151,7 +151,7 @@ async function ask(path: string, query: Record<string, string>, body?: object): 
     signal: AbortSignal.timeout(15_000),
   }).catch(() => refuse('无法连接钉钉'))
   // DingTalk tells a failure inside a reply of status 200.
-  const answer = (await reply.json().catch(() => null)) as Told | null
+  const answer = (await reply.json().catch(() => null)) as Answer | null
   return answer?.errcode === 0
     ? answer
     : refuse(`钉钉拒绝了请求：${answer?.errmsg ?? `HTTP ${reply.status}`}`)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
-import { stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
 let companies = 7300

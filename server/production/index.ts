@@ -3,28 +3,13 @@ import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
 import { materials } from './materials'
-import { unitsOfReports } from './materials/assembly/routings'
-import { linkProduction, stopsOfSteps } from './old-links'
-import { linkFinished, linkWork, logOldReports, monthsOfReports, sumDays, wagesOfOrders } from './old-output'
-import { hoursOfEquipment, priceShifts } from './old-shifts'
+import { linkWork, sumDays, wagesOfOrders } from './old-output'
+import { hoursOfEquipment } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
 import { sumMonths } from './structure/process-logs'
 
-export const production: Subsystem<ProductionApi> = {
-  ...joinedTopics(structure, floor, materials, workOrders),
-  upgrades: {
-    linkProduction,
-    linkFinished,
-    priceShifts,
-    stopsOfSteps,
-    logOldReports,
-    unitsOfReports,
-    monthsOfReports,
-    linkWork,
-    sumDays,
-    wagesOfOrders,
-    hoursOfEquipment,
-    sumMonths,
-  },
-}
+export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
+  endpoints: {},
+  upgrades: { linkWork, sumDays, wagesOfOrders, hoursOfEquipment, sumMonths },
+})

@@ -8,7 +8,7 @@ import { DAY, dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
-import { stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 import { madeSince } from './output'
 
 const app = await shareTestApp()
@@ -26,7 +26,7 @@ const PEOPLE = ['岚峪', '陈国梁', '李小满', '周平', '何田', '孙立'
 const SIGNED_IN = ['admin', 'manager', 'staff'] as const
 
 /** Whom a report has paid, and how much steel it has drawn from the store. */
-interface Told {
+interface Outcome {
   paid: { name: string; user: number; role: (typeof SIGNED_IN)[number] | undefined }
   drawn: number
   isUnpaid?: boolean
@@ -174,7 +174,7 @@ test.each(seeds)(
     const from = dayText()
     for (let day = 0; day < DAYS; day++) {
       while (books.length < ((day + 1) * ORDERS) / DAYS) await newOrder()
-      const told = new Map<string, { step: number; person: Person; qty: number }>()
+      const entered = new Map<string, { step: number; person: Person; qty: number }>()
       for (let count = 0; count < REPORTS; count++) {
         const book = random.of(books)
         const step = random.below(STEPS.length)
@@ -190,7 +190,7 @@ test.each(seeds)(
           book.isPicked = true
         }
         const way = random.of(Object.keys(ways) as (keyof typeof ways)[])
-        const outcome: Told = { paid: person, drawn: 0, ...(await ways[way](book, step, qty, person)) }
+        const outcome: Outcome = { paid: person, drawn: 0, ...(await ways[way](book, step, qty, person)) }
         const { paid, drawn } = outcome
         const wage = outcome.isUnpaid ? 0 : qty * PAY[step]!
         earned.set(paid.name, exact((earned.get(paid.name) ?? 0) + wage))
@@ -200,10 +200,10 @@ test.each(seeds)(
         if (!step) book.left = Math.max(0, book.left - qty)
         if (step === 2) finished.set(dayText(), (finished.get(dayText()) ?? 0) + qty)
         const key = `${step} ${paid.user}`
-        told.set(key, { step, person: paid, qty: (told.get(key)?.qty ?? 0) + qty })
+        entered.set(key, { step, person: paid, qty: (entered.get(key)?.qty ?? 0) + qty })
       }
       // At the end of their shifts, people name what they have reported that day once more.
-      for (const { step, person, qty } of told.values()) {
+      for (const { step, person, qty } of entered.values()) {
         await checkIn(step, person)
         await post('/floor/end-report', {
           ...station(step, person),

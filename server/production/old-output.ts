@@ -3,14 +3,9 @@ import { groupBy } from '../../api/groups'
 import { exact, sum } from '../../api/money'
 import { stepCode, stepOfCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
-import {
-  isLastStep,
-  routingsOf,
-  stepOfOperation,
-  stepUnit,
-} from '../../api/production/structure/routing-rules'
+import { isLastStep, routingsOf, stepUnit } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
-import { inUnit, piecesIn } from '../../api/warehouse/units'
+import { piecesIn } from '../../api/warehouse/units'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import type { ReportColumns } from './floor/reports'
 import { shiftsWithOutput } from './floor/shifts'
@@ -18,64 +13,10 @@ import { workerId } from './floor/steps'
 import { addedTo } from './orders/progress'
 import { WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, WHOLE_ORDER } from './output'
-import { keepLog, PROCESS_LOGS } from './structure/process-logs'
+import { PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
-import { payFor } from './wages'
 
 type Change = Parameters<Upgrade>[0]
-
-/** Which of the pieces that were reported before had left production: those of a last operation or a whole order. */
-export const linkFinished: Upgrade = async (change) => {
-  const { sql, session } = change
-  const orders = await WORKORDERS.all(change)
-  const last = [...(await ROUTINGS.all(change)).map(({ steps }) => steps), ...orders.map(({ ops }) => ops)]
-  for (const op of new Set([WHOLE_ORDER, '完工入库', ...last.map((steps) => steps.at(-1)?.name ?? '')]))
-    await sql`update daily_output set finished = good where company = ${session.company} and op = ${op}`
-  for (const { no, ops } of orders)
-    await sql`update prod_reports set finished = good_qty where company = ${session.company} and wo_no = ${no}
-      and status = '已确认' and op_seq in (0, ${ops.length})`
-}
-
-/** What was reported before its months were kept stays with the month in which the work order was made. */
-export const monthsOfReports: Upgrade = (change) =>
-  renewRows(change, WORKORDERS, (order) => {
-    const pieces = sum(order.ops, ({ done, bad = 0 }) => done + bad) || order.done + (order.bad ?? 0)
-    return pieces ? { ...order, reported: { [order.at.slice(0, 7)]: pieces } } : undefined
-  })
-
-/** Reports that were confirmed before they had a place in the log. */
-export const logOldReports: Upgrade = async (change) => {
-  const reports = await change.sql<ReportColumns>`
-    select * from prod_reports where company = ${change.session.company} and status = '已确认' order by id`
-  const routings = await ROUTINGS.all(change)
-  for (const report of reports) {
-    const { wo_no: wo, op_id, op_name, op_seq, good_qty: good, user_id, user_name, wd } = report
-    if (!good) continue
-    const order = await WORKORDERS.get(change, wo)
-    const op = order?.ops.find(({ id }) => id === op_id)
-    const at = stepOfOperation(routings, order ?? { prod: '' }, op ?? { name: op_name })
-    const { unit: ordered = '件' } = order ?? {}
-    const own = at ? stepUnit(at.routing, at.step) : ordered
-    const [qty, unit] = [inUnit(good, ordered, own) ?? good, inUnit(1, ordered, own) ? own : ordered]
-    await keepLog(change, {
-      rt: at?.routing.code ?? op_name,
-      wo,
-      stepId: at?.step.id ?? 0,
-      seq: at?.step.seq ?? (op_seq || 1),
-      step: op_name || WHOLE_ORDER,
-      ...(await payFor(change, { at, op, name: op_name, qty, unit })),
-      qty,
-      unit,
-      bad: 0,
-      good: qty,
-      finished: 0,
-      date: wd,
-      by: user_name,
-      worker: workerId(user_id),
-      filedBy: user_id,
-    })
-  }
-}
 
 /** The log tells more of each report, and open orders and their operations know their routing and their price. */
 export const linkWork: Upgrade = async (change) => {
@@ -150,9 +91,9 @@ async function confirmedBefore(change: Change): Promise<Entry[]> {
   const entries: Entry[] = []
   for (const { wo_no, wd: day, op_name, machine, user_id, good_qty, bad_qty, finished } of rows) {
     const each = piecesIn((await WORKORDERS.get(change, wo_no))?.unit)
-    const told = { good: exact(good_qty * each), bad: exact(bad_qty * each) }
+    const pieces = { good: exact(good_qty * each), bad: exact(bad_qty * each) }
     const whose = { day, step: '', op: op_name || WHOLE_ORDER, machine, worker: workerId(user_id) }
-    entries.push({ ...whose, ...told, finished: exact(finished * each), told })
+    entries.push({ ...whose, ...pieces, finished: exact(finished * each), reported: pieces })
   }
   return entries
 }
@@ -161,10 +102,10 @@ function shiftEntry(shift: Shift, routings: Map<string, Routing>): Entry {
   const { in: begun, code, step: op, worker, outQty = 0, bad = 0 } = shift
   const at = stepOfCode(code, (rt) => routings.get(rt))
   const each = piecesIn(at && stepUnit(at.routing, at.step))
-  const said = { good: exact(outQty * each), bad: exact(bad * each) }
-  const finished = at && isLastStep(at.routing, at.step) ? said.good : 0
+  const atShiftEnd = { good: exact(outQty * each), bad: exact(bad * each) }
+  const finished = at && isLastStep(at.routing, at.step) ? atShiftEnd.good : 0
   const whose = { day: begun.slice(0, 10), step: at?.code ?? code, op, machine: '', worker }
-  return { ...whose, ...said, finished, said }
+  return { ...whose, ...atShiftEnd, finished, atShiftEnd }
 }
 
 /** Pieces that were logged for pay and named again at the end of a shift count once. */

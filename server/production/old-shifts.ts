@@ -1,15 +1,6 @@
 /** Completes the shifts that were closed before their electricity was priced, or their equipment's hours were kept. */
 import type { Shift } from '../../api/production/floor/shifts'
-import { dayText } from '../../api/times'
 import type { Upgrade } from '../base/upgrades'
-import { keepShift } from './floor/shifts'
-
-/** The shifts of the months that the energy board compares get the cost of their electricity. */
-export const priceShifts: Upgrade = async (change) => {
-  const rows = await change.sql<{ data: string }>`select data from shifts
-    where company = ${change.session.company} and is_open = 0 and kwh > 0 and day >= ${dayText(-62)}`
-  for (const { data } of rows) await keepShift(change, JSON.parse(data))
-}
 
 /** The closed shifts know for how long the step's equipment ran, which colleagues share. */
 export const hoursOfEquipment: Upgrade = async ({ sql, session: { company } }) => {

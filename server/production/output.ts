@@ -43,7 +43,7 @@ export interface Made {
 }
 
 /** What a report says of the pieces at a step, in pieces or kilograms. */
-export interface Told {
+export interface Pieces {
   good: number
   bad: number
 }
@@ -51,20 +51,20 @@ export interface Told {
 /** What adds to a day's sums: all figures of `Made`, and what the report or the shift itself has named. */
 export interface DayEntry extends Omit<Made, 'reports'> {
   step: string
-  told?: Told
-  said?: Told
+  reported?: Pieces
+  atShiftEnd?: Pieces
   /** The running hours and the electricity, where the report names them. */
   hours?: number
   kwh?: number
 }
 
-const NOTHING: Told = { good: 0, bad: 0 }
+const NOTHING: Pieces = { good: 0, bad: 0 }
 
 /** What is known at a step on a day: by reports, and by what was said at the end of shifts. */
-export interface KnownDay extends Record<'told' | 'said', Told> {
+export interface KnownDay extends Record<'reported' | 'atShiftEnd', Pieces> {
   day: string
-  /** What shifts have named there and no report has told: those of one worker, or all. */
-  untold: Told
+  /** What shifts have named there and no report has: those of one worker, or all. */
+  unreported: Pieces
 }
 
 /** That day at a step and those of the week before it on which anything was done, the latest first. */
@@ -81,24 +81,26 @@ export async function lastDaysAt(
     from work_days
     where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day <= ${day} and step = ${step}
     group by day order by day desc`
-  // A leader may have told the pieces of a whole crew, so no worker has more of them left than all together.
+  // A leader may have reported the pieces of a whole crew, so no worker has more of them left than all together.
   const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
   const known = days.map(({ day, told, said, bad_told, bad_said, good, bad }): KnownDay => ({
     day,
-    told: { good: told, bad: bad_told },
-    said: { good: said, bad: bad_said },
-    untold: { good: rest(good, said - told), bad: rest(bad, bad_said - bad_told) },
+    reported: { good: told, bad: bad_told },
+    atShiftEnd: { good: said, bad: bad_said },
+    unreported: { good: rest(good, said - told), bad: rest(bad, bad_said - bad_told) },
   }))
-  return known[0]?.day === day ? known : [{ day, told: NOTHING, said: NOTHING, untold: NOTHING }, ...known]
+  return known[0]?.day === day
+    ? known
+    : [{ day, reported: NOTHING, atShiftEnd: NOTHING, unreported: NOTHING }, ...known]
 }
 
 export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
   const { day, step, op, machine, worker, good, bad, finished, hours = 0, kwh = 0 } = entry
-  const { told = NOTHING, said = NOTHING } = entry
+  const { reported = NOTHING, atShiftEnd = NOTHING } = entry
   await sql`insert into work_days
       (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh, told, said, bad_told, bad_said)
     values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, 0, 1, ${good}, ${bad},
-      ${finished}, ${hours}, ${kwh}, ${told.good}, ${said.good}, ${told.bad}, ${said.bad})
+      ${finished}, ${hours}, ${kwh}, ${reported.good}, ${atShiftEnd.good}, ${reported.bad}, ${atShiftEnd.bad})
     on conflict (company, day, step, op, machine, worker) do update set
       reports = work_days.reports + 1, good = work_days.good + excluded.good, bad = work_days.bad + excluded.bad,
       finished = work_days.finished + excluded.finished, hours = work_days.hours + excluded.hours,

@@ -5,7 +5,7 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { followMaster } from '../warehouse/material-master'
-import { stockRows } from '../warehouse/stock'
+import { stockRows } from '../warehouse/stock-rows'
 import { stockShelf } from '../testing/shelf'
 import { LINES, ROUTINGS } from './structure/records'
 

@@ -40,9 +40,9 @@ export async function reportedSince(
     const { qty, unit, by } = log
     if (!isHere(log) || (no && (log.order ?? log.wo) !== no)) return undefined
     const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
-    const told = `${log.no}（${by} ${qty}${unit}）`
-    if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
-    return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
+    const label = `${log.no}（${by} ${qty}${unit}）`
+    if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${label}`
+    return isPaid && `工单 ${order.no} 的这道工序已报满：${label}`
   })
 }
 
@@ -104,8 +104,8 @@ export async function sameWork(
   const where = [last.no, last.order ?? last.wo, last.at && shortTime(last.at)].filter(
     (each) => each && each !== '—',
   )
-  const told = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
-  const found = { id: `work ${last.no}`, question: `${who} ${told}。是同一批吗？` }
+  const label = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
+  const found = { id: `work ${last.no}`, question: `${who} ${label}。是同一批吗？` }
   return (await isSame(change, goesOn ? found : { ...found, drops: true })) ? last : undefined
 }
 

@@ -11,7 +11,7 @@ import type { InCompany } from '../base/lists'
 import { ON_DUTY } from './floor/records'
 import { hasWorkedOn, nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { addToDay, type KnownDay, lastDaysAt, type Told, WHOLE_ORDER } from './output'
+import { addToDay, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
 import { isLast, stepKey } from './work-target'
 
 interface ShiftOutput {
@@ -28,12 +28,12 @@ interface ShiftOutput {
 /** What a worker says at the end of a shift pays nobody. Of its pieces, those count that no report has told that day. */
 export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad }: ShiftOutput) {
   const each = piecesIn(stepUnit(at.routing, at.step))
-  const said = { good: exact(qty * each), bad: exact(bad * each) }
+  const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
   const step = stepKey(at)
   const [known] = await lastDaysAt(change, { day, step })
-  const added = beyond(known!.said, known!.told, said)
+  const added = beyond(known!.atShiftEnd, known!.reported, atShiftEnd)
   const finished = isLast(at) ? added.good : 0
-  await addToDay(change, { day, step, op, machine: '', worker, said, finished, ...added })
+  await addToDay(change, { day, step, op, machine: '', worker, atShiftEnd, finished, ...added })
 }
 
 /**
@@ -76,7 +76,7 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
   const [best] = before
-    .map((known) => ({ known, named: known.untold.good + known.untold.bad }))
+    .map((known) => ({ known, named: known.unreported.good + known.unreported.bad }))
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
   // Only what workers report themselves since they checked in is surely new.
@@ -90,20 +90,20 @@ export async function newPieces(
   change: InCompany,
   { known, before }: ReportDay,
   step: string,
-  entered: Told,
+  entered: Pieces,
 ) {
-  const told = await beyondLastShifts(change, before, step, entered)
-  return { told, ...beyond(known.told, known.said, told) }
+  const reported = await beyondLastShifts(change, before, step, entered)
+  return { reported, ...beyond(known.reported, known.atShiftEnd, reported) }
 }
 
 /** Tells the last days at a step of what their shifts have named and no report has told yet. Answers the rest. */
-async function beyondLastShifts(change: InCompany, before: KnownDay[], step: string, told: Told) {
+async function beyondLastShifts(change: InCompany, before: KnownDay[], step: string, entered: Pieces) {
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
-  let rest = told
-  for (const { day, untold } of before) {
-    const [good, bad] = [Math.min(rest.good, untold.good), Math.min(rest.bad, untold.bad)]
+  let rest = entered
+  for (const { day, unreported } of before) {
+    const [good, bad] = [Math.min(rest.good, unreported.good), Math.min(rest.bad, unreported.bad)]
     if (!good && !bad) continue
-    await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, told: { good, bad } })
+    await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, reported: { good, bad } })
     rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }
   }
   return rest
@@ -113,8 +113,8 @@ async function beyondLastShifts(change: InCompany, before: KnownDay[], step: str
  * What a report, or a shift, adds to the pieces that are known at a step. Both name the same ones, so the larger of the
  * two sums holds, whichever comes first.
  */
-function beyond(own: Told, others: Told, named: Told): Told {
-  const more = (of: keyof Told) =>
+function beyond(own: Pieces, others: Pieces, named: Pieces): Pieces {
+  const more = (of: keyof Pieces) =>
     exact(Math.max(own[of] + named[of], others[of]) - Math.max(own[of], others[of]))
   return { good: more('good'), bad: more('bad') }
 }

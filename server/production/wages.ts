@@ -24,6 +24,8 @@ export interface Pay {
   /** Yuan for one unit, or for an hour. */
   rate: number
   wage: number
+  /** Nobody has set a price for the work, so it earned what any piece does. */
+  unset?: true
 }
 
 /**
@@ -31,8 +33,8 @@ export interface Pay {
  * also that of a book where books are bound. Nobody can tell sheets in reams.
  */
 function unitsPaid(unit: string, priced: string) {
-  const told = inUnit(1, unit, priced)
-  if (told !== undefined) return told
+  const converted = inUnit(1, unit, priced)
+  if (converted !== undefined) return converted
   return [unit, priced].every(isPiece) ? piecesIn(unit) / piecesIn(priced) : 0
 }
 
@@ -51,5 +53,5 @@ export async function payFor(reading: InCompany, { at, op, name, qty, unit, hour
   const price = standard.find(({ id }) => id === op?.price) ?? standard[0]
   const named = price && price.wage * unitsPaid(unit, price.unit)
   const rate = named || PIECE_RATE * piecesIn(unit)
-  return { mode: '计件', rate, wage: round(qty * rate) }
+  return { mode: '计件', rate, wage: round(qty * rate), unset: named ? undefined : true }
 }

@@ -8,7 +8,7 @@ import { ORDERS, demoOrders } from '../sales/orders/orders'
 import { shareTestApp } from '../testing/app'
 import { openPlant as openPlantOf, WORKER } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
-import { stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 import { keepShift, openShifts } from './floor/shifts'
 import { finishedSince, lastDaysAt, madeSince } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
@@ -247,7 +247,11 @@ test('what is reported after midnight belongs to the evening on which the shift 
   // Also when the shift is over.
   await ways.工序报工(5, no)
   const [known] = await inside((change) => lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2` }))
-  expect([known!.told.good, known!.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
+  expect([known!.reported.good, known!.atShiftEnd.good, (await operation(no, 1)).name]).toEqual([
+    35,
+    35,
+    '装配',
+  ])
 })
 
 test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(

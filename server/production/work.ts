@@ -11,8 +11,8 @@ import {
   goodOutput,
   operationsAt,
   stepUnit,
-  toldAtStep,
-  toldInOrder,
+  inStepUnit,
+  inOrderUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
@@ -155,16 +155,16 @@ export async function payToday(reading: InCompany, work: Work) {
 }
 
 /** How long the work took: as it was told, or as time pay reckons it. */
-const hoursOf = ({ mode, rate, wage }: Pay, told?: number) =>
-  told || (mode === '计时' && rate ? round(wage / rate) : 0)
+const hoursOf = ({ mode, rate, wage }: Pay, hours?: number) =>
+  hours || (mode === '计时' && rate ? round(wage / rate) : 0)
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 
 /** The log adds up what was reported at a step, so it counts in the step's unit, whatever the work order counts in. */
-function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: told }: Work, order?: Order) {
+function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: typed }: Work, order?: Order) {
   const own = at && stepUnit(at.routing, at.step)
-  const given = told ?? own ?? order?.unit ?? '件'
-  const [good, spoilt] = at ? [qty, bad].map((pieces) => toldAtStep(at, pieces, given)) : []
+  const given = typed ?? own ?? order?.unit ?? '件'
+  const [good, spoilt] = at ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
   if (own === undefined || good === undefined || spoilt === undefined) return { unit: given, qty, bad }
   return { unit: own, qty: good, bad: spoilt }
 }
@@ -210,11 +210,11 @@ export async function countOnOrder(
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
   const [good, spoilt, whole] = [inOrder(qty), inOrder(bad), inReport(order.qty)]
-  const isTold = good !== undefined && spoilt !== undefined && whole !== undefined
+  const isConverted = good !== undefined && spoilt !== undefined && whole !== undefined
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // What an order without that operation has passed on the way moves nothing.
-  const isCounted = isTold && (op || isAtEnd)
+  const isCounted = isConverted && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
   if (!isCounted && (wage || hours)) {
@@ -225,17 +225,17 @@ export async function countOnOrder(
       hours: addedTo(now.hours, op?.id ?? 0, hours),
     })
   }
-  if (!isTold) return { moved: qty, finished: 0, apart: true }
+  if (!isConverted) return { moved: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
   const product = (piecesIn(order.unit) * order.qty) / whole
   if (!name) return { moved: finished, finished, product }
   // A report on the whole order has told the pieces of its last operation.
-  const told = logs.filter(
+  const logged = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
-  const moved = Math.max(0, Math.min(qty, round(plan - piecesOf(told, unit, at), 6)))
+  const moved = Math.max(0, Math.min(qty, round(plan - piecesOf(logged, unit, at), 6)))
   return { moved, finished, product }
 }
 
@@ -246,9 +246,9 @@ function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: 
   if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
   return {
     inOrder: (pieces: number) =>
-      at ? toldInOrder(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
+      at ? inOrderUnit(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
     inReport: (pieces: number) =>
-      at ? toldAtStep(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
+      at ? inStepUnit(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
   }
 }
 

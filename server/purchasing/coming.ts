@@ -6,7 +6,8 @@ import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states
 import type { Endpoints } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
-import { stockRowOf, stockRows, toldInStock } from '../warehouse/stock'
+import { stockRowOf, stockRows } from '../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../warehouse/stock-units'
 import { awaitedLines } from './hub/records'
 import { sentBackGoods } from './orders/arrivals'
 import { purchased, PURCHASES } from './orders/orders'
@@ -36,7 +37,7 @@ interface Coming {
   /** In the unit of the stock. */
   qty: number
   /** What comes in a unit that can't be told in the stock's, such as "3 令". */
-  untold?: string[]
+  unconverted?: string[]
 }
 
 /** By code. Goods that no code names count for the one that has their name. */
@@ -45,10 +46,11 @@ export async function goodsToCome(reading: InCompany) {
   const known = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   async function add(sku: string, qty: number, unit: string) {
     if (!qty) return
-    const { qty: before = 0, untold } = coming.get(sku) ?? {}
-    const told = await toldInStock(reading, { qty, unit }, known.get(sku) ?? {})
-    if (told === undefined) coming.set(sku, { qty: before, untold: [...(untold ?? []), `${qty} ${unit}`] })
-    else coming.set(sku, { qty: round(before + told, 6), untold })
+    const { qty: before = 0, unconverted } = coming.get(sku) ?? {}
+    const converted = await inStockUnitIfKnown(reading, { qty, unit }, known.get(sku) ?? {})
+    if (converted === undefined)
+      coming.set(sku, { qty: before, unconverted: [...(unconverted ?? []), `${qty} ${unit}`] })
+    else coming.set(sku, { qty: round(before + converted, 6), unconverted })
   }
   for (const line of await purchased(reading)) await add(line.sku, stillToCome(line), line.unit)
 

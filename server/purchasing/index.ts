@@ -12,7 +12,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { bookOffsets, linkHub, linkPurchases, nameOrdersThatAreOver } from './upgrades'
+import { bookOffsets, nameOrdersThatAreOver, supplyGoods } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -30,10 +30,9 @@ export const purchasing: Subsystem<PurchasingApi> = {
   ),
   tables: { purchaseHub: hubTables },
   upgrades: {
-    purchasesById: linkPurchases,
-    purchaseHubById: linkHub,
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
+    suppliersOfUninvoiced: supplyGoods,
   },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],

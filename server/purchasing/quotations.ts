@@ -33,7 +33,7 @@ export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
   demo: demoQuotations,
 })
 
-export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
+const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
@@ -77,10 +77,10 @@ export const quotations: Endpoints<QuotationsApi> = {
         valid: checkedDay(valid, '有效期') || dayText(30),
         quoteDate: dayText(),
       })
-      const told = `${shortName(vendor.name)} ${mat} ¥${price}`
-      await audit(change, '录入报价', told)
+      const label = `${shortName(vendor.name)} ${mat} ¥${price}`
+      await audit(change, '录入报价', label)
       const { id } = await ownerOf(change)
-      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '报价', quotation.id)
+      await notify(change, id, '📄 新报价单', `${label}（含税 ¥${quotation.taxIn}）`, '报价', quotation.id)
       return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
     },
   },

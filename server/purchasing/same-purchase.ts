@@ -5,7 +5,8 @@
 import { shortDay } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { isSame, isToldApart } from '../base/twins'
-import { stockRowOf, toldInStock } from '../warehouse/stock'
+import { stockRowOf } from '../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../warehouse/stock-units'
 
 /** Goods that an order of the other book still awaits. */
 export interface Awaited {
@@ -27,8 +28,8 @@ async function isAlike(reading: InCompany, one: Ordered, other: Ordered) {
   if (one.sku && other.sku ? one.sku !== other.sku : one.name !== other.name) return false
   const row = await stockRowOf(reading, one.sku ?? other.sku ?? '')
   const [wanted, awaited] = [
-    await toldInStock(reading, one, row ?? {}),
-    await toldInStock(reading, other, row ?? {}),
+    await inStockUnitIfKnown(reading, one, row ?? {}),
+    await inStockUnitIfKnown(reading, other, row ?? {}),
   ]
   return wanted === awaited
 }

@@ -10,7 +10,7 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { followMaster } from '../warehouse/material-master'
-import { stockRows } from '../warehouse/stock'
+import { stockRows } from '../warehouse/stock-rows'
 import { stockShelf } from '../testing/shelf'
 
 const app = await shareTestApp()
@@ -123,7 +123,7 @@ async function openBusiness(company: number) {
     await post('/fin/asset/depreciate', { period: thisMonth() })
     await post('/device/repair/done', { id: fid }, 'staff')
     await post('/device/repair/report', fault, 'staff')
-    const told = await Promise.all(
+    const titles = await Promise.all(
       ROLES.map(async (role) =>
         (await get('/notice/list', role)).list.map(({ title }: { title: string }) => title),
       ),
@@ -153,7 +153,7 @@ async function openBusiness(company: number) {
         .toSorted(),
       assets: unnamed((await get('/fin/asset/list')).list, 'code', 'subject_code', 'acc_dep', 'net_value'),
       patrols: (await get('/patrol/today', 'staff')).tasks.length,
-      told,
+      told: titles,
     }
   }
   return { inside, post, get, customers, suppliers, dept, office, goOn }

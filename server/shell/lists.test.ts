@@ -118,7 +118,7 @@ test('a long list comes in several replies, and windows cut a part out of it', a
 
 test('plain master data: edits by two people both stand, a late or foreign one is refused, no key is given twice', async () => {
   const token = stranger
-  const plain = { right: 'member', what: '备忘', told: ({ day }: Memo) => day } as const
+  const plain = { right: 'member', what: '备忘', describe: ({ day }: Memo) => day } as const
   const { run } = saving(MEMOS, {
     ...plain,
     fields: Type.Object({

@@ -13,7 +13,7 @@ interface Plain<Row> {
   /** What the audit log calls a row: "承运商" gives 新增承运商, 编辑承运商 and 删除承运商. */
   what: string
   /** What the audit log says of a row. */
-  told(row: Row): string
+  describe(row: Row): string
 }
 
 interface Saved<Row, Fields extends TObject> extends Plain<Row> {
@@ -30,7 +30,7 @@ type RequiredKey<Body> = { [Key in keyof Body]-?: undefined extends Body[Key] ? 
 /** The endpoint that adds a row by its fields, or edits the one whose key the body names as `id`. It answers the row's key. */
 export function saving<Row, Fields extends TObject>(
   list: List<Row>,
-  { right, what, told, fields, fresh, check }: Saved<Row, Fields>,
+  { right, what, describe, fields, fresh, check }: Saved<Row, Fields>,
 ) {
   return {
     right,
@@ -43,7 +43,7 @@ export function saving<Row, Fields extends TObject>(
         : ({ ...(await fresh(change)), ...declared(fields, body as Static<Fields>) } as Row & Partial<Stamps>)
       await check?.(row, change)
       await list.put(change, row)
-      await audit(change, `${isOld ? '编辑' : '新增'}${what}`, told(row))
+      await audit(change, `${isOld ? '编辑' : '新增'}${what}`, describe(row))
       return { id: row[list.key] as any }
     },
   }
@@ -52,14 +52,14 @@ export function saving<Row, Fields extends TObject>(
 const RowKey = Type.Union([Type.String({ maxLength: 100 }), Type.Integer()])
 
 /** The endpoint that deletes the row whose key the body names as `id`. */
-export function deleting<Row>(list: List<Row>, { right, what, told }: Plain<Row>) {
+export function deleting<Row>(list: List<Row>, { right, what, describe }: Plain<Row>) {
   return {
     right,
     body: Type.Object({ id: RowKey }),
     async run(change: Acting & { body: { id: string | number } }) {
       const row = (await list.seen(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
       await list.remove(change, change.body.id)
-      await audit(change, `删除${what}`, told(row))
+      await audit(change, `删除${what}`, describe(row))
       return null
     },
   }

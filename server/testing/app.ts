@@ -8,7 +8,7 @@ import type { TwinAnswers } from '../../api/twins'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
 import type { AnyEndpoint } from '../base/endpoints'
-import { refuseNewerData } from '../base/upgrades'
+import { refuseForeignData } from '../base/upgrades'
 import { ensureDemo } from '../demo'
 import { endpoints, tables, upgrades } from '../subsystems'
 import { newDatabase } from './postgres-database'
@@ -47,8 +47,8 @@ type Answer<Key extends string> = (KeyOf<Key> extends keyof Api
 export async function openTestApp(place?: Place): Promise<TestApp> {
   place ??= await freshDatabase()
   const database = await openDatabase(place)
+  await refuseForeignData(database, tables, upgrades)
   await database.migrate(tables)
-  await refuseNewerData(database, tables, upgrades)
   await ensureDemo(database, PASSWORD)
   const app = buildApp(database)
   const call = callerOf(app)

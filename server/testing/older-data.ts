@@ -1,4 +1,4 @@
-/** A factory's data as an older version left it, with work half done everywhere. */
+/** What older versions have left. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,12 +6,15 @@ import { brotliDecompressSync } from 'node:zlib'
 import { freshDatabase, type Place } from './app'
 import { copyToPostgres } from './copy-to-postgres'
 
-const PACKED = join(import.meta.dirname, 'older-factory.db.br')
-
-export async function olderData(): Promise<Place> {
+/**
+ * `older-factory` is a factory's data with work half done everywhere, by the oldest version that can be upgraded.
+ * `older-rows` has no story: it holds each list and each JSON column in all forms that the version of 29 December 2026 gave it.
+ */
+export async function olderData(name = 'older-factory'): Promise<Place> {
+  const packed = join(import.meta.dirname, `${name}.db.br`)
   const place = await freshDatabase()
   const folder = place.folder || mkdtempSync(join(tmpdir(), 'factory-older-'))
-  writeFileSync(join(folder, 'factory.db'), brotliDecompressSync(readFileSync(PACKED)))
+  writeFileSync(join(folder, 'factory.db'), brotliDecompressSync(readFileSync(packed)))
   if (place.url) {
     await copyToPostgres(folder, place.url)
     rmSync(folder, { recursive: true })

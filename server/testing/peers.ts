@@ -30,9 +30,9 @@ export async function standIn(answer: (asked: Asked) => unknown, wantedPort = 0)
   const server = createWebServer(async (request, response) => {
     const body = Buffer.concat(await request.toArray()).toString()
     asked.push({ method: request.method!, url: request.url!, headers: request.headers, body })
-    const told = (await answer(asked.at(-1)!)) ?? new Status(404)
-    if (told instanceof Status) response.writeHead(told.code, told.headers).end()
-    else response.end(typeof told === 'string' || told instanceof Buffer ? told : JSON.stringify(told))
+    const reply = (await answer(asked.at(-1)!)) ?? new Status(404)
+    if (reply instanceof Status) response.writeHead(reply.code, reply.headers).end()
+    else response.end(typeof reply === 'string' || reply instanceof Buffer ? reply : JSON.stringify(reply))
   })
   const port = await listen(server, wantedPort)
   return { port, address: `http://127.0.0.1:${port}`, asked }

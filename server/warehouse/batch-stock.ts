@@ -1,7 +1,6 @@
 /** 批次库存: the screen of the batches, and what is received into them or issued from them by hand. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
-import { groupBy } from '../../api/groups'
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import {
   type Batch,
@@ -13,17 +12,17 @@ import {
 } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
 import { isLow } from '../../api/warehouse/rules'
-import type { StockRow } from '../../api/warehouse/stock'
 import { audit } from '../base/audit'
 import type { Change } from '../base/database'
 import { declared } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { nameBatch } from './origins'
+import { nameBatch, storeMeant } from './origins'
 import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
 import { demoMaterials } from './demo'
+import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
-import { codeMeant, stockRowOf } from './stock'
+import { codeMeant, stockAt, stockRowOf } from './stock-rows'
 
 export const batches: Endpoints<BatchesApi> = {
   'GET /inv/batch': {
@@ -40,22 +39,16 @@ export const batches: Endpoints<BatchesApi> = {
     async run(reading) {
       const { sql, session } = reading
       const batched = await batchTotals(reading)
-      const materials = await materialsByCode(reading)
+      const low = await lowLevels(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
-      const rows = await sql<Pick<StockRow, 'sku' | 'name' | 'qty' | 'min' | 'unit'>>`
-        select sku, name, qty, min, unit from stock where company = ${session.company}
-          and sku in (select sku from batches where company = ${session.company}) order by place`
-      const stored = groupBy(rows, ({ sku }) => sku)
-      // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
-      const levels = [...new Set([...stored.keys(), ...batched.keys()])].flatMap((sku) => {
-        const [there, qty, material] = [stored.get(sku) ?? [], batched.get(sku) ?? 0, materials.get(sku)]
-        return material && sum(there, (row) => row.qty) < qty
-          ? [{ sku, name: material.name, qty, min: material.min, unit: material.unit }]
-          : there
-      })
+      const kept = await sql<{ sku: string }>`
+        select distinct sku from batches where company = ${session.company}`
+      const codes = new Set(kept.map(({ sku }) => sku))
       return {
-        low_stock: levels
-          .filter(isLow)
+        low_stock: low
+          // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
+          .map((level) => ({ ...level, qty: Math.max(level.qty, batched.get(level.sku) ?? 0) }))
+          .filter((level) => codes.has(level.sku) && isLow(level))
           .map(({ name, qty, min, unit }) => ({ name, qty, safe_qty: min, unit })),
         expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),
       }
@@ -90,7 +83,8 @@ export const batches: Endpoints<BatchesApi> = {
         ...declared(BatchReceipt, change.body),
         sku: await codeMeant(change, change.body.sku),
       }
-      const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
+      const wh = await placeOf(change, receipt)
+      const batch_no = await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, receipt.sku))
       await nameBatch(change, { sku: receipt.sku, qty: receipt.qty, batch_no })
       await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
       return { batch_no }
@@ -109,6 +103,17 @@ export const batches: Endpoints<BatchesApi> = {
       return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }
     },
   },
+}
+
+/** The store in which a typed batch must lie, so that it travels with its goods; none where that has no room for it. */
+async function placeOf(change: Acting, { sku, qty }: { sku: string; qty: number }) {
+  const { sql, session } = change
+  const wh = await storeMeant(change, { sku, qty })
+  const row = wh && (await stockAt(change, sku, wh))
+  if (!row) return undefined
+  const [batched] = await sql<{ qty: number | null }>`
+    select sum(qty) as qty from batches where company = ${session.company} and sku = ${sku} and wh in (${wh}, '')`
+  return round(row.qty - (batched!.qty ?? 0), 6) >= qty ? wh : undefined
 }
 
 /** Whether somebody has entered the same here since the form was opened. An issue may have drawn on several batches. */

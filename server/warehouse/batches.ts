@@ -170,10 +170,17 @@ export async function leftOfBatch(
 
 type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>
 
-/** As they are used: what expires first, then the oldest of those without a date. */
+/** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
 const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
   select id, age, sku, batch_no, qty, price, wh from batches
-  where company = ${session.company} and sku = ${sku} and qty > 0 order by exp_date = '', exp_date, age, id`
+  where company = ${session.company} and sku = ${sku} and qty > 0
+  order by exp_date <> '' and exp_date < ${dayText()}, exp_date = '', exp_date, age, id`
+
+/** Where the batches lie that expire, in the order in which they are to be used. */
+export const datedShelves = ({ sql, session }: InCompany, sku: string) => sql<Pick<Held, 'wh' | 'qty'>>`
+  select wh, qty from batches
+  where company = ${session.company} and sku = ${sku} and qty > 0 and wh <> '' and exp_date >= ${dayText()}
+  order by exp_date, age, id`
 
 async function takeFrom(change: Booker, held: readonly Held[], wanted: number, rel: string) {
   const { sql, session } = change

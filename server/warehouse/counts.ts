@@ -20,7 +20,8 @@ import { notify, settleNoticesOf } from '../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../org/people'
 import { demoCounts } from './demo'
 import { freeAtLine } from './line-store'
-import { addDocument, type Booked, bookStock, stockAt } from './stock'
+import { addDocument, type Booked, bookStock } from './stock'
+import { stockAt } from './stock-rows'
 import { everHeld } from './values'
 import { keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
@@ -158,8 +159,8 @@ async function submitted(
   })
   const found = `${name} ${count.items} 项差异`
   await audit(change, '提交盘点单', found)
-  const told = `${count.no} · ${found}，净${count.diff}`
-  await notify(change, await approversOf(change, count), '📋 盘点单待审批', told, '盘点', count.no)
+  const label = `${count.no} · ${found}，净${count.diff}`
+  await notify(change, await approversOf(change, count), '📋 盘点单待审批', label, '盘点', count.no)
   return count
 }
 

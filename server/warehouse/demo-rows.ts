@@ -20,8 +20,9 @@ export async function stockTheDemo({ sql }: Change) {
   const unstocked = demoMaterials()
     .filter(({ sku }) => !rows.some((row) => row.sku === sku))
     .map((material) => ({ ...material, wh: RAW_STORE, qty: 2 * material.min }))
+  const lineOf = new Map(demoMaterials().map(({ sku, min }) => [sku, min]))
   const lines = [...rows, ...unstocked].map(({ sku, wh, qty, loc, name, unit, cat, min }) => {
-    return { sku, wh, qty, loc, fresh: { name, unit, cat, min } }
+    return { sku, wh, qty, loc, fresh: { name, unit, cat, min: lineOf.get(sku) ?? min } }
   })
   await bookStock(change, lines, { as: 'opening', rel: '' })
   for (const [wo, sku, qty] of AT_LINE) {

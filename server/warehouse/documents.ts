@@ -11,7 +11,6 @@ import {
   type Moved,
   NewBooking,
   type StockDocument,
-  type StockRow,
 } from '../../api/warehouse/stock'
 import { piecesIn } from '../../api/warehouse/units'
 import { fileDocument, onStatus } from '../approval/documents/door'
@@ -20,9 +19,11 @@ import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify, notifyThoseWho } from '../messaging/notices'
+import { lowLevels, stockLevels } from './levels'
 import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
-import { addDocument, bookStock, documentNumber, stockAt, stockRowOf } from './stock'
+import { addDocument, bookStock, documentNumber } from './stock'
+import { stockAt, stockRowOf } from './stock-rows'
 import { handOut } from './wanted'
 import { WAREHOUSES } from './warehouses'
 
@@ -42,14 +43,16 @@ export const documents: Endpoints<DocumentsApi> = {
       const { id: newest, handler, no, mat, unit } = same
       return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
     },
-    run: (change) => book(change, change.body),
+    async run(change) {
+      const row = await book(change, change.body)
+      return { ...row, all: (await stockLevels(change)).get(row.sku)!.qty }
+    },
   },
 
   'POST /wms/doc/replenish': {
     right: edit,
     async run(change) {
-      const low =
-        await change.sql<StockRow>`select name, qty, min, unit from stock where company = ${change.session.company} and qty < min`
+      const low = await lowLevels(change)
       if (!low.length) refuse('无补货需求')
       const no = await documentNumber(change, 'PR', 1100)
       const qty = sum(low, (row) => needOf(row) * piecesIn(row.unit))

@@ -1,4 +1,4 @@
-/** Finished goods that one warehouse has sent and the other hasn't received yet. */
+/** Goods that one warehouse has sent and the other hasn't received yet. */
 import { sum } from '../../api/money'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { type InCompany, list } from '../base/lists'

@@ -11,17 +11,24 @@ import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
-import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
+import { materials } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
 import { shareTables } from './shares'
-import { stockTables } from './stock'
+import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
-import { batchesAtTheirGoods, batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import { uninvoicedTables } from './uninvoiced'
+import {
+  batchesAtTheirGoods,
+  batchesWithinStores,
+  forgetLineSideLines,
+  oneLineForAll,
+  valueStock,
+} from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
-import { forgetInventedCapacity, warehouses } from './warehouses'
+import { warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
@@ -42,19 +49,18 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches: batchTables,
     stockShares: shareTables,
     stockValues: valueTables,
+    uninvoiced: uninvoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
   },
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
-    forgetInventedCapacity,
-    categoriesInOneWording: storeOneWording,
-    forgetMadeUpLines,
     forgetLineSideLines,
     batchesWithinStores,
     batchesAtTheirGoods,
     valueStock,
+    oneLineForAll,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

@@ -1,11 +1,11 @@
 /** The stock ledger, which is the one stock with the master's prices. */
 import { round, sum } from '../../api/money'
 import type { LedgerApi, LedgerLine } from '../../api/warehouse/ledger'
-import { isLow } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Acting, InCompany } from '../base/lists'
+import { lowLevels, scarceLevels } from './levels'
 import { materialsByCode } from './materials'
 import { WAREHOUSES } from './warehouses'
 
@@ -14,9 +14,9 @@ export const ledger: Endpoints<LedgerApi> = {
     right: 'member',
     async run(reading) {
       const { company, seesPrices } = reading.session
-      const rows = await reading.sql<StockRow>`
-        select sku, name, qty, unit, min from stock where company = ${company} order by place`
-      const low = rows.filter(isLow)
+      const rows = await reading.sql<Pick<StockRow, 'sku' | 'qty'>>`
+        select sku, qty from stock where company = ${company}`
+      const low = await lowLevels(reading)
       return {
         cnt: new Set(rows.map(({ sku }) => sku)).size,
         seePrice: seesPrices,
@@ -26,6 +26,8 @@ export const ledger: Endpoints<LedgerApi> = {
       }
     },
   },
+
+  'GET /stock/scarce': { right: 'member', run: scarceLevels },
 
   'GET /stock/list': {
     right: 'member',
@@ -43,6 +45,7 @@ export const ledger: Endpoints<LedgerApi> = {
         order by place limit ${most} offset ${from}`
       const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
       const materials = session.seesPrices ? await materialsByCode(reading) : undefined
+      const low = new Set((await lowLevels(reading)).map(({ sku }) => sku))
       const list = rows.map(({ name, sku, wh, loc, qty, unit, min }): LedgerLine => ({
         name,
         sku,
@@ -51,6 +54,7 @@ export const ledger: Endpoints<LedgerApi> = {
         qty,
         unit,
         min_qty: min,
+        low: low.has(sku),
         price: materials && (materials.get(sku)?.price ?? 0),
       }))
       return { list, total: all!.total, seePrice: session.seesPrices }

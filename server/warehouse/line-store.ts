@@ -2,7 +2,8 @@
 import { round } from '../../api/money'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { freeFor, sharesFor, sharesOf } from './shares'
-import { bookStock, type Booker, stockAt } from './stock'
+import { bookStock, type Booker } from './stock'
+import { stockAt } from './stock-rows'
 
 /** A finished work order has used up all that lay there for it. */
 export async function useUp(change: Booker, wo: string) {

@@ -1,20 +1,10 @@
 /** What the workbench tells of stock below its safety line. */
-import type { StockRow } from '../../api/warehouse/stock'
 import type { Figure } from '../../api/workbench/workbench'
-import { reckonedFrom } from '../base/reports'
-import type { Teller, Waiting } from '../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../base/subsystem'
+import { lowLevels } from './levels'
 import { KEEPING } from './warehouses'
 
-/** Nobody is told of more rows than these. */
-const MOST = 50
-
-const low = reckonedFrom(['stock'], ({ sql, session: { company } }) => {
-  return sql<StockRow & { count: number }>`
-    select name, qty, unit, min, loc, count(*) over () as count
-    from stock where company = ${company} and qty < min order by place limit ${MOST}`
-})
-
-/** Rows below their safety line wait for whoever keeps the warehouse. */
+/** Goods below their safety line wait for whoever keeps the warehouse. */
 export const lowStock: Waiting<'stock'> = {
   type: 'stock',
   icon: '📦',
@@ -23,11 +13,9 @@ export const lowStock: Waiting<'stock'> = {
   sub: '有物料低于安全库存',
   right: KEEPING,
   async find(sql, session, most) {
-    const rows = await low({ sql, session })
-    const items = rows
-      .slice(0, most)
-      .map(({ name, qty, unit, min, loc }) => ({ name, qty, unit, safe: min, loc }))
-    return { count: rows[0]?.count ?? 0, items }
+    return firstOf(await lowLevels({ sql, session }), most, ({ name, qty, unit, min, loc }) => {
+      return { name, qty, unit, safe: min, loc }
+    })
   },
 }
 

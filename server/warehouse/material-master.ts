@@ -7,18 +7,17 @@ import {
   UnitWeight,
 } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
-import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
+import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { declared, trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
-import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
-import { MATERIALS, materialsByCode } from './materials'
-import { bookStock, priceOf, stockRows } from './stock'
+import { MATERIALS } from './materials'
+import { bookStock, priceOf } from './stock'
 import { valueUnpriced } from './values'
 import { WEIGHTS } from './weights'
 
@@ -82,48 +81,20 @@ async function keepWeight(
   else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
-/**
- * Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that, and what was only
- * taken to the line has none.
- */
+/** Gives a code's rows the master's new name and safety line. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
   if (now.name === before.name && now.min === before.min) return
   const { sql, session } = change
-  const rows = await sql<StockRow>`select * from stock where company = ${session.company} and sku = ${sku}`
-  for (const row of rows) {
-    const hasNone = row.wh === LINE_STORE && !row.min
-    const min = row.min === before.min && !hasNone ? now.min : row.min
-    await sql`update stock set name = ${now.name}, min = ${min},
+  const rows = await sql<
+    Pick<StockRow, 'wh'>
+  >`select wh from stock where company = ${session.company} and sku = ${sku}`
+  for (const { wh } of rows)
+    await sql`update stock set name = ${now.name}, min = ${now.min},
         version = ${await nextVersion(change, 'stock')}
-      where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
-  }
+      where company = ${session.company} and sku = ${sku} and wh = ${wh}`
 }
 
 type Described = Pick<StockRow, 'name' | 'min'>
 
 /** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }
-
-export const storeOneWording: Upgrade = async (change) => {
-  await renewRows(change, MATERIALS, (row) => {
-    const cat = CALLED[row.cat]
-    return cat ? { ...row, cat } : undefined
-  })
-  for (const { sku, wh, cat } of await stockRows(change)) {
-    if (!CALLED[cat]) continue
-    await change.sql`update stock set cat = ${CALLED[cat]}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}
-
-/** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
-export const forgetMadeUpLines: Upgrade = async (change) => {
-  if (isDemoCompany(change)) return
-  const masters = await materialsByCode(change)
-  for (const { sku, wh, min } of await stockRows(change)) {
-    const line = masters.get(sku)?.min ?? 0
-    if (!min || min === line) continue
-    await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}

@@ -5,7 +5,7 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { stockAt } from './stock'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
@@ -77,12 +77,12 @@ test('the count by which a company takes in what it has brought along is no gain
     await post('/wms/count/approve', { no: count.no }, 'manager')
   }
   await count(0, 100)
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 500, gap: 0, causes: [], rest: 0 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 500, gap: 0, causes: [], rests: [] })
   await count(100, 102)
   expect(await get('/fin/stock/gap')).toMatchObject({
     gap: 10,
     causes: [{ what: '盘点盈亏', amount: 10 }],
-    rest: 0,
+    rests: [],
   })
 })
 
@@ -95,7 +95,7 @@ test('opening stock that is priced after its count is worth what the opening bal
   await post('/wms/count/approve', { no: count.no }, 'manager')
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 0, gap: -1890 })
   await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 3 } })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1890, gap: 0, causes: [], rest: 0 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1890, gap: 0, causes: [], rests: [] })
   // A later change of the price is no matter of what lies there.
   await post('/mat/edit', { sku, was: { price: 3 }, now: { price: 4 } })
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1890, gap: 0 })
@@ -186,7 +186,7 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   const voucher = { period: thisMonth(), vdate: dayText(), attach: 0, summary: '结转成本', items: cost }
   await post('/fin/voucher', { id: 0, ...voucher })
   const gap = await get('/fin/stock/gap')
-  expect(gap).toMatchObject({ worth: 1518, booked: 1848, gap: -330, rest: 0 })
+  expect(gap).toMatchObject({ worth: 1518, booked: 1848, gap: -330, rests: [] })
   expect(gap.causes.map(({ what, amount }: any) => [what, amount])).toEqual([
     ['盘点盈亏', -66],
     ['报废', -264],
@@ -203,7 +203,7 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   const shelves = (await get('/stock/list?kw=钢板')).list
   expect(shelves.map(({ qty }: any) => qty)).toEqual([95, 0, 20])
   const lots = (await get('/inv/batch')).list.filter((each: any) => each.sku === sku)
-  expect(lots.map(({ batch_no, qty }: any) => [batch_no, qty])).toEqual([['L2', 85], ['L4', 30]]) // prettier-ignore
+  expect(lots.map(({ batch_no, qty }: any) => [batch_no, qty])).toEqual([['L2', 95], ['L4', 20]]) // prettier-ignore
   for (const [wh, held] of [
     ['WH-01', 95],
     ['WH-02', 20],

@@ -101,7 +101,7 @@ const calledAlike = (name: string) => name.replace(/^成品·/, '')
 export async function sameLately(change: Entering, lines: readonly Line[], moving: Moving) {
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
   const { entry } = change
-  const asked = entry ? lines.filter((line) => line.qty && isTold(line, lines, moving)) : []
+  const asked = entry ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving)) : []
   const lately = await Promise.all(asked.map((line) => movedLately(change, line)))
   const found = new Map<number, Earlier[]>()
   for (const [at, line] of asked.entries()) {
@@ -132,7 +132,7 @@ const isOf = ({ sku, goods }: Earlier, line: Line) =>
   sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
 
 /** What is used at the line, or brought there from a store, is told by the report or the store. */
-function isTold({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
+function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
   if (wh !== LINE_STORE) return true
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
 }
@@ -168,8 +168,8 @@ function kindOf(as: string, qty: number) {
 }
 
 async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
-  const told = inUnit(qty, unit, move.unit) ?? inUnit(qty, unit, move.unit, await weightOf(change, sku))
-  return Math.abs((told ?? qty) - move.qty) < 0.0001
+  const converted = inUnit(qty, unit, move.unit) ?? inUnit(qty, unit, move.unit, await weightOf(change, sku))
+  return Math.abs((converted ?? qty) - move.qty) < 0.0001
 }
 
 /** Whether what is being entered would add nothing to what has moved: a paper by hand, or the same record's once more. */

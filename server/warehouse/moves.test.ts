@@ -5,7 +5,8 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { freeAtLine, giveBack, useUp } from './line-store'
 import { MATERIALS } from './materials'
-import { batchesFollow, type Booker, bookStock, type Movement, type StockLine, stockNamed } from './stock'
+import { batchesFollow, type Booker, bookStock, type Movement, type StockLine } from './stock'
+import { stockNamed } from './stock-rows'
 
 const app = await shareTestApp()
 const [R, LINE, OTHER] = ['WH-01', 'WH-05', 'WH-02']

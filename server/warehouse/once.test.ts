@@ -133,8 +133,9 @@ async function compare<Own extends Scene>(
 
       // The next event, for another order.
       asked.answer = 'other'
-      const told = await messageOf(again(await open(order), FIRST))
-      if ((await order.moved()) !== 2 * once) wrong.push(`${pair}, another: ${await order.moved()} ${told}`)
+      const outcome = await messageOf(again(await open(order), FIRST))
+      if ((await order.moved()) !== 2 * once)
+        wrong.push(`${pair}, another: ${await order.moved()} ${outcome}`)
     }
   return wrong
 }

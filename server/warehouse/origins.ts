@@ -122,18 +122,24 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods) {
   }
 }
 
-/**
- * Somebody has typed a batch of goods that lie there already. It is taken for the newest receipt of just that quantity, or
- * else for what came last.
- */
+/** What somebody means who types a batch of goods that lie there already: the newest receipt of just that quantity, or else what came last. */
+async function meant(reading: InCompany, { sku, qty }: Omit<Goods, 'wh'>) {
+  const unnamed = (await leftOf(reading, sku)).filter((each) => !each.batch_no).toReversed()
+  const same = unnamed.find((each) => each.qty === qty)
+  return same ? [same] : unnamed
+}
+
+/** The store into which those goods came. */
+export const storeMeant = async (reading: InCompany, goods: Omit<Goods, 'wh'>) =>
+  (await meant(reading, goods))[0]?.wh
+
+/** Goods that lie there already belong to the batch from now on. */
 export async function nameBatch(
   change: InCompany,
   { sku, qty, batch_no }: Omit<Goods, 'wh'> & { batch_no: string },
 ) {
-  const unnamed = (await leftOf(change, sku)).filter((each) => !each.batch_no).toReversed()
-  const same = unnamed.find((each) => each.qty === qty)
   let missing = qty
-  for (const each of same ? [same] : unnamed) {
+  for (const each of await meant(change, { sku, qty })) {
     const named = Math.min(each.qty, missing)
     if (!named) break
     missing = round(missing - named, 6)

@@ -3,7 +3,8 @@ import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { addDocument, bookStock, stockAt, type StockLine } from './stock'
+import { addDocument, bookStock, type StockLine } from './stock'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 const session = { company: COMPANY, user: 1, name: '岚峪' }
@@ -42,7 +43,7 @@ test('a count keeps what moved before its approval, and a transfer arrives once'
   ])
 
   expect(await rowOf('F-003', 'WH-06')).toMatchObject({ qty: 690 })
-  expect(await rowOf('F-003', 'WH-02')).toMatchObject({ qty: 200, cat: '调拨入库', min: 0, loc: '待分配' })
+  expect(await rowOf('F-003', 'WH-02')).toMatchObject({ qty: 200, cat: '调拨入库', min: 200, loc: '待分配' })
   expect(await documents('touching=WH-06')).toMatchObject({
     list: [{ no: count.no, kind: '盘点', qty: 10, by: '李小满' }],
     total: 1,
@@ -88,7 +89,7 @@ test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
   const take = () => book('出库', 'P-002', 'WH-04', 1, { seen })
   const replies = await Promise.all(Array.from({ length: 200 }, take))
   expect(replies.filter(({ ok }) => ok)).toHaveLength(50)
-  expect(await rowOf('P-002', 'WH-04')).toMatchObject({ qty: 0, cat: '纸张', min: 200 })
+  expect(await rowOf('P-002', 'WH-04')).toMatchObject({ qty: 0, cat: '纸张', min: 100 })
   expect((await documents('wh=WH-04')).total).toBe(51)
 })
 
@@ -131,7 +132,7 @@ test.each([
   ['调拨源库位与目标库位不能相同', () => book('调拨', 'P-001', 'WH-01', 87, { from: 'A-01' })],
   ['仓库不存在', () => book('入库', 'P-001', 'WH-99', 1)],
   ['目标仓库与当前仓库相同', () => post('/wms/move/send', { ...transfer, toWh: 'WH-02' })],
-  ['跨仓调拨仅限成品仓之间', () => post('/wms/move/send', { ...transfer, toWh: 'WH-01' })],
+  ['跨仓调拨仅限成品仓之间，或原料仓之间', () => post('/wms/move/send', { ...transfer, toWh: 'WH-01' })],
   ['第 1 条的实盘数量不能小于 0', () => post('/wms/count/submit', counted({ real: -1 }))],
   ['同一物料只能盘点一次', () => post('/wms/count/submit', counted({ real: 1 }, { real: 2 }))],
   ['该盘点单状态为「已完成」', () => post('/wms/count/reject', { no: 'PD-1108', reason: '重盘' })],

@@ -1,4 +1,4 @@
-/** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
+/** What books the stock, with the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
 import { round, toCents, toYuan } from '../../api/money'
@@ -6,13 +6,12 @@ import { timeText } from '../../api/times'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
-import { inUnit, isWeight, wholePieces } from '../../api/warehouse/units'
+import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { type InCompany, mirrored, nextVersion } from '../base/lists'
+import { type InCompany, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
-import { theOneNamed } from '../base/references'
 import type { Entry } from '../base/twins'
 import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
@@ -22,59 +21,13 @@ import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } fr
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
-import { freeFor, moveShare, sharedInAll } from './shares'
+import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
-import { noteAtWork, noteUnbooked, revalue, type Unbooked } from './values'
+import { rowsOf, stockRowOf } from './stock-rows'
+import { inStockUnit, retold, inStockUnitIfKnown } from './stock-units'
+import { noteBought, noteLeft } from './uninvoiced'
+import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
-import { weightOf } from './weights'
-
-/** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
-export const stockTables = [
-  `create table stock (
-    company bigint not null, sku text not null, wh text not null, name text not null, cat text not null,
-    unit text not null, qty double precision not null check (qty >= 0), min double precision not null,
-    loc text not null, upd text not null, demo bigint not null, place bigint not null, version bigint not null,
-    primary key (company, sku, wh));
-  create index stock_by_version on stock (company, version);
-  create index stock_that_is_low on stock (company, place) where qty < min;
-  create table stock_docs (
-    company bigint not null, id bigint not null, no text not null, kind text not null, mat text not null,
-    sku text not null, qty double precision not null check (qty >= 0), unit text not null, loc text not null,
-    wh text not null, handler text not null, user_id bigint not null, rel text not null, at text not null,
-    st text not null, demo bigint not null, primary key (company, id));
-  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty);
-  create index stock_docs_by_sku on stock_docs (company, sku, id)`,
-  `alter table stock_docs add column vid text not null default '';
-  create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
-  // What concerns a warehouse is counted by this index alone.
-  `drop index stock_docs_by_sku;
-  create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
-  `drop index stock_docs_by_sku;
-  create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
-  // How many documents there are, so that nobody has to count them: without a count's own rows, 盘盈 and 盘亏.
-  `create table stock_doc_counts (
-    company bigint not null, sku text not null, wh text not null, loc text not null, documents bigint not null,
-    primary key (company, sku, wh, loc));
-  insert into stock_doc_counts (company, sku, wh, loc, documents)
-    select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
-    group by company, sku, wh, loc`,
-]
-
-type Columns = StockRow & { place: number; version: number }
-
-// Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
-mirrored('stock', {
-  read: 'member',
-  async changes({ sql, session }, since, most) {
-    const rows = await sql<Columns>`
-      select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
-    return rows.map((row) => ({
-      place: row.place,
-      version: row.version,
-      data: JSON.stringify({ ...rowOf(row), rev: row.version }),
-    }))
-  },
-})
 
 /** One change of one row. */
 export interface StockLine {
@@ -119,7 +72,7 @@ const MOVES = {
   /** Back to its supplier, long after it was accepted. */
   sentBack: { log: true, unbooked: 'sentBack' },
   /** A paper by hand, which may be about anything. */
-  hand: { log: true },
+  hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */
@@ -167,7 +120,7 @@ export interface Booked {
   /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
   /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
-  told: number
+  converted: number
   /** The number of the batch that came in. */
   batch?: string
   /** What the stock's value lost by it, in yuan; below 0 where it gained. */
@@ -200,7 +153,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   let { no = '' } = movement
   for (const { row, moved } of log ? booked : []) {
-    if (!row || !moved || isToldByStore(row, moved, booked)) continue
+    if (!row || !moved || isBookedByStore(row, moved, booked)) continue
     no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
     const { name: mat, sku, unit, wh } = row
@@ -212,8 +165,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
-  if (post === postIssue && order)
-    for (const { row, cost } of booked) if (cost) await noteAtWork(change, order, row!.sku, toCents(cost))
+  for (const { row, cost } of booked) {
+    if (!row || !cost) continue
+    if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
+    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
+  }
   await noteMoved(change, booked, movement)
   // What a report has used up was handed out before.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
@@ -264,7 +220,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
 }
 
 /** What goes between the line and a store is told by the store's document alone. */
-const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
+const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
 async function bookLine(change: Booker, line: StockLine, movement: Movement): Promise<Booked> {
@@ -288,7 +244,7 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, told: 0 }
+  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
 
   const row = {
     ...(before ?? (await freshRow(change, line, oldest))),
@@ -303,20 +259,20 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
-  const told = await retold(change, moved, row, oldest)
+  const converted = await retold(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
   const one = typeof batch === 'number' ? batch : undefined
-  const drawn = leaves ? await drawBatches(change, { sku, qty: -told, rel, wh, batch: one }) : []
+  const drawn = leaves ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one }) : []
   const made =
     typeof batch === 'object'
-      ? await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row)
+      ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)
       : undefined
-  if (told && wh !== LINE_STORE && !stays)
-    await noteOrigin(change, { sku, wh, qty: told, batched: line.batched }, { drawn, made }, movement)
-  return { row, moved, told, batch: made }
+  if (converted && wh !== LINE_STORE && !stays)
+    await noteOrigin(change, { sku, wh, qty: converted, batched: line.batched }, { drawn, made }, movement)
+  return { row, moved, converted, batch: made }
 }
 
 /** Keeps where goods have come from, and for whom they leave. */
@@ -364,11 +320,6 @@ export async function batchesFollow(change: InCompany, sku: string, to?: string)
   await moveBatches(change, sku, shelves, to)
 }
 
-/** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */
-async function retold(reading: InCompany, qty: number, from?: Partial<StockRow>, to?: Partial<StockRow>) {
-  return (await toldInStock(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
-}
-
 /** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */
 async function valueOf(
   change: InCompany,
@@ -378,13 +329,13 @@ async function valueOf(
 ) {
   const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
-    const { row, moved, told } = booked[at]!
+    const { row, moved, converted } = booked[at]!
     if (wo || !row || !moved) continue
     if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
     const before = net.get(row.sku)
     const cents =
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
-    net.set(row.sku, { qty: round((before?.qty ?? 0) + told, 6), paid: cents })
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
   }
   let gained = 0
   for (const [sku, { qty, paid }] of net) {
@@ -393,7 +344,8 @@ async function valueOf(
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
     gained += worth
     for (const [at, each] of booked.entries())
-      if (each.row?.sku === sku && !lines[at]!.wo) each.cost = round((-toYuan(worth) * each.told) / qty, 6)
+      if (each.row?.sku === sku && !lines[at]!.wo)
+        each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
   }
   return gained
 }
@@ -403,7 +355,7 @@ export async function priceOf(reading: InCompany, sku: string) {
   const material = await MATERIALS.get(reading, sku)
   if (!material?.price) return 0
   const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
-  return ((await toldInStock(reading, one, material)) ?? 1) * material.price * 100
+  return ((await inStockUnitIfKnown(reading, one, material)) ?? 1) * material.price * 100
 }
 
 /**
@@ -418,39 +370,13 @@ async function takeFirstPrice(change: InCompany, row: StockRow, price: number) {
   if (each) await MATERIALS.put(change, { ...material, price: round(price * each, 4) })
 }
 
-/** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
-export async function inStockUnit(
-  change: InCompany,
-  line: Pick<StockLine, 'qty' | 'unit'>,
-  row: Partial<StockRow>,
-) {
-  const told = await toldInStock(change, line, row)
-  const { unit: given = '' } = line
-  const { name, unit = '' } = row
-  if (told !== undefined) return wholePieces(told, given, unit)
-  const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
-  return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
-}
-
-/** As `inStockUnit`, but answers nothing where that refuses. */
-export async function toldInStock(
-  reading: InCompany,
-  { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
-  { sku = '', unit: own }: Partial<StockRow>,
-) {
-  if (!unit || !own) return qty
-  return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
-}
-
 async function freshRow(
   change: InCompany,
   { sku, wh, unit: given, fresh }: StockLine,
   known?: StockRow,
 ): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  // What is only taken to the line has no safety line there.
-  const line = wh === LINE_STORE ? { min: 0 } : undefined
-  const { unit = given ?? '', cat = '—', min = 0 } = { ...known, ...line, ...fresh }
+  const { unit = given ?? '', cat = '—' } = { ...known, ...fresh }
   return {
     sku,
     wh,
@@ -458,7 +384,7 @@ async function freshRow(
     name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
     unit,
     cat,
-    min,
+    min: known?.min ?? fresh?.min ?? 0,
     qty: 0,
     loc: UNPLACED,
     upd: '',
@@ -466,7 +392,7 @@ async function freshRow(
 }
 
 /**
- * A safety line for goods that come into a warehouse for the first time, in the demonstration alone. A real company's
+ * A safety line for goods that come into the stock for the first time, in the demonstration alone. A real company's
  * lines are those of its material master: nobody could change one that was made up.
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>
@@ -505,97 +431,4 @@ export async function documentsAbout({ sql, session }: InCompany, skus: readonly
 /** The next number with that prefix: "W-1000", "PR-1100". */
 export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
   return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`
-}
-
-/** The row of a code in a warehouse. */
-export async function stockAt({ sql, session }: InCompany, sku: string, wh: string) {
-  const [row] =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} and wh = ${wh}`
-  return row && rowOf(row)
-}
-
-/** The oldest row of a code, whatever its warehouse. */
-export async function stockRowOf({ sql, session }: InCompany, sku: string) {
-  const [row] =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place limit 1`
-  return row && rowOf(row)
-}
-
-/** All rows of a code, oldest first. */
-export async function rowsOf({ sql, session }: InCompany, sku: string) {
-  const rows =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place`
-  return rows.map(rowOf)
-}
-
-/** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */
-export async function freeRowsOf(reading: InCompany, sku: string) {
-  const rows = await rowsOf(reading, sku)
-  const free = []
-  for (const row of rows) {
-    const qty = row.wh === LINE_STORE ? await freeFor(reading, row) : row.qty
-    free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
-  }
-  return free
-}
-
-/** The warehouse `first`, unless it lacks some of the quantity and another one holds it all. */
-export function storeFor(rows: readonly StockRow[], qty: number, first: string) {
-  const whole = rows.filter((row) => row.wh !== LINE_STORE && row.qty >= qty)
-  return whole.some(({ wh }) => wh === first) ? first : (whole[0]?.wh ?? first)
-}
-
-/** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */
-export function takenFrom(rows: readonly StockRow[], qty: number, first: string) {
-  const lines: StockLine[] = []
-  let missing = qty
-  const inTurn = rows.toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
-  for (const { sku, wh, unit, qty: held } of inTurn) {
-    const taken = Math.min(held, missing)
-    missing = round(missing - taken, 6)
-    if (taken > 0) lines.push({ sku, wh, unit, qty: -taken })
-  }
-  return lines
-}
-
-/** The company's rows, or one warehouse's, oldest first. */
-export async function stockRows({ sql, session }: InCompany, wh = '') {
-  const rows = await sql<Columns>`
-    select * from stock where company = ${session.company} and (wh = ${wh} or ${wh} = '') order by place`
-  return rows.map(rowOf)
-}
-
-/** The rows of each code, in all warehouses, without what lies at the line for a work order. */
-export async function stockByCode(reading: InCompany) {
-  const shared = await sharedInAll(reading)
-  const free = (row: StockRow) =>
-    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (shared.get(row.sku) ?? 0), 6)) } : row
-  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
-}
-
-/** The oldest row of each code that has this name now. */
-export async function codesNamed(reading: InCompany, name: string) {
-  const rows = await stockNamed(reading, { name })
-  return [...groupBy(rows, ({ sku }) => sku).values()].map(([first]) => first!)
-}
-
-/** What somebody typed for a code: the code itself, or the name of the goods that have it. Unknown goods keep the text. */
-export async function codeMeant(reading: InCompany, typed: string) {
-  const text = typed.trim()
-  if (await stockRowOf(reading, text)) return text
-  return theOneNamed(await codesNamed(reading, text), text, '种物料')?.sku ?? text
-}
-
-/** The rows that have this name or this code, oldest first. */
-export async function stockNamed(
-  { sql, session }: InCompany,
-  { name, sku = '' }: { name: string; sku?: string },
-) {
-  const rows = await sql<Columns>`
-    select * from stock where company = ${session.company} and (name = ${name} or sku = ${sku}) order by place`
-  return rows.map(rowOf)
-}
-
-function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd }: Columns): StockRow {
-  return { sku, name, cat, unit, qty, min, wh, loc, upd }
 }

@@ -1,7 +1,7 @@
-/** Finished goods on their way between two warehouses: sent by one side, received by the other. */
+/** Goods on their way between two warehouses: sent by one side, received by the other. */
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
-import { holdsGoods, UNPLACED } from '../../api/warehouse/rules'
+import { mayTravel, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, TransferFields, type TransfersApi } from '../../api/warehouse/transfers'
 import { declared } from '../base/edits'
@@ -11,7 +11,8 @@ import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
-import { batchesFollow, bookStock, stockAt } from './stock'
+import { batchesFollow, bookStock } from './stock'
+import { stockAt } from './stock-rows'
 import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
@@ -31,7 +32,7 @@ export const transfers: Endpoints<TransfersApi> = {
       if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
       if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
-      if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
+      if (!mayTravel(from, to)) refuse('跨仓调拨仅限成品仓之间，或原料仓之间')
 
       const toLoc = asked.toLoc.trim() || UNPLACED
       const transfer = await STOCK_TRANSFERS.put(change, {
@@ -76,7 +77,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc } = transfer
-      const fresh = { name, unit, cat: '调拨入库', min: 0 }
+      const fresh = { name, unit, cat: '调拨入库' }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], {
         as: 'transit',
@@ -100,7 +101,7 @@ export const movingGoods: Waiting<'transit'> = {
   type: 'transit',
   icon: '🚛',
   name: '调拨待收货',
-  title: '正在转运、还没有确认入库的成品',
+  title: '正在转运、还没有确认入库的货',
   sub: '有调拨等待收货',
   right: KEEPING,
   async find(sql, session, most) {

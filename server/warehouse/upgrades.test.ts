@@ -11,7 +11,8 @@ import { MATERIALS } from './materials'
 import { sharesFor } from './shares'
 import { stockCents } from './values'
 import { batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
-import { addDocument, stockAt } from './stock'
+import { addDocument } from './stock'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 

@@ -1,11 +1,15 @@
 /** Brings the stock of older versions into today's form. */
+import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { isDemoCompany, nextVersion } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
-import { batchesFollow, priceOf, rowsOf, stockByCode, stored, stockRows, toldInStock } from './stock'
+import { materialsByCode } from './materials'
+import { batchesFollow, priceOf, stored } from './stock'
+import { rowsOf, stockByCode, stockRows } from './stock-rows'
+import { inStockUnitIfKnown } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -15,6 +19,17 @@ export const forgetLineSideLines: Upgrade = async (change) => {
     if (!min) continue
     await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${LINE_STORE}`
+  }
+}
+
+/** Each store once had a safety line of its own, most of them copies. The material's holds for all of them together. */
+export const oneLineForAll: Upgrade = async (change) => {
+  const masters = await materialsByCode(change)
+  for (const [sku, rows] of groupBy(await stockRows(change), (row) => row.sku)) {
+    const line = masters.get(sku)?.min ?? Math.max(...rows.map(({ min }) => min))
+    for (const { wh } of rows.filter(({ min }) => min !== line))
+      await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
+        where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
   }
 }
 
@@ -44,7 +59,7 @@ export const batchesAtTheirGoods: Upgrade = async (change) => {
 export const valueStock: Upgrade = async (change) => {
   for (const [sku, rows] of await stockByCode(change)) {
     let qty = await inTransit(change, sku)
-    for (const row of rows) qty += (await toldInStock(change, row, rows[0]!)) ?? row.qty
+    for (const row of rows) qty += (await inStockUnitIfKnown(change, row, rows[0]!)) ?? row.qty
     if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }

@@ -2,8 +2,9 @@
  * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { thisMonth } from '../../api/times'
+import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 
 export const valueTables = [
@@ -74,48 +75,41 @@ export async function valueUnpriced(change: InCompany, sku: string, price: () =>
   if (held?.unpriced) await revalue(change, sku, { qty: 0, price })
 }
 
-/** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
-export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax'
+/** Why the stock's value changed without a voucher. */
+export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax' | 'hand'
 
-export const noteUnbooked = ({ sql, session }: InCompany, cause: Unbooked, cents: number) => sql`
-  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${thisMonth()}, ${cause}, ${cents})
+export const noteUnbooked = (
+  { sql, session }: InCompany,
+  cause: Unbooked,
+  cents: number,
+  month = thisMonth(),
+) => sql`
+  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${month}, ${cause}, ${cents})
   on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
 
-/** What is noted since that month, and the first month that has any of it. */
+/** What is noted since that month, the oldest first. */
 export async function unbookedSince({ sql, session }: InCompany, month: string) {
-  const rows = await sql<{ cause: Unbooked; cents: number; month: string }>`
-    select cause, sum(cents) as cents, min(month) as month from stock_unbooked
-    where company = ${session.company} and month >= ${month} group by cause order by cause`
+  const rows = await sql<{ month: string; cause: Unbooked; cents: number }>`
+    select month, cause, cents from stock_unbooked
+    where company = ${session.company} and month >= ${month} order by month, cause`
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
 }
 
 /**
- * A voucher has changed what goods had cost: those in stock by `inStock`, and those that have left it by `gone`, which the
- * accountant books at the month's end.
+ * Somebody has booked all that is noted. Each part names the voucher that holds it. A row without a cause stays for good: what
+ * was written by hand before it is settled, too.
  */
-export async function noteCorrection(change: InCompany, voucher: number, inStock: number, gone = 0) {
-  if (gone) await noteUnbooked(change, 'tax', -gone)
-  await change.sql`insert into stock_corrections (company, voucher, in_stock, gone)
-    values (${change.session.company}, ${voucher}, ${inStock}, ${gone})
-    on conflict (company, voucher) do update
-      set in_stock = stock_corrections.in_stock + excluded.in_stock, gone = stock_corrections.gone + excluded.gone`
-}
-
-/** That voucher is out of the books, and the goods cost what they did. What has left since bears the rest. */
-export async function undoCorrection(change: InCompany, voucher: number) {
-  const [noted] = await change.sql<{ inStock: number; gone: number }>`delete from stock_corrections
-    where company = ${change.session.company} and voucher = ${voucher} returning in_stock as "inStock", gone`
-  if (!noted) return
-  const back = await correctCost(change, -noted.inStock)
-  const rest = noted.gone + noted.inStock + back
-  if (rest) await noteUnbooked(change, 'tax', rest)
-}
-
-/** Somebody has booked all that is noted, by the voucher of this id. */
-export async function settleUnbooked({ sql, session }: InCompany, settlement: number) {
-  await sql`insert into stock_settled (company, settlement, month, cause, cents)
-    select company, cast(${settlement} as bigint), month, cause, cents from stock_unbooked where company = ${session.company}`
+export async function settleUnbooked(
+  { sql, session }: InCompany,
+  parts: readonly { settlement: number; month: string; cause: Unbooked; cents: number }[],
+) {
   await sql`delete from stock_unbooked where company = ${session.company}`
+  for (const { settlement, month, cause, cents } of [
+    ...parts,
+    { settlement: newId(), month: '', cause: '', cents: 0 },
+  ])
+    await sql`insert into stock_settled (company, settlement, month, cause, cents)
+      values (${session.company}, ${settlement}, ${month}, ${cause}, ${cents})`
 }
 
 /** That voucher was deleted, so what it had settled waits for another one. */
@@ -156,51 +150,4 @@ function valueAfter(
   if (now <= 0) return { qty: 0, cents: 0, unpriced: 0, last: cents ? cents / qty : last }
   const left = now / qty
   return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left, last }
-}
-
-/**
- * Goods turned out to have cost so many cents more, or less below 0: their invoice tells another price, or a tax that is
- * deducted. Those in stock take it by their value, out of `bought` that was paid for all of them. Answers what they took:
- * the rest belongs to what has left the stock since.
- */
-export async function correctCost(
-  change: InCompany,
-  cents: number,
-  { skus, bought }: { skus?: readonly string[]; bought?: number } = {},
-) {
-  const { sql, session } = change
-  const rows = await sql<{ sku: string; cents: number }>`
-    select sku, cents from stock_values where company = ${session.company} and cents > 0 order by sku`
-  const own = skus ? rows.filter(({ sku }) => skus.includes(sku)) : rows
-  let worth = sum(own, (row) => row.cents)
-  const share = bought ? Math.min(1, worth / bought) : 1
-  const taken = worth ? Math.max(Math.round(cents * share), -worth) : 0
-  let left = taken
-  for (const row of own) {
-    const part = Math.round(left * (row.cents / worth))
-    worth -= row.cents
-    left -= part
-    await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${row.sku}`
-  }
-  return taken
-}
-
-/** Goods went into production for an order, or came back below 0. */
-export const noteAtWork = ({ sql, session }: InCompany, order: string, sku: string, cents: number) => sql`
-  insert into stock_at_work (company, order_no, sku, cents) values (${session.company}, ${order}, ${sku}, ${cents})
-  on conflict (company, order_no, sku) do update set cents = stock_at_work.cents + excluded.cents`
-
-/** So much of an order has been delivered. */
-export const leaveWork = ({ sql, session }: InCompany, order: string, share: number) =>
-  share < 1
-    ? sql`update stock_at_work set cents = round(cents * cast(${1 - share} as double precision))
-        where company = ${session.company} and order_no = ${order}`
-    : sql`delete from stock_at_work where company = ${session.company} and order_no = ${order}`
-
-/** What production still holds of these goods, by order. */
-export async function atWork({ sql, session }: InCompany, skus: readonly string[]) {
-  const rows = await sql<{ order: string; sku: string; cents: number }>`
-    select order_no as "order", sku, cents from stock_at_work
-    where company = ${session.company} and order_no <> '' and cents > 0 order by order_no, sku`
-  return rows.filter(({ sku }) => skus.includes(sku))
 }

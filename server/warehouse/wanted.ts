@@ -7,7 +7,7 @@ import type { WantedApi, WantedGoods } from '../../api/warehouse/wanted'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
-import { stockRowOf } from './stock'
+import { stockRowOf } from './stock-rows'
 
 export interface Handed {
   row: StockRow

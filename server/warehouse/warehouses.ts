@@ -4,9 +4,8 @@ import type { Right } from '../../api/rights'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, isDemoCompany, list } from '../base/lists'
+import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
-import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
 import { dependOnPeople, type Leaver } from '../org/duties'
 import { checkedName, memberByName, membersWho, whoSeesTo } from '../org/people'
@@ -25,15 +24,6 @@ export const WAREHOUSES = list('warehouses', {
   },
   demo: demoWarehouses,
 })
-
-/** The first warehouses came with a capacity that nobody had stated, nor could change. */
-export const forgetInventedCapacity: Upgrade = async (change) => {
-  if (isDemoCompany(change)) return
-  const first = [RAW_STORE, GOODS_STORE, LINE_STORE]
-  await renewRows(change, WAREHOUSES, (warehouse) =>
-    first.includes(warehouse.id) && warehouse.cap === 500 ? { ...warehouse, cap: 0 } : undefined,
-  )
-}
 
 /** Who sees to the stores. */
 export const KEEPING = { module: 'wms', edit: true } as const

@@ -8,7 +8,7 @@ import { shareTestApp } from '../testing/app'
 import { FAN } from '../testing/devices'
 import { openFactory, OWNER } from '../testing/factory'
 import { material, newStore } from '../testing/materials'
-import { stockRows } from '../warehouse/stock'
+import { stockRows } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
 const COMPANY = 491
@@ -48,9 +48,9 @@ const monthly = new Map(people.map((who) => [who, 0]))
 
 async function step(times: number, who: string, key: string, body: object, hears: string[]) {
   const answer = await by(who, key, body)
-  const told = await news()
-  expect(told, `${who} ${key}`).toEqual(hears)
-  for (const line of told) {
+  const notices = await news()
+  expect(notices, `${who} ${key}`).toEqual(hears)
+  for (const line of notices) {
     const [reader, title] = line.split(' ')
     if (title) monthly.set(reader!, monthly.get(reader!)! + times)
   }

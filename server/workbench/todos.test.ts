@@ -64,18 +64,18 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   const listed = { content: '底价', ckey: 'all', kind: 'chat', toId: 0 }
   const message = await worker.must('POST /msg/force/request', listed)
 
-  const told = async ({ token }: typeof boss) =>
+  const todos = async ({ token }: typeof boss) =>
     (await app.call('GET /todo/board', { token }))
       .data!.groups.filter(({ type }) => ['count', 'purchase', 'field', 'fix', 'release'].includes(type))
       .map(({ type, count, items }) => [type, count, JSON.stringify(items)])
-  expect(await told(boss)).toEqual([
+  expect(await todos(boss)).toEqual([
     ['count', 1, expect.stringContaining(count.no)],
     ['purchase', 1, expect.stringContaining('"amt":90000')],
     ['field', 1, expect.stringContaining(punch.no)],
     ['fix', 1, expect.stringContaining('手机没电')],
     ['release', 1, expect.any(String)],
   ])
-  expect(await told(worker)).toEqual([])
+  expect(await todos(worker)).toEqual([])
   /** What still asks for something, or tells of a record. */
   const unread = async ({ token }: typeof boss) =>
     (await app.call('GET /notice/list', { token }))
@@ -93,7 +93,7 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   await boss.must('POST /att/field/decide', { no: punch.no, ok: true, op: '' })
   await boss.must('POST /att/fix/decide', { no: fix.id, ok: true })
   await boss.must('POST /msg/force/decide', { id: message.auditId, pass: false })
-  expect(await told(boss)).toEqual([])
+  expect(await todos(boss)).toEqual([])
   // What remains tells whoever asked how it was decided.
   expect([await unread(boss), await unread(worker)]).toEqual([
     [`采购 ${purchase.no}`, `盘点 ${count.no}`],

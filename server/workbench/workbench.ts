@@ -43,7 +43,7 @@ export const home = (
   'GET /dashboard/cfg': {
     right: 'member',
     async run({ sql, session }) {
-      const told = async <Told>(tellers: Teller<Told>[]) => {
+      const answersOf = async <Answer>(tellers: Teller<Answer>[]) => {
         const allowed = tellers.filter((teller) => mayUse(session, teller.right))
         const answers = await Promise.all(allowed.map((teller) => teller.tell(sql, session)))
         return answers.filter((answer) => answer !== undefined)
@@ -51,8 +51,8 @@ export const home = (
       const [{ layout, industry, banners }, board, reminded, counted] = await Promise.all([
         setUpOf(sql, session.company),
         boardOf(waiting, sql, session, 1),
-        told(reminders),
-        session.role === 'staff' ? [] : told(figures),
+        answersOf(reminders),
+        session.role === 'staff' ? [] : answersOf(figures),
       ])
       return {
         layout,

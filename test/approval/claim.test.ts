@@ -58,7 +58,7 @@ async function colleague(admin: Page, name: string, phone: string) {
 }
 
 /** The text of the message that is shown next, which is then closed. */
-async function told(page: Page) {
+async function readMessage(page: Page) {
   const box = page.locator('dialog .box-body:has(button:text-is("知道了"))')
   const text = await box.innerText()
   await box.getByRole('button').click()
@@ -79,7 +79,7 @@ async function openTurn(page: Page, no: string) {
 async function decide(page: Page, verdict: '✅ 通过' | '✖ 驳回', opinion = '') {
   await page.getByLabel('审批意见').fill(opinion)
   await press(page, verdict)
-  return told(page)
+  return readMessage(page)
 }
 
 const [boss, supervisor, director] = [
@@ -102,7 +102,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await press(filer, '发票验真')
   await filer.waitForSelector('.callout:has-text("验真通过")')
   await filer.click('.bar-below .main')
-  const first = /C-\d+/.exec(await told(filer))![0]
+  const first = /C-\d+/.exec(await readMessage(filer))![0]
 
   await openTurn(supervisor, first)
   expect(await decide(supervisor, '✖ 驳回')).toContain('驳回必须填写审批意见')
@@ -114,7 +114,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await filer.click(`.row:has-text("我提交的"):has-text("${first}") .opens`)
   await press(filer, '修改并重新提交')
   await press(filer, '确定')
-  const no = /新单号：(C-\d+)/.exec(await told(filer))![1]!
+  const no = /新单号：(C-\d+)/.exec(await readMessage(filer))![1]!
 
   await openTurn(supervisor, no)
   await supervisor.getByLabel('审批意见').fill('行程已核实')
@@ -122,9 +122,9 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await press(supervisor, '加签')
   await supervisor.fill('dialog input', '郑文静')
   await press(supervisor, '确定')
-  await told(supervisor)
+  await readMessage(supervisor)
   await press(supervisor, '✅ 通过')
-  expect(await told(supervisor)).toContain('流转至：加签·郑文静（审批 · 郑文静）')
+  expect(await readMessage(supervisor)).toContain('流转至：加签·郑文静（审批 · 郑文静）')
 
   for (const page of [accountant, director, accountant, boss]) {
     await openTurn(page, no)
@@ -137,13 +137,13 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await addPhoto(accountant, 'dialog .photo.add')
   await accountant.waitForSelector('dialog .photo img')
   await press(accountant, '确认打款')
-  expect(await told(accountant)).toMatch(/单据已通过.*已传阅：岚峪.*已抄送：郑文静/s)
+  expect(await readMessage(accountant)).toMatch(/单据已通过.*已传阅：岚峪.*已抄送：郑文静/s)
 
   await openTab(boss, '消息')
   await boss.click(`.row:has-text("${no}"):has-text("待我确认阅读") .opens`)
   await boss.waitForSelector('text=✓ 已打款 ¥12,000')
   await press(boss, '确认已阅')
-  await told(boss)
+  await readMessage(boss)
   await boss.waitForSelector('text=传阅确认（1/1 已阅）')
 
   await open(filer, 'vMytask')
@@ -170,7 +170,7 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   await supervisor.getByLabel('搜索单号').fill('李小满')
   await press(supervisor, '批量通过（2）')
   await press(supervisor, '确定')
-  expect(await told(supervisor)).toContain('已批量通过 2 张')
+  expect(await readMessage(supervisor)).toContain('已批量通过 2 张')
   await press(supervisor, '已处理')
   await supervisor.waitForSelector(`.row:has-text("${other}"):has-text("已通过")`)
 
@@ -186,6 +186,6 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   await filer.waitForSelector('text=↻ 重新提交')
   // What was decided without a network goes out by itself, and comes too late.
   await supervisor.context().setOffline(false)
-  expect(await told(supervisor)).toContain('该单据已撤回')
+  expect(await readMessage(supervisor)).toContain('该单据已撤回')
   await supervisor.waitForSelector('text=审批结果')
 }, 120_000)

@@ -23,13 +23,13 @@ async function choose(page: Page, opener: string, files: Record<string, Uint8Arr
 }
 
 /** The text of the message that is shown next, which is then closed. */
-async function told(page: Page) {
+async function readMessage(page: Page) {
   const text = await page.innerText('dialog:has(.box-body) .box-body')
   await page.click('dialog:has(.box-body) .actions button:last-child')
   return text
 }
 
-const submit = async (page: Page) => (await page.click('.bar-below .main'), told(page))
+const submit = async (page: Page) => (await page.click('.bar-below .main'), readMessage(page))
 
 async function openOwnTrace(page: Page, type: string) {
   await page.click(`.tile:has-text("${type}")`)
@@ -89,7 +89,7 @@ test('a draft outlives the page, and attachments are filed, previewed and downlo
   expect(await page.getByLabel('来文单位').inputValue()).toBe('区安监局')
 
   await choose(page, 'text=📎 选择文件', { '名单.xlsx': workbookOf({ 名单: [['甲']] }) })
-  expect(await told(page)).toContain('格式不支持：名单.xlsx')
+  expect(await readMessage(page)).toContain('格式不支持：名单.xlsx')
   const files = { '通知、"正文".docx': docxOf('请于周五前自查'), '附表.pdf': pdfFile() }
   await choose(page, 'text=📎 选择文件', files)
   await page.context().setOffline(true)
@@ -125,7 +125,7 @@ test('the trace is exported and printed, and the dashboard counts its document',
   expect(readFileSync(await csv.path(), 'utf8')).toMatch(
     /^\uFEFF"序号",.*@提醒"\r\n"1","主管审核","陈国梁","通过","情况属实","[-\d :]{16}","2",""$/,
   )
-  await told(page)
+  await readMessage(page)
   await page.evaluate(() => void (window.print = () => {}))
   await page.click('text=🖨 导出 PDF / 打印')
   expect(await page.textContent('.certificate')).toMatch(

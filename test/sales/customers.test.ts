@@ -17,7 +17,7 @@ const [seller, helper, third] = [
 const figure = (page: Page, label: string) =>
   page.locator('.kpi', { hasText: label }).locator('strong').innerText()
 
-async function told(page: Page, text: string) {
+async function confirmed(page: Page, text: string) {
   await sees(page, text)
   await press(page, '知道了')
 }
@@ -58,7 +58,7 @@ test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, 
   await press(phone, '＋ 添加拜访')
   await fill(phone, { 拜访内容: '看了样盒，下周定稿' })
   await press(phone, '保存拜访记录')
-  await told(phone, '拜访记录已保存')
+  await confirmed(phone, '拜访记录已保存')
   await press(phone, '＋ 发起审批')
   await sees(phone, '✅ 已关联：北岸茶业')
   await phone.close()
@@ -83,7 +83,7 @@ test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, 
   await press(managing, '🔀 分配')
   await managing.getByRole('group', { name: '协同人（可多选）' }).getByText('何川').click()
   await press(managing, '保存分配')
-  await told(managing, '已分配：负责人 许诺')
+  await confirmed(managing, '已分配：负责人 许诺')
   await press(other, '✏️ 编辑')
   await sees(other, '该档案由 许诺 负责')
   await Promise.all([managing.close(), other.close()])
@@ -141,7 +141,7 @@ test('a contract is checked, passes legal and the leader, and is renewed', { tim
   await fill(office, { 合同名称: '年度供货', '合同金额（元）': '120000', 到期日期: dayText(10) })
   await press(office, '保存合同')
   const no = `XS-${dayText().slice(0, 4)}-001`
-  await told(office, `合同已添加：${no}`)
+  await confirmed(office, `合同已添加：${no}`)
   await press(office, no)
   await press(office, '＋ 添加节点')
   await fill(office, { 节点名称: '首批交付', 日期: dayText() })
@@ -149,7 +149,7 @@ test('a contract is checked, passes legal and the leader, and is renewed', { tim
   await sees(office, '今天到期')
   await press(office, '续签')
   await press(office, '确定')
-  await told(office, `已生成续签合同：${no}-R`)
+  await confirmed(office, `已生成续签合同：${no}-R`)
   await sees(office, '年度供货（续签）')
   await office.close()
 
@@ -197,21 +197,21 @@ test(
     const choosing = page.waitForEvent('filechooser')
     await press(page, '点击更换头像')
     await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
-    await told(page, '头像已更新')
+    await confirmed(page, '头像已更新')
     const picture = page.locator('.party-picture img')
     await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight)).toBe(160)
 
     await press(page, '＋ 添加产品')
     await fill(page, { 产品名称: '竹浆纸', '采购单价（元）': '0', 交期: '3 天' })
     await press(page, '保存产品')
-    await told(page, '单价需大于 0')
+    await confirmed(page, '单价需大于 0')
     await fill(page, { '采购单价（元）': '6800' })
     await press(page, '保存产品')
-    await told(page, '产品已添加：竹浆纸')
+    await confirmed(page, '产品已添加：竹浆纸')
     await press(page, '✏️ 编辑')
     await fill(page, { 税号: '91330000', 负责人: '方立' })
     await press(page, '保存修改')
-    await told(page, '已保存')
+    await confirmed(page, '已保存')
     await sees(page, '91330000')
     await sees(page, '3 天')
     await page.close()
@@ -255,7 +255,7 @@ test('without a network the lists stay, and nothing typed is lost', async () => 
     await page.getByLabel(new RegExp(`${question}.*：`)).fill(question === '请输入名称' ? '西岭文具' : '')
     await press(page, '确定')
   }
-  await told(page, '网络错误')
+  await confirmed(page, '网络错误')
   await page.unroute('**/api/**')
   for (const question of questions) {
     await page.getByLabel(new RegExp(`${question}.*：`)).waitFor()

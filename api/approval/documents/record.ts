@@ -171,6 +171,12 @@ export function awaited({ st, nodes }: Running) {
   return stateOf(st).waits ? nodes.flatMap(awaitedAt) : []
 }
 
+/** Nobody was drawn at the first level, and nobody has decided yet: whoever leads the filer may, in the owner's place. */
+export const isOpenToLeaders = ({ st, nodes }: Running) =>
+  stateOf(st).waits === true &&
+  nodes.find((node) => awaitedAt(node).length)?.undrawn === true &&
+  !nodes.some(({ agreed }) => agreed?.length)
+
 /** The position of the node at which it is this user's turn, or -1. */
 export function turnOf({ st, nodes }: Running, user: number) {
   return stateOf(st).waits ? nodes.findIndex((node) => awaitedAt(node).some(({ id }) => id === user)) : -1

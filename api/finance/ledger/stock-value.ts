@@ -14,14 +14,14 @@ export interface StockGap {
   worth: number
   booked: number
   gap: number
-  /** What it is made of, each with the account that bears it. */
-  causes: { what: string; code: string; subject: string; amount: number }[]
-  /** What remains: booked by hand, or from before the stock's cost was kept. */
-  rest: number
+  /** What it is made of, month by month, each with the account that bears it. */
+  causes: { month: string; what: string; code: string; subject: string; amount: number }[]
+  /** What remains of each month: booked by hand, or from before the stock's cost was kept. */
+  rests: { month: string; amount: number }[]
 }
 
 export interface StockValueApi {
   'GET /fin/stock/gap': { data: StockGap }
-  /** Without a voucher where what is told cancels out. */
-  'POST /fin/stock/settle': { body: Settlement; data: { vno?: string } }
+  /** One voucher for each month, on that month's last day or today. None where what is told cancels out. */
+  'POST /fin/stock/settle': { body: Settlement; data: { vnos: string[] } }
 }

@@ -15,7 +15,7 @@ export interface Worker {
 /** A worker to choose. */
 export interface WorkerChoice extends Worker {
   /** The name in a choice: a namesake's comes with what tells them apart. */
-  told: string
+  label: string
 }
 
 export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('姓名', 40) })

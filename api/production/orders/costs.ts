@@ -69,6 +69,8 @@ export interface Margins {
   warned: Margin[]
   /** Some material has no price, so the costs are too low. */
   unpriced: boolean
+  /** The steps whose wages are a cost here although nobody has set their price. */
+  unset: string[]
 }
 
 export interface CostsApi {

@@ -7,7 +7,7 @@ import * as trades from './trade-calculators'
 const all: Record<string, Calculator<any>> = { calcImposition, ...trades }
 
 /** The result as one text, from the calculator's presets and what was typed over them. */
-function told(name: string, typed: Record<string, number | undefined> = {}) {
+function shownBy(name: string, typed: Record<string, number | undefined> = {}) {
   const presets = Object.entries(all[name]!.inputs).map(([key, [, preset]]) => [key, preset])
   const result = calculate(all[name]!, { ...Object.fromEntries(presets), ...typed })
   if (typeof result === 'string') return result
@@ -39,7 +39,7 @@ test.each([
     'calcWireLen',
     '830 mm|330 mm|280 mm|1440 mm|720.0 m|¥864.00|¥1.728|每根线两端各加 5mm 剥皮 + 10mm 余量 = 30mm',
   ],
-])('%s with its presets', (name, figures) => expect(told(name)).toContain(figures))
+])('%s with its presets', (name, figures) => expect(shownBy(name)).toContain(figures))
 
 test.each([
   ['calcImposition', { qty: 10_001 }, '1,001 张|1,032 张'],
@@ -55,7 +55,7 @@ test.each([
   ['calcShelfLife', { stored: 180 }, '已过期，不得出售 red'],
   ['calcShelfLife', { daily: 10 }, '卖不完，预计剩 332 天库存会临期 green'],
   ['calcFormula', { d: 4 }, '比例合计 99.0%，不等于 100%，请核对配方。 red'],
-])('%s with %o', (name, typed, figures) => expect(told(name, typed)).toContain(figures))
+])('%s with %o', (name, typed, figures) => expect(shownBy(name, typed)).toContain(figures))
 
 test('the paper calculator', () => {
   const paper = { gsm: 157, price: 6800, sl: 1092, sw: 787 }

@@ -29,6 +29,8 @@ export interface ProcessLog {
   qty: number
   unit: string
   wage: number
+  /** Nobody had set a price for the work, so it earned what any piece does. */
+  unset?: true
   /** The good output. */
   out?: number
   bad: number

@@ -1,6 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
-import { inUnit, type Told } from '../../warehouse/units'
+import { inUnit, type Converted } from '../../warehouse/units'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
@@ -121,14 +121,14 @@ interface Place {
  * A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160.
  * Nothing where nobody has told how many it makes.
  */
-export function toldAtStep({ routing, step }: Place, qty: number, unit: string): Told | undefined {
+export function inStepUnit({ routing, step }: Place, qty: number, unit: string): Converted | undefined {
   const own = stepUnit(routing, step)
   const product = step.outQty > 0 ? inUnit(qty, unit, routing.unit || '件') : undefined
   return inUnit(qty, unit, own) ?? (product && inUnit((product * step.outQty) / routing.base, own, own))
 }
 
 /** The other way round: what was done at a step, in the unit in which its product is ordered. */
-export function toldInOrder({ routing, step }: Place, qty: number, unit: string, wanted: string) {
+export function inOrderUnit({ routing, step }: Place, qty: number, unit: string, wanted: string) {
   const own = step.outQty > 0 ? inUnit(qty, unit, stepUnit(routing, step)) : undefined
   const product = own && (own * routing.base) / step.outQty
   return inUnit(qty, unit, wanted) ?? (product && inUnit(product, routing.unit || '件', wanted))

@@ -144,7 +144,7 @@ export interface OrderDetail extends OrderFile {
   supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
 }
 
-interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate'> {
+export interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate'> {
   lines: UnpricedLine[]
   /** How many receipts it has. */
   receipts: number

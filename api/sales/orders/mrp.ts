@@ -35,7 +35,7 @@ export interface MaterialRow {
   stock_qty: number
   in_transit: number
   /** What is on order in a unit that can't be told in the stock's, such as "3 令". It isn't counted. */
-  untold?: string[]
+  unconverted?: string[]
   safe_qty: number
   net_qty: number
   /** The material has to be bought when this is above 0. */

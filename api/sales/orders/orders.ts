@@ -51,7 +51,15 @@ export interface OrderExpense {
 export interface OrdersApi {
   /** The figures at the head of the ERP's home; amounts in yuan. */
   'GET /sales/home': {
-    data: { ordered: number; received: number; unaudited: number; inTransit?: number; waitingQuotes: number }
+    data: {
+      ordered: number
+      received: number
+      /** What all customers owe by now. */
+      due: number
+      unaudited: number
+      inTransit?: number
+      waitingQuotes: number
+    }
   }
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }

@@ -2,7 +2,7 @@
 import { round, roundedYuan } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
-import type { Told } from '../../warehouse/units'
+import type { Converted } from '../../warehouse/units'
 import type { ChainOrder, OrderLine } from './chain'
 import type { MaterialRow } from './mrp'
 import type { SalesOrder } from './orders'
@@ -103,7 +103,7 @@ export function taxOf(amt: number, taxRate: number) {
 export const netOf = (total: number, taxRate: number) => round(total / (1 + taxRate / 100))
 
 /** What so many products need of one material of their bill, with its loss. The bill says how it counts the products. */
-export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: Told) =>
+export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: Converted) =>
   round(products * qty * (1 + loss_pct / 100), 6)
 
 /** How much of an order's line is still to be made. */

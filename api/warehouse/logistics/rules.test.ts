@@ -21,11 +21,11 @@ test.each([
   ['重庆', '贵阳', 1000, ['156~234 cheapest', '104~114.4 unfit', '6000~9000']],
   ['成都', '重庆', 20, ['0~0', '0~0 unfit', '300~300 cheapest']],
 ])('from %s to %s, %d kg by road, rail and air', (from, to, kg, expected) => {
-  const told = estimate(from, to, kg).modes.map(
+  const modes = estimate(from, to, kg).modes.map(
     ({ low, high, cheapest, applies }) =>
       `${low}~${high}${cheapest ? ' cheapest' : ''}${applies ? '' : ' unfit'}`,
   )
-  expect(told).toEqual(expected)
+  expect(modes).toEqual(expected)
 })
 
 test('the best offer is a dedicated line where the route has one', () => {

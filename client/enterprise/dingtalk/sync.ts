@@ -7,25 +7,25 @@ import { apiPost, settled } from '../../shell/rest'
 type Tip = (text: string) => unknown
 
 export const syncPeople = (tip?: Tip) =>
-  told('通讯录', apiPost('/ding/sync'), tip, ({ depts, added, updated }) => [
+  synced('通讯录', apiPost('/ding/sync'), tip, ({ depts, added, updated }) => [
     `部门：${depts} 个`,
     `新增成员：${added} 人`,
     `更新：${updated} 人`,
   ])
 
 export const syncApprovals = (tip?: Tip) =>
-  told('审批', apiPost('/ding/approval/sync', { days: 365 }), tip, ({ templates, saved }) => [
+  synced('审批', apiPost('/ding/approval/sync', { days: 365 }), tip, ({ templates, saved }) => [
     `模板：${templates} 个`,
     `审批单：${saved} 条`,
   ])
 
 export const syncAttendance = (tip?: Tip) =>
-  told('考勤', apiPost('/ding/attendance/sync', { days: 7 }), tip, ({ users, saved }) => [
+  synced('考勤', apiPost('/ding/attendance/sync', { days: 7 }), tip, ({ users, saved }) => [
     `人员：${users} 人`,
     `打卡记录：${saved} 条`,
   ])
 
-async function told<Data>(
+async function synced<Data>(
   what: string,
   request: Promise<Reply<Data>>,
   tip: Tip | undefined,

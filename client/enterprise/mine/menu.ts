@@ -28,7 +28,7 @@ export interface Entry {
 export type Group = [title: string, ...entries: (Entry | false)[]]
 
 /** What the entries tell that isn't at hand when the page opens. */
-export interface Told {
+export interface MenuFigures {
   /** Accounts that wait for an administrator. */
   waiting?: number
   /** The points of the security centre. */
@@ -48,7 +48,7 @@ const PASSWORD = entry('🔑', '修改密码', changePassword)
 const DEVICES = entry('🖥', '登录设备', 'vMyDevices', '可远程下线')
 const SIGN_OUT: Entry = { ...entry('🚪', '退出登录', signOut), look: 'bad' }
 
-export function factoryMenu({ waiting, score }: Told): Group[] {
+export function factoryMenu({ waiting, score }: MenuFigures): Group[] {
   const isAdmin = may(RUNS_COMPANY)
   const isStaff = state.role === 'staff'
   return [
@@ -93,7 +93,7 @@ export function factoryMenu({ waiting, score }: Told): Group[] {
 }
 
 /** The store edition's is shorter. */
-export function storeMenu({ waiting, score }: Told): Group[] {
+export function storeMenu({ waiting, score }: MenuFigures): Group[] {
   const isAdmin = may(RUNS_COMPANY)
   const leads = state.role !== 'staff'
   return [

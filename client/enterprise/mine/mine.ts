@@ -16,10 +16,10 @@ import { vSwitchCompany } from '../../shell/company-switch'
 import { phoneToConfirm } from '../../shell/ways-in/new-phone'
 import { BRAND, state, roleName } from '../../shell/state'
 import { copyright, OPERATOR, running } from '../operator/operator'
-import { type Entry, factoryMenu, type Group, storeMenu, type Told } from './menu'
+import { type Entry, factoryMenu, type Group, storeMenu, type MenuFigures } from './menu'
 import '../enterprise.css'
 
-let told: Told = {}
+let figures: MenuFigures = {}
 
 export async function vMine() {
   state.v = 'mine'
@@ -27,7 +27,7 @@ export async function vMine() {
   buildNav()
   draw()
   const [counts] = await here(Promise.all([loadAdmins(), loadProfile(), loadTodaysShift()]))
-  told = { waiting: counts?.waiting, score: securityScore().score }
+  figures = { waiting: counts?.waiting, score: securityScore().score }
   draw()
 }
 
@@ -40,7 +40,7 @@ function draw() {
     html`<main class="page mine">
       <div id="meHead">${aboutMe()}</div>
       ${phoneToConfirm(vMine)}
-      <div class="groups">${(isShop ? storeMenu(told) : factoryMenu(told)).map(group)}</div>
+      <div class="groups">${(isShop ? storeMenu(figures) : factoryMenu(figures)).map(group)}</div>
       <footer class="notes">${product}<br />${maker}</footer>
     </main>`,
   )

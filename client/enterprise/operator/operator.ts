@@ -1,8 +1,8 @@
 /** What the build was told about the platform's operator, and the version that runs. */
 import { BRAND, VERSION } from '../../shell/state'
 
-type Told = 'name' | 'business' | 'place' | 'phone' | 'mail' | 'icp' | 'appFiling' | 'policeFiling'
-declare const OPERATOR_INFO: Record<Told, string>
+type Detail = 'name' | 'business' | 'place' | 'phone' | 'mail' | 'icp' | 'appFiling' | 'policeFiling'
+declare const OPERATOR_INFO: Record<Detail, string>
 
 export const OPERATOR = OPERATOR_INFO
 

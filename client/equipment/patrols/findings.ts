@@ -74,12 +74,15 @@ function orderRow(order: Rectification) {
     buttons:
       next &&
       (may(MANAGING) || ownerId === myUser().id) &&
-      button(next.step, () => rectifyNext(no, st, next.told), 'small main'),
+      button(next.step, () => rectifyNext(no, st, next.message), 'small main'),
   })
 }
 
-function rectifyNext(no: string, st: Rectification['st'], told: string) {
-  return act(apiPost('/patrol/rectify/next', { no, st }), `${isDemoCompany() ? '演示：' : ''}${no} ${told}`)
+function rectifyNext(no: string, st: Rectification['st'], message: string) {
+  return act(
+    apiPost('/patrol/rectify/next', { no, st }),
+    `${isDemoCompany() ? '演示：' : ''}${no} ${message}`,
+  )
 }
 
 const shown = reach()

@@ -54,8 +54,8 @@ export function usageRow(
 
 /** 3月 or 年度; of another year, 2025年3月 or 2025年度. */
 export function periodOf({ year, month }: BudgetRequest) {
-  const told = String(year) === dayText().slice(0, 4) ? '' : year
-  return month ? `${told && `${told}年`}${month}月` : `${told}年度`
+  const label = String(year) === dayText().slice(0, 4) ? '' : year
+  return month ? `${label && `${label}年`}${month}月` : `${label}年度`
 }
 
 export const changeOf = ({ oldV, newV }: BudgetRequest) =>
@@ -77,12 +77,18 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
     const height = Math.max(3, Math.round((usage.used / highest) * 100))
     const bar = html`<b>${usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : nothing}</b>
       <i .style=${`--share: ${height}%`}></i><span>${month}${units[1]}</span>`
-    const told = `${month}月 已用 ${yuan(usage.used)}，预算 ${yuan(usage.budget)}`
+    const summary = `${month}月 已用 ${yuan(usage.used)}，预算 ${yuan(usage.budget)}`
     return open
-      ? html`<button type="button" class=${look} title=${told} aria-label=${told} @click=${() => open(month)}>
+      ? html`<button
+          type="button"
+          class=${look}
+          title=${summary}
+          aria-label=${summary}
+          @click=${() => open(month)}
+        >
           ${bar}
         </button>`
-      : html`<div class=${look} title=${told}>${bar}</div>`
+      : html`<div class=${look} title=${summary}>${bar}</div>`
   })
   return html`<div class="columns month-chart">${bars}</div>`
 }

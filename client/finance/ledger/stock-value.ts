@@ -1,6 +1,6 @@
 /** The voucher that brings 原材料 to what the stock has cost. */
 import { REST_SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { yuan } from '../../../api/money'
+import { sum, yuan } from '../../../api/money'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -20,33 +20,37 @@ const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
 export async function settleStock(reload: () => unknown): Promise<unknown> {
   const { ok, msg, data: shown } = await here(apiGet('/fin/stock/gap'))
   if (!ok) return toast(msg || '加载失败', false)
-  const { worth, booked, gap, causes, rest } = shown
+  const { worth, booked, gap, causes, rests } = shown
   // A colleague has settled it meanwhile.
-  if (!gap && !causes.length) return reload()
+  if (!causes.length && !rests.length) return reload()
+  const rest = sum(rests, ({ amount }) => amount)
+  const months = new Set([...causes, ...rests].map(({ month }) => month))
+  const ofMonth = (month: string, what: string) => (months.size > 1 ? `${month} ${what}` : what)
   const chosen = form({
     rest: field.select(
       '其余部分记入',
       REST_SUBJECTS.map((code) => [code, `${code} ${BELONGS[code]}`] as const),
-      { value: rest < 0 ? '6401' : undefined, required: true, when: () => rest !== 0 },
+      { value: rest < 0 ? '6401' : undefined, required: true, when: () => rests.length > 0 },
     ),
   })
   const post = (values: typeof chosen.draft, close: () => void) =>
     saved(apiPost('/fin/stock/settle', { rest: values.rest, seen: seenOf(shown, 'gap') }), {
-      done: ({ vno }) => (vno ? `已生成凭证 ${vno}` : '各项相互抵消，无需凭证'),
+      done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '各项相互抵消，无需凭证'),
       next: () => (close(), reload()),
       refused: () => (close(), settleStock(reload)),
     })
   return sheet('库存成本调整', (box) => [
     callout(
-      `库存的成本 ${yuan(worth)}，原材料和库存商品科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
+      `库存的成本 ${yuan(worth)}，原材料和库存商品科目 ${yuan(booked)}，相差 ${yuan(gap)}。每个月一张凭证记平，差额由这些组成：`,
     ),
     facts(
       ...causes.map(
-        ({ what, code, subject, amount }) => [what, `${yuan(amount)} → ${code} ${subject}`] as const,
+        ({ month, what, code, subject, amount }) =>
+          [ofMonth(month, what), `${yuan(amount)} → ${code} ${subject}`] as const,
       ),
-      ...(rest ? [['其余部分', yuan(rest)] as const] : []),
+      ...rests.map(({ month, amount }) => [ofMonth(month, '其余部分'), yuan(amount)] as const),
     ),
     chosen.view('生成凭证', (values) => post(values, box.close)),
-    notes('已经手工记过的部分不会重复', '凭证记在今天；结上个月的账时，在「记账凭证」里把日期改到上月末'),
+    notes('已经手工记过的部分不会重复', '以前月份的凭证记在那个月的最后一天，本月的记在今天'),
   ])
 }

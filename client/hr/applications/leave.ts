@@ -177,7 +177,7 @@ export async function vQuotaMgr() {
       done: '假期额度已保存',
       next: redraw,
     })
-  const told = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
+  const hint = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
   c(
     page(
       {
@@ -185,7 +185,7 @@ export async function vQuotaMgr() {
         title: '假期额度设置',
         sub: '年假 · 事假 · 病假 · 调休',
       },
-      card('', edit.view('保存额度', saveQuota, { live: () => callout(told) })),
+      card('', edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
     ),
   )
 }

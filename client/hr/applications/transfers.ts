@@ -50,7 +50,7 @@ export async function vTransfer(emp?: string) {
     kind: field.one('调岗类型', TRANSFER_KINDS, { value: '平级调动', required: true }),
     reason: field.text('调岗原因', { hint: '请填写调岗原因', max: 500 }),
   })
-  const told = ({ no, name, from, to }: Transfer) =>
+  const message = ({ no, name, from, to }: Transfer) =>
     `调岗申请已提交\n单号：${no}\n${name}：${`${from} → ${to}`.replaceAll(' · ', '·')}\n等待审批`
   c(
     page(
@@ -60,7 +60,7 @@ export async function vTransfer(emp?: string) {
         card(
           '',
           entry.view('提交调岗申请', (values) =>
-            saved(apiPost('/hr/transfer/submit', values), { alert: true, done: told, next: redraw }),
+            saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message, next: redraw }),
           ),
         ),
       ),

@@ -33,24 +33,36 @@ import {
   metaOf,
 } from './records'
 
+interface Assessing {
+  types: AssessType[]
+  entry: ReturnType<typeof assessmentForm>
+  /** Where the user has been located. */
+  loc?: Position
+}
+
+const head = () => ({ back: backToList(), title: '新增考核单', sub: '保存后自动生成奖惩记录' })
+
 export async function vAssessNew() {
   state.v = 'assessnew'
   await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
-  const head = { back: backToList(), title: '新增考核单', sub: '保存后自动生成奖惩记录' }
   const types = typesInOrder()
   if (!types.length)
     return c(
       page(
-        head,
+        head(),
         empty(
           '还没有考核类型',
           button('去添加', () => show('vKRules'), 'small'),
         ),
       ),
     )
-  let loc: Position | undefined
-  let isMany = false
+  const assessing: Assessing = { types, entry: assessmentForm(types, () => draw(assessing)) }
+  draw(assessing)
+}
 
+function assessmentForm(types: AssessType[], draw: () => void) {
+  let isMany = false
+  const others = workingEmployees().filter(({ no }) => no !== myRecord().no)
   const entry = form(
     {
       type: field.one(
@@ -65,10 +77,7 @@ export async function vAssessNew() {
       }),
       emps: peopleField(
         '被考核员工',
-        workingEmployees()
-          .filter(({ no }) => no !== myRecord().no)
-          .slice(0, 1)
-          .map(({ no }) => no),
+        others.slice(0, 1).map(({ no }) => no),
         { required: '请从通讯录选择被考核员工', isMany: () => isMany },
       ),
       item: field.text('考核事项', { hint: '如 设备防护罩未复位', max: 200, required: true }),
@@ -91,65 +100,66 @@ export async function vAssessNew() {
       else draw()
     },
   )
-
-  async function assessLocate() {
-    const found = await here(takePosition())
-    if (!found) return say('定位不可用，请开启定位权限后重试')
-    loc = found
-    draw()
-  }
-
-  const saveAssess = () =>
-    entry.submit(({ points = 0, ...values }) =>
-      saved(apiPost('/hr/assess/add', { ...values, points: Math.abs(points), loc }), {
-        done: ({ length }) => (length > 1 ? `已保存 ${length} 张考核单` : '考核单已保存'),
-        next: (records) => show('showAssessSaved', records),
-      }),
-    )
-
-  function draw() {
-    const { draft } = entry
-    const type = types.find(({ id }) => id === draft.type)!
-    const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
-    const rules = type.rules.map((rule) => [rule, html`${rule.name}（${signed(rule.score)}）`] as const)
-    c(
-      page(
-        head,
-        card(
-          '',
-          html`<div class="form">
-            ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
-          </div>`,
-        ),
-        card(
-          '常用规则（点选自动填入）',
-          chips(
-            rules,
-            type.rules.find(({ name }) => name === draft.item),
-            (rule) =>
-              entry.set({
-                item: rule!.name,
-                points: Math.abs(rule!.score),
-                result: rule!.score > 0 ? '奖励' : '处罚',
-              }),
-          ),
-        ),
-        card(
-          '',
-          html`<div class="form">
-            ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
-            ${buttons(button('📍 获取定位', assessLocate, 'small', '定位中…'))}
-            ${note(loc ? located(loc) : '未定位')}
-          </div>`,
-        ),
-        callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
-        callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
-        actionBar(button('保存考核单', saveAssess, 'main')),
-      ),
-    )
-  }
-  draw()
+  return entry
 }
+
+function draw(assessing: Assessing) {
+  const { types, entry, loc } = assessing
+  const { draft } = entry
+  const type = types.find(({ id }) => id === draft.type)!
+  const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
+  c(
+    page(
+      head(),
+      card(
+        '',
+        html`<div class="form">
+          ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
+        </div>`,
+      ),
+      card('常用规则（点选自动填入）', ruleChips(type, entry)),
+      card(
+        '',
+        html`<div class="form">
+          ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
+          ${buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…'))}
+          ${note(loc ? located(loc) : '未定位')}
+        </div>`,
+      ),
+      callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
+      callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
+      actionBar(button('保存考核单', () => saveAssessment(assessing), 'main')),
+    ),
+  )
+}
+
+function ruleChips({ rules }: AssessType, entry: Assessing['entry']) {
+  return chips(
+    rules.map((rule) => [rule, html`${rule.name}（${signed(rule.score)}）`] as const),
+    rules.find(({ name }) => name === entry.draft.item),
+    (rule) =>
+      entry.set({
+        item: rule!.name,
+        points: Math.abs(rule!.score),
+        result: rule!.score > 0 ? '奖励' : '处罚',
+      }),
+  )
+}
+
+async function takeLocation(assessing: Assessing) {
+  const found = await here(takePosition())
+  if (!found) return say('定位不可用，请开启定位权限后重试')
+  assessing.loc = found
+  draw(assessing)
+}
+
+const saveAssessment = ({ entry, loc }: Assessing) =>
+  entry.submit(({ points = 0, ...values }) =>
+    saved(apiPost('/hr/assess/add', { ...values, points: Math.abs(points), loc }), {
+      done: ({ length }) => (length > 1 ? `已保存 ${length} 张考核单` : '考核单已保存'),
+      next: (records) => show('showAssessSaved', records),
+    }),
+  )
 
 function summaryOf(type: AssessType) {
   const { dept, cycle, base } = metaOf(type)
@@ -190,10 +200,10 @@ function scoreLine(type: AssessType, emps: string[]) {
 function noticeLines(records: Assessment[]) {
   const hasAccount = ({ emp }: Assessment) =>
     workingEmployees().some(({ no, userId }) => no === emp && userId)
-  const untold = isDemoCompany() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
+  const unreached = isDemoCompany() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
   return [
-    ...(untold.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
-    ...(untold.length ? [`⚠ ${untold.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),
+    ...(unreached.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
+    ...(unreached.length ? [`⚠ ${unreached.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),
   ]
 }
 

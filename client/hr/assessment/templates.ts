@@ -39,7 +39,7 @@ const QUICK = POOL.filter(({ name }) => !['记录不完整', '安全隐患上报
 
 const ruleText = ({ name, score }: Rule) => `${name} ${signed(score)}`
 const back = () => backTo('返回考核规则', 'vKRules')
-const told = (done: string) => ({ alert: true, done, next: () => show('vKRules') })
+const reply = (done: string) => ({ alert: true, done, next: () => show('vKRules') })
 
 export async function vKRules() {
   state.v = 'krules'
@@ -92,13 +92,13 @@ function typeCard(type: Type) {
 function deleteRule({ id, rules }: Type, at: number) {
   return saved(
     apiPost('/hr/assess/rule/del', { type: id, rule: rules[at]! }),
-    told(`已删除规则：${rules[at]!.name}`),
+    reply(`已删除规则：${rules[at]!.name}`),
   )
 }
 
 function deleteType({ id, name, rules: { length } }: Type) {
   const deleteConfirmed = () =>
-    saved(apiPost('/hr/assess/type/del', { id }), told(`已删除考核类型：${name}（含 ${length} 条规则）`))
+    saved(apiPost('/hr/assess/type/del', { id }), reply(`已删除考核类型：${name}（含 ${length} 条规则）`))
   menu(
     over(
       `确定删除考核类型「${name}」？`,
@@ -169,7 +169,7 @@ async function ruleForm(id: number, at?: number) {
             const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
             return saved(
               apiPost('/hr/assess/rule/save', rule),
-              told(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
+              reply(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
             )
           },
           old ? { beside: button('删除', vKRuleDel, 'danger') } : { live: quick },
@@ -231,7 +231,7 @@ async function typeForm(id = 0) {
                   ? { id, ...edit.edit(typeOf) }
                   : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
               ),
-              told(
+              reply(
                 old
                   ? '考核类型已更新'
                   : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,

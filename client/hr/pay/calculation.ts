@@ -10,6 +10,7 @@ import {
   monthText,
   PIECE_RATE,
   salaryDocState,
+  unsetPrices,
 } from '../../../api/hr/pay-rules'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
@@ -48,6 +49,12 @@ async function loadCalculation() {
 }
 type Person = Awaited<ReturnType<typeof loadCalculation>>['people'][number]
 
+/** What the shown people did at steps without a price. */
+function unsetWarning(shown: readonly Person[]) {
+  const steps = distinct(shown.flatMap(({ auto }) => auto.unset ?? []))
+  return steps.length ? callout(unsetPrices(steps), 'amber') : nothing
+}
+
 const subtitle = (count: number) => html`发放月份 ${monthText(payrollMonth())} · ${dept} · ${count} 人`
 const WHO = [
   ['姓名 / 岗位', ({ name, pos }: Person) => over(name, pos || '—')],
@@ -84,6 +91,7 @@ export async function vSalaryCalc() {
       page(
         { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
         callout(`当前状态：${st}${doc ? `（${doc.no}）` : ''}\n主管提报 → ${CHAIN}`, colour),
+        unsetWarning(shown),
         card(
           '选择核算部门',
           chips(depts, dept, (chosen) => ((dept = chosen), draw())),
@@ -132,12 +140,12 @@ function calculateByWork() {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
     async next({ idle, absent, waiting }) {
       await show('vSalaryCalc')
-      const told = [
+      const warnings = [
         absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
         idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
         waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
       ].filter(Boolean)
-      if (told.length) await say(`请核对\n${told.join('\n')}`)
+      if (warnings.length) await say(`请核对\n${warnings.join('\n')}`)
     },
   })
 }
@@ -173,6 +181,7 @@ export async function vAttendBoard() {
         kpi('计件完成', inWan(total('qty')), '万件', '计件工种累计'),
         kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),
       ),
+      unsetWarning(shown),
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(
         ...(isDemoCompany()

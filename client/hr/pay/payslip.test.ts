@@ -10,7 +10,7 @@ test.each([
   ['staff', ['appr.edit'], false],
 ] as const)(
   '%s with %j, who sees only their own pay, is told who sees the rest: %s',
-  async (role, perms, told) => {
+  async (role, perms, expected) => {
     openPage(screens)
     enter()
     state.role = role
@@ -19,6 +19,6 @@ test.each([
     answer({ 'GET /hr/pay/mine': pay })
     await show('vSalary')
     await expect.poll(() => document.body.textContent).toContain('本月工资尚未发放')
-    expect(document.body.textContent.includes('全公司的工资由「管理层」账号查看和发放')).toBe(told)
+    expect(document.body.textContent.includes('全公司的工资由「管理层」账号查看和发放')).toBe(expected)
   },
 )

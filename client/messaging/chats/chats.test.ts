@@ -198,7 +198,7 @@ test('what was read offline stays read, what was read elsewhere mentions nobody,
   await show('vChatList')
 
   let seen = 3
-  const told = {
+  const row = {
     ckey: 'dm:1-2',
     name: '王敏',
     ctype: 'direct',
@@ -214,7 +214,7 @@ test('what was read offline stays read, what was read elsewhere mentions nobody,
       return { me: 1, msgs: [], next: 6, more: false, seen, readers: [] }
     }
     const unread = Math.max(0, 5 - seen)
-    const chats = [{ ...told, last: '好的', lastAt: Date.now(), unread, changes: 5 }]
+    const chats = [{ ...row, last: '好的', lastAt: Date.now(), unread, changes: 5 }]
     return pathname.endsWith('/corp/chats') ? { me: 1, chats, members: [], stamp: 's' } : undefined
   }
   vi.mocked(fetch).mockImplementation(async (url) => Response.json({ ok: true, data: answers(String(url)) }))

@@ -10,14 +10,14 @@ import { saveMessages, type Message, MESSAGES, openMessages, ownerKey } from './
 /** Call it after each change to the message. */
 export async function keepWritten({ id }: Pick<Chat, 'id'>, message: Message) {
   const isGone = !MESSAGES[id]?.includes(message)
-  windows.postMessage({ owner: ownerKey(), chat: id, message: portable(message), isGone } satisfies Told)
+  windows.postMessage({ owner: ownerKey(), chat: id, message: portable(message), isGone } satisfies Written)
   const stored = await saveMessages(id, message)
   if (stored || !message.waits || isGone) unsaved.delete(message)
   else unsaved.add(message)
   if (!stored) chatsChanged()
 }
 
-interface Told {
+interface Written {
   owner: string
   chat: string
   message: Message
@@ -25,7 +25,7 @@ interface Told {
 }
 
 const windows = new BroadcastChannel('ly_written')
-windows.addEventListener('message', async ({ data }: MessageEvent<Told>) => {
+windows.addEventListener('message', async ({ data }: MessageEvent<Written>) => {
   const { owner, chat: id, message, isGone } = data
   if (owner !== ownerKey()) return
   const list = await openMessages(id)

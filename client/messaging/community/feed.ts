@@ -34,127 +34,142 @@ const TITLE = '💬 员工社区'
 /** The filters stay while the page lives. An empty one lets everything through. */
 const filters = { sec: '', dept: '' }
 
+interface Feed {
+  posts: Post[]
+  /** How many posts fit the filters, and how many of them the page shows at most. */
+  total: number
+  view: { most: number }
+  depts: string[]
+  /** The comment boxes that the user has opened or closed, and what stands in their fields. */
+  boxes: Map<number, boolean>
+  drafts: Map<number, string>
+}
+
 export async function vCommunity() {
   state.v = 'community'
   if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
   const view = chosenHere({ most: SPAN })
-  const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(view.most) })}`)
-  let [feed] = await ready([SECTIONS], load())
-  /** The comment boxes that the user has opened or closed, and what stands in their fields. */
-  const boxes = new Map<number, boolean>()
-  const drafts = new Map<number, string>()
+  const [loaded] = await ready([SECTIONS], load(view))
+  draw({ ...loaded, view, boxes: new Map(), drafts: new Map() })
+}
 
-  async function reload() {
-    const reply = await newest('feed', load())
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    feed = reply.data
-    boxes.clear()
-    draw()
-  }
+const load = ({ most }: Feed['view']) =>
+  apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
 
-  const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload())
+async function reload(feed: Feed) {
+  const reply = await newest('feed', load(feed.view))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  Object.assign(feed, reply.data)
+  feed.boxes.clear()
+  draw(feed)
+}
 
-  const likePost = ({ id, isLiked }: Post) =>
-    saved(apiPost('/comm/like', { id, on: !isLiked }), { next: reload })
-
-  function topPost({ id, top }: Post) {
-    const done = top ? '已取消置顶' : '已置顶该动态'
-    return saved(apiPost('/comm/top', { id, on: !top }), { alert: true, done, next: reload })
-  }
-
-  function addComment(id: number) {
-    const text = drafts.get(id)?.trim()
-    if (!text) return say('请输入评论内容')
-    return saved(apiPost('/comm/comment', { id, text }), { next: () => (drafts.delete(id), reload()) })
-  }
-
-  function postCard(post: Post) {
-    const { id, name, top, text, files, isLiked, likes, comments } = post
-    const isOpen = boxes.get(id) ?? comments.length > 0
-    const toggleComments = () => (boxes.set(id, !isOpen), draw())
-    return html`<article class="card feed-post" data-record=${id}>
-      <header>
-        ${avatar({ name })}
-        <div>
-          <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
-          <p>${origin(post)}</p>
-        </div>
-        ${ifMay(
-          { role: 'manager', module: 'chat', edit: true },
-          pinButton(top, () => topPost(post)),
-        )}
-      </header>
-      <p class="written">${withMentions(text)}</p>
-      ${attachedFiles(files)} ${mediaOf(post)}
-      <div class="buttons">
-        <span class=${isLiked ? 'liked' : ''}
-          >${may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(post), 'small') : `❤️ ${likes}`}</span
-        >
-        ${button(`💬 ${comments.length}`, toggleComments, 'small')}
-      </div>
-      ${isOpen ? commentBox(post) : nothing}
-    </article>`
-  }
-
-  function commentBox({ id, comments }: Post) {
-    const submit = (event: SubmitEvent) => {
-      event.preventDefault()
-      void busy(event.submitter, () => addComment(id))
-    }
-    return html`<div class="comments">
-      ${comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`)}
-      ${comments.length ? nothing : html`<p><small>还没有评论</small></p>`}
-      ${ifMay(
+function draw(feed: Feed) {
+  const { posts, total, depts, view } = feed
+  const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
+  const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
+  c(
+    page(
+      {
+        back: BACK,
+        title: TITLE,
+        sub: `${total} 条动态 · 全员可见`,
+        tools: may({ role: 'admin', module: 'chat', edit: true })
+          ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
+          : nothing,
+      },
+      chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
+      chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
+      ifMay(
         'chat.edit',
-        html`<form @submit=${submit}>
-          <input
-            class="search"
-            placeholder="写评论…"
-            aria-label="写评论"
-            maxlength="1000"
-            .value=${typed(drafts.get(id) ?? '')}
-            @input=${({ target }: Event) => drafts.set(id, (target as HTMLInputElement).value)}
-          />
-          <button class="btn main">发送</button>
-        </form>`,
-      )}
-    </div>`
-  }
-
-  function draw() {
-    const { posts, total, depts } = feed
-    const sections = SECTIONS.filter(({ on }) => on).map(
-      ({ icon, name }) => [name, `${icon} ${name}`] as const,
-    )
-    c(
-      page(
-        {
-          back: BACK,
-          title: TITLE,
-          sub: `${total} 条动态 · 全员可见`,
-          tools: may({ role: 'admin', module: 'chat', edit: true })
-            ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
-            : nothing,
-        },
-        chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
-        chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
-        ifMay(
-          'chat.edit',
-          rows([
-            row({
-              icon: avatar({ name: myName() }),
-              title: '说点什么，或发图片、视频…',
-              end: '发布',
-              open: () => show('vCommPost'),
-            }),
-          ]),
-        ),
-        posts.length ? repeat(posts, ({ id }) => id, postCard) : empty('该筛选下暂无动态'),
-        posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload())) : nothing,
+        rows([
+          row({
+            icon: avatar({ name: myName() }),
+            title: '说点什么，或发图片、视频…',
+            end: '发布',
+            open: () => show('vCommPost'),
+          }),
+        ]),
       ),
-    )
+      posts.length
+        ? repeat(
+            posts,
+            ({ id }) => id,
+            (post) => postCard(feed, post),
+          )
+        : empty('该筛选下暂无动态'),
+      posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload(feed))) : nothing,
+    ),
+  )
+}
+
+function postCard(feed: Feed, post: Post) {
+  const { id, name, top, text, files, isLiked, likes, comments } = post
+  const isOpen = feed.boxes.get(id) ?? comments.length > 0
+  const toggleComments = () => (feed.boxes.set(id, !isOpen), draw(feed))
+  return html`<article class="card feed-post" data-record=${id}>
+    <header>
+      ${avatar({ name })}
+      <div>
+        <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
+        <p>${origin(post)}</p>
+      </div>
+      ${ifMay(
+        { role: 'manager', module: 'chat', edit: true },
+        pinButton(top, () => topPost(feed, post)),
+      )}
+    </header>
+    <p class="written">${withMentions(text)}</p>
+    ${attachedFiles(files)} ${mediaOf(post)}
+    <div class="buttons">
+      <span class=${isLiked ? 'liked' : ''}
+        >${may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(feed, post), 'small') : `❤️ ${likes}`}</span
+      >
+      ${button(`💬 ${comments.length}`, toggleComments, 'small')}
+    </div>
+    ${isOpen ? commentBox(feed, post) : nothing}
+  </article>`
+}
+
+const likePost = (feed: Feed, { id, isLiked }: Post) =>
+  saved(apiPost('/comm/like', { id, on: !isLiked }), { next: () => reload(feed) })
+
+function topPost(feed: Feed, { id, top }: Post) {
+  const done = top ? '已取消置顶' : '已置顶该动态'
+  return saved(apiPost('/comm/top', { id, on: !top }), { alert: true, done, next: () => reload(feed) })
+}
+
+function commentBox(feed: Feed, { id, comments }: Post) {
+  const { drafts } = feed
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    void busy(event.submitter, () => addComment(feed, id))
   }
-  draw()
+  return html`<div class="comments">
+    ${comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`)}
+    ${comments.length ? nothing : html`<p><small>还没有评论</small></p>`}
+    ${ifMay(
+      'chat.edit',
+      html`<form @submit=${submit}>
+        <input
+          class="search"
+          placeholder="写评论…"
+          aria-label="写评论"
+          maxlength="1000"
+          .value=${typed(drafts.get(id) ?? '')}
+          @input=${({ target }: Event) => drafts.set(id, (target as HTMLInputElement).value)}
+        />
+        <button class="btn main">发送</button>
+      </form>`,
+    )}
+  </div>`
+}
+
+function addComment(feed: Feed, id: number) {
+  const text = feed.drafts.get(id)?.trim()
+  if (!text) return say('请输入评论内容')
+  const next = () => (feed.drafts.delete(id), reload(feed))
+  return saved(apiPost('/comm/comment', { id, text }), { next })
 }
 
 function origin({ dept, at, sec }: Post) {

@@ -23,7 +23,7 @@ const waiting: ListedAnnouncement = {
 }
 
 /** The last address that the page has told the app. */
-const told = () => [...document.querySelectorAll('iframe')].at(-1)?.src
+const source = () => [...document.querySelectorAll('iframe')].at(-1)?.src
 
 test("the app's icon counts unread notices, and announcements until they are confirmed", async () => {
   window.lanyuApp = { platform: 'android' }
@@ -46,9 +46,9 @@ test("the app's icon counts unread notices, and announcements until they are con
   enter()
   openPage(screens)
   await Promise.all(hooks.bars!.map((step) => step()))
-  await expect.poll(told).toBe('lanyu://badge?n=5')
+  await expect.poll(source).toBe('lanyu://badge?n=5')
 
   await show('vAnnDetail', 1)
   await page.getByRole('button', { name: '确认已读' }).click()
-  await expect.poll(told).toBe('lanyu://badge?n=4')
+  await expect.poll(source).toBe('lanyu://badge?n=4')
 })

@@ -140,8 +140,8 @@ export async function vAccAdd() {
   const saveAccount = () =>
     account.submit(async ({ dept = '', ...values }) => {
       const { n, u, r } = values
-      const told = `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}`
-      await create({ ...values, dept, st: '启用', password: '' }, told)
+      const message = `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}`
+      await create({ ...values, dept, st: '启用', password: '' }, message)
     })
 
   const draw = () =>
@@ -176,10 +176,10 @@ export async function vAccAdd() {
 }
 
 /** Makes the account, and shows its initial password below what is `told` of it. */
-function create(account: NewAccount, told: string) {
+function create(account: NewAccount, message: string) {
   return saved(apiPost('/account/save', account), {
     alert: true,
-    done: ({ password }) => `${told}\n初始密码：${password}\n\n${ONCE}`,
+    done: ({ password }) => `${message}\n初始密码：${password}\n\n${ONCE}`,
     failed: '保存失败',
     next: toAccounts,
   })

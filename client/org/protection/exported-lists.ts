@@ -21,8 +21,8 @@ type Column<Row> = keyof Row | [field: keyof Row, missing: Cell] | ((row: Row) =
 
 /** Says of every field whether it stands in the CSV, or what does instead. The compiler asks for a field that is new. */
 const columnsOf = <Row extends object>(fields: Record<keyof Row, boolean | ((row: Row) => Cell)>) =>
-  Object.entries<boolean | ((row: Row) => Cell)>(fields).flatMap(([field, told]): Column<Row>[] =>
-    told ? [told === true ? (field as keyof Row) : told] : [],
+  Object.entries<boolean | ((row: Row) => Cell)>(fields).flatMap(([field, column]): Column<Row>[] =>
+    column ? [column === true ? (field as keyof Row) : column] : [],
   )
 
 export interface Module {

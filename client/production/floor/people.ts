@@ -17,7 +17,7 @@ export async function loadWorkers(): Promise<Reply<unknown>> {
   return !reply.ok && reply.offline && WORKERS.length ? { ok: true, data: null } : reply
 }
 
-const choiceOf = ({ id, told }: WorkerChoice) => [id, told] as const
+const choiceOf = ({ id, label }: WorkerChoice) => [id, label] as const
 
 export const workerChoices = () => WORKERS.map(choiceOf)
 

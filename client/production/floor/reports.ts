@@ -191,16 +191,16 @@ function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, status }: 
 }
 
 /** What a manager has been told of the reports that wait, also after their list was loaded again. */
-const told = new Map<number, Pick<Report, 'newest'>>()
+const readings = new Map<number, Pick<Report, 'newest'>>()
 
 function waitingRow(
   { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, newest }: Report,
   decided: () => unknown,
 ) {
-  if (!told.has(id)) told.set(id, { newest })
+  if (!readings.has(id)) readings.set(id, { newest })
   async function decideReport(action: Decision['action']) {
     await here(
-      saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(told.get(id)!, 'newest') }), {
+      saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(readings.get(id)!, 'newest') }), {
         done: ({ status }) => status,
       }),
     )

@@ -26,12 +26,12 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES, ROUTINGS } from '../structure/records'
-import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, toldOf, toList } from './pieces'
+import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, countedLabel, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>
 /** Sends an action, draws the work order as it then stands, and tells the user how it went. */
-type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
+type Act = (request: Request, message?: (now: WorkOrder) => string) => Promise<void>
 
 /**
  * The steps of the work order's routing come first: what workers report there counts for an operation of the same name.
@@ -67,14 +67,14 @@ export async function vWoOps(woNo: string) {
     },
   )
 
-  const act: Act = async (request, told) => {
+  const act: Act = async (request, message) => {
     const reply = await here(request)
     // A refusal often means that a colleague was quicker: the page then shows what they did.
     const now = reply.ok || reply.offline ? reply : await here(loadWorkOrder(woNo))
     if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data
     draw()
     if (!reply.ok) await say(reply.msg || '操作失败')
-    else if (told) await say(told(reply.data))
+    else if (message) await say(message(reply.data))
   }
 
   const draw = (): void =>
@@ -194,7 +194,7 @@ async function reportOperation(no: string, op: Operation, before: Operation[], a
     const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     // Colleagues who share the operation take what exceeds this worker's part.
     const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
-    const counted = toldOf(qty, passed(now.ops) - passed(before))
+    const counted = countedLabel(qty, passed(now.ops) - passed(before))
     return `报工成功\n${op.name} ${counted}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
   })
 }

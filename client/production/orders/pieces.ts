@@ -54,10 +54,10 @@ export function entries(list: readonly (Entry | false)[]) {
 }
 
 /** What a report has added to the progress, which may be less than was entered. */
-export function toldOf(entered: number, counted: number, unit = '') {
-  const told = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
+export function countedLabel(entered: number, counted: number, unit = '') {
+  const withUnit = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
   const isCut = round(entered - counted, 6) > 0
-  return `本次 ${told(isCut ? counted : entered)}${isCut ? `（填报 ${told(entered)}，超出的不计入进度）` : ''}`
+  return `本次 ${withUnit(isCut ? counted : entered)}${isCut ? `（填报 ${withUnit(entered)}，超出的不计入进度）` : ''}`
 }
 
 /** A choice that begins with its first entry. */

@@ -41,7 +41,15 @@ import {
   WSTOCK,
 } from '../../warehouse/stock/records'
 import { LINES, ROUTINGS } from '../structure/records'
-import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toldOf, toList } from './pieces'
+import {
+  firstOf,
+  machineChoices,
+  quantityField,
+  teamChoices,
+  titleLine,
+  countedLabel,
+  toList,
+} from './pieces'
 import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
@@ -233,7 +241,7 @@ function submitReport(output: Output) {
   return saved(apiPost('/prod/wo/report', output), {
     ...thenList,
     done: (now) =>
-      `报工成功\n${toldOf(qty, now.done - seen.done, now.unit)}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
+      `报工成功\n${countedLabel(qty, now.done - seen.done, now.unit)}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
       (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }

@@ -3,10 +3,11 @@ import { html } from 'lit-html'
 import { sum } from '../../../api/money'
 import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { orderLines } from '../../../api/purchasing/hub/figures'
-import type { NewReceipt, OrderLine, Signer } from '../../../api/purchasing/hub/records'
+import type { AwaitedOrder, NewReceipt, OrderLine, Signer } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
+import type { Layer } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
@@ -86,8 +87,42 @@ function binsOf(items: readonly Pick<OrderLine, 'sku'>[], wh = RAW_STORE) {
 export async function receiptForm(no: string) {
   const [order, lists] = await Promise.all([fetched(loadArrival(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
   if (!order || !lists) return
+  const entry = receiptEntry(order, () => box.redraw())
+  const box = formSheet(
+    '录入验收单',
+    () => [
+      hint(dotted(no, order.sup)),
+      entry.fields('date'),
+      facts(['预计到货', order.expectDate]),
+      sideBySide(entry.fields('whId', 'bin')),
+      callout(stockHint(entry.draft), 'green'),
+      order.lines.map(({ name, qty, unit, received, mayCome }, at) =>
+        block(
+          html`<b>${name}</b>`,
+          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(mayCome)}`)),
+          sideBySide(entry.fields(`ok${at}`, `bad${at}`)),
+        ),
+      ),
+      entry.fields('deliveryPhotos', 'receiptPhotos'),
+      html`<b class="must">手写签名（三方签字）</b>`,
+      block(entry.fields('deliveryName', 'deliverySign')),
+      block(entry.fields('receiverName', 'receiverSign')),
+      block(entry.fields('reviewerName', 'reviewerSign')),
+      notes(
+        '合格数不能超过待收数量',
+        '不良数单独记录，不参与付款计算',
+        '送货单与收货照片为验收凭证，必传（各 1-3 张）',
+      ),
+    ],
+    () => button('确认验收', () => saveReceipt(order, entry, box), 'main'),
+  )
+}
+
+type ReceiptEntry = ReturnType<typeof receiptEntry>
+
+function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
   let wh: string | undefined = RAW_STORE
-  const bins = () => binsOf(order.lines, wh)
+  const bins = () => binsOf(lines, wh)
   const head = {
     date: field.date('收货时间', { value: dayText() }),
     whId: field.select(
@@ -108,80 +143,48 @@ export async function receiptForm(no: string) {
     reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
     reviewerSign: field.signature('复核人签名'),
   }
-  const open = order.lines.map(({ mayCome }) => mayCome)
+  const open = lines.map(({ mayCome }) => mayCome)
   const none = open.map(() => 0)
   const entry = form(
     Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
-    ({ whId }) => {
-      if (whId === wh) return box.redraw()
+    ({ whId }): void => {
+      if (whId === wh) return redraw()
       wh = whId
       entry.set({ bin: bins()[0] })
     },
   )
+  return entry
+}
 
-  const save = () => {
-    const { draft } = entry
-    const { date, whId = '', bin = '' } = draft
-    const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
-    const receipt: NewReceipt = {
-      po: no,
-      seen: { receipts: order.receipts },
-      date,
-      whId,
-      bin,
-      counts: open.map((_, at) => ({ ok: draft[`ok${at}`] ?? 0, bad: draft[`bad${at}`] ?? 0 })),
-      photos: { delivery: draft.deliveryPhotos, receipt: draft.receiptPhotos },
-      signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
-    }
-    return sendUnless(receiptFault(order.lines, receipt), entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/po/receive', receipt),
-        {
-          done: ({ isStocked, isFull }) =>
-            `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
-          next: () => (box.close(), may('prices') ? show('vPoDetail', no) : show('vWInOut')),
-        },
-        async () => {
-          Object.assign(order, (await here(loadArrival(no))).data)
-          box.redraw()
-        },
-      ),
-    )
+const stockHint = ({ whId, bin }: ReceiptEntry['draft']) =>
+  whId && bin ? `合格数量将自动入库：${whOf(whId).name} / ${bin}，并生成入库单` : '请选择收货仓库与仓位'
+
+function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry, box: Layer) {
+  const { draft } = entry
+  const { date, whId = '', bin = '' } = draft
+  const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
+  const receipt: NewReceipt = {
+    po: order.no,
+    seen: { receipts: order.receipts },
+    date,
+    whId,
+    bin,
+    counts: order.lines.map((_, at) => ({ ok: draft[`ok${at}`] ?? 0, bad: draft[`bad${at}`] ?? 0 })),
+    photos: { delivery: draft.deliveryPhotos, receipt: draft.receiptPhotos },
+    signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
   }
-
-  const stockHint = (): string => {
-    const { whId, bin } = entry.draft
-    return whId && bin
-      ? `合格数量将自动入库：${whOf(whId).name} / ${bin}，并生成入库单`
-      : '请选择收货仓库与仓位'
-  }
-
-  const box = formSheet(
-    '录入验收单',
-    () => [
-      hint(dotted(no, order.sup)),
-      entry.fields('date'),
-      facts(['预计到货', order.expectDate]),
-      sideBySide(entry.fields('whId', 'bin')),
-      callout(stockHint(), 'green'),
-      order.lines.map(({ name, qty, unit, received, mayCome }, at) =>
-        block(
-          html`<b>${name}</b>`,
-          hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(mayCome)}`)),
-          sideBySide(entry.fields(`ok${at}`, `bad${at}`)),
-        ),
-      ),
-      entry.fields('deliveryPhotos', 'receiptPhotos'),
-      html`<b class="must">手写签名（三方签字）</b>`,
-      block(entry.fields('deliveryName', 'deliverySign')),
-      block(entry.fields('receiverName', 'receiverSign')),
-      block(entry.fields('reviewerName', 'reviewerSign')),
-      notes(
-        '合格数不能超过待收数量',
-        '不良数单独记录，不参与付款计算',
-        '送货单与收货照片为验收凭证，必传（各 1-3 张）',
-      ),
-    ],
-    () => button('确认验收', save, 'main'),
+  return sendUnless(receiptFault(order.lines, receipt), entry, () =>
+    savedOrRefreshed(
+      apiPost('/pur/po/receive', receipt),
+      {
+        done: ({ isStocked, isFull }) =>
+          `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
+        next: () => (box.close(), may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
+      },
+      async () => {
+        Object.assign(order, (await here(loadArrival(order.no))).data)
+        box.redraw()
+      },
+    ),
   )
 }

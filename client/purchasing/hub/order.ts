@@ -94,13 +94,13 @@ export async function vPoDetail(no: string) {
 
 async function end(lines: Line[], no: string) {
   const missing = lines.filter(({ toReceive }) => toReceive)
-  const told = missing.map(({ name, toReceive, unit }) => `${name} ${fmt(toReceive)} ${unit}`).join('\n')
+  const list = missing.map(({ name, toReceive, unit }) => `${name} ${fmt(toReceive)} ${unit}`).join('\n')
   const meaning = '物料计划将不再等待这部分，已验收的照常付款。之后需要请另下采购单'
   const onRoad = lines.flatMap(({ name, inTransit, unit }) =>
     inTransit ? `${name} ${fmt(inTransit)} ${unit}` : [],
   )
   const still = onRoad.length ? `\n已发货在途的 ${onRoad.join('、')}，到货后仍可在采购单中录入验收` : ''
-  if (await ask(`${no} 还有未到的货，确认不再到货？\n${told}\n${meaning}${still}`))
+  if (await ask(`${no} 还有未到的货，确认不再到货？\n${list}\n${meaning}${still}`))
     await saved(apiPost('/pur/po/end', { no }), { done: '已登记不再到货', next: redraw })
 }
 

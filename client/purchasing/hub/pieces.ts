@@ -42,8 +42,8 @@ export function formSheet(title: string, body: () => View, buttons: () => View) 
 export const sideBySide = (fields: View) => html`<div class="pur-side">${fields}</div>`
 export const block = (...parts: View[]) => html`<div class="pur-block">${parts}</div>`
 
-export function evidence(label: string, told?: string) {
-  return field.photos(label, { required: true, max: 3, camera: true, note: told })
+export function evidence(label: string, hint?: string) {
+  return field.photos(label, { required: true, max: 3, camera: true, note: hint })
 }
 
 export const serialField = () =>

@@ -238,15 +238,15 @@ export async function vPoNew() {
       if (!(qty > 0 && price > 0)) return say('请填写有效数量与单价')
       const { name, unit } = stockRowOf(sku)!
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
-      const told = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
+      const message = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
       const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
       const body = { ...order, seen: seenOf(newest, 'newest') }
       return saved(apiPost('/pur/order/save', body), {
         alert: true,
         done: ({ no, due, waits }) =>
           waits
-            ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(APPROVAL_LIMIT)} 限额，需总经理审批后下单`
-            : `采购单已生成：${no}\n${told}\n交期：${shortDay(due)}\n\n金额在限额内，已直接下单`,
+            ? `采购单已提交：${no}\n${message}\n\n⚠ 超过 ${yuan(APPROVAL_LIMIT)} 限额，需总经理审批后下单`
+            : `采购单已生成：${no}\n${message}\n交期：${shortDay(due)}\n\n金额在限额内，已直接下单`,
         next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
       })
     },

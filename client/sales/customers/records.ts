@@ -32,6 +32,6 @@ export async function isNamedOnPurpose(kind: PartyKind, name: string) {
   const { data = [] } = await here(loadDirectory(kind))
   const same = data.filter((each) => each.name.trim() === name.trim())
   if (!same.length) return true
-  const told = same.map(({ id, contact, tel, label }) => label ?? dotted(id, contact, tel)).join('、')
-  return ask(`已有同名的${KIND_WORD[kind]}：${told}\n仍要新增「${name.trim()}」吗？`, '仍要新增')
+  const others = same.map(({ id, contact, tel, label }) => label ?? dotted(id, contact, tel)).join('、')
+  return ask(`已有同名的${KIND_WORD[kind]}：${others}\n仍要新增「${name.trim()}」吗？`, '仍要新增')
 }

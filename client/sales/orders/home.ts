@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
-import { shareOf } from '../../../api/sales/orders/rules'
+import { paidShare } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { entrances } from '../../kit/rows'
@@ -47,11 +47,12 @@ export async function vErp() {
   )
 }
 
-function figures({ ordered, unaudited, received, inTransit }: DataOf<'GET /sales/home'>) {
+function figures({ ordered, unaudited, received, due, inTransit }: DataOf<'GET /sales/home'>) {
+  const rate = paidShare({ amt: ordered, back: received, due })
   return kpis(
     kpi('本月订单额', ...inLargeUnit(ordered)),
     kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),
-    kpi('本月回款', ...inLargeUnit(received), ordered ? `回款率 ${shareOf(received, ordered)}%` : ''),
+    kpi('本月回款', ...inLargeUnit(received), ordered ? `回款率 ${rate}%` : ''),
     inTransit === undefined ? nothing : kpi('在途采购', ...inLargeUnit(inTransit)),
   )
 }

@@ -190,7 +190,7 @@ function shortageRow({
   gross_qty,
   stock_qty,
   in_transit,
-  untold,
+  unconverted,
   safe_qty,
   net_qty,
   suggest_qty,
@@ -202,7 +202,7 @@ function shortageRow({
     text: [
       `毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`,
       `预估金额 ${amount ? roundedYuan(amount) : '—（未定价）'}`,
-      ...(untold ? [tinted(`另有在途 ${untold.join('、')}，单位不同，未计入`, 'amber')] : []),
+      ...(unconverted ? [tinted(`另有在途 ${unconverted.join('、')}，单位不同，未计入`, 'amber')] : []),
     ],
     end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
   })

@@ -6,7 +6,6 @@ import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
-import { isLow } from '../../../api/warehouse/rules'
 import { actions, button, link, links, ways } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -17,17 +16,18 @@ import { asDrawn } from '../../shell/demo-words'
 import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
 import { backTo, c, chosenHere, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
-import { categoryName, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
+import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {
   state.v = 'mat'
-  await ready([MATERIALS, WSTOCK], vendorNames())
+  const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'), vendorNames())
   const categories = [...groupBy(MATERIALS, categoryName)]
-  const low = lowCodes()
+  const low = lowCodes(scarce)
   const lacking = countLow(MATERIALS, low)
   const view = chosenHere({ query: '' })
   const found = () => {
@@ -104,8 +104,6 @@ function materialTable(materials: Material[], low: Set<string>) {
   ])
 }
 
-/** The codes of which some warehouse holds less than its safety line. */
-const lowCodes = () => new Set(WSTOCK.filter(isLow).map(({ sku }) => sku))
 const countLow = (materials: readonly Material[], low: Set<string>) =>
   materials.filter(({ sku }) => low.has(sku)).length
 
@@ -121,8 +119,8 @@ const priceText = (price?: number, unit = '') =>
 
 export async function vMatCat() {
   state.v = 'mat'
-  await ready([MATERIALS, WSTOCK])
-  const low = lowCodes()
+  const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'))
+  const low = lowCodes(scarce)
   c(
     page(
       { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
@@ -152,8 +150,9 @@ export async function vMatCat() {
 
 export async function vMatDetail(sku: string) {
   state.v = 'mat'
-  const [documents] = await ready(
+  const [scarce, documents] = await ready(
     [MATERIALS, WSTOCK, WAREHOUSES],
+    apiGet('/stock/scarce'),
     loadDocuments({ sku, limit: 8 }),
     vendorNames(),
   )
@@ -163,12 +162,13 @@ export async function vMatDetail(sku: string) {
   const { name, spec, unit, price, min, shelf, std, use, loc } = material
   const cat = categoryName(material)
   const stock = WSTOCK.filter((each) => each.sku === sku)
+  const isLow = lowCodes(scarce).has(sku)
   return c(
     page(
       { back, title: name, sub: html`${sku} · ${cat}` },
       kpis(
         kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
-        kpi('安全库存', fmt(min), unit, '低于则预警'),
+        kpi('安全库存', fmt(min), unit, '各仓合计低于则预警'),
         kpi('单价', priceText(price), price ? `/${unit}` : '', '最新采购价'),
         kpi('保质期', shelf, '月', '储存要求'),
       ),
@@ -199,8 +199,8 @@ export async function vMatDetail(sku: string) {
             ['仓库', ({ wh }) => whOf(wh).name],
             ['库位', (each) => each.loc],
             ['数量', amount, 'sum'],
-            ['安全线', (each) => each.min, 'n'],
-            ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('正常', 'green'))],
+            ['安全线', () => min, 'n'],
+            ['状态', () => (isLow ? tag('低库存', 'red') : tag('正常', 'green'))],
           ],
           { none: '暂无库存' },
         ),

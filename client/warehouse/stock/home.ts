@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, placeOf } from '../../../api/warehouse/rules'
-import type { StockDocument } from '../../../api/warehouse/stock'
+import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
@@ -22,13 +22,14 @@ import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
 import { documentKindTag } from './pieces'
-import { allCapacity, categoryName, WAREHOUSES, WSTOCK } from './records'
+import { allCapacity, categoryName, lowCodes, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
-  const [today, materials, vendors, picks, purchases, shipments] = await ready(
+  const [today, scarce, materials, vendors, picks, purchases, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
+    apiGet('/stock/scarce'),
     countOf('materials'),
     countOf('vendors'),
     apiGet('/floor/picks/counts'),
@@ -64,7 +65,7 @@ export async function vWms() {
           : rate === undefined
             ? kpi('库位占用', '—', '', '仓库未登记容量')
             : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
-        kpi('低库存', fmt(WSTOCK.filter(isLow).length), '项', '需补货', 'wn'),
+        kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
       ),
       button(`📦 领料单（${picks.waiting} 单待发料）`, () => show('vPickAdmin')),
       card(
@@ -83,7 +84,7 @@ export async function vWms() {
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
       ),
-      card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock())),
+      card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock(scarce))),
       card(
         '今日出入库',
         table<Move>(
@@ -122,18 +123,20 @@ function locationMap(cells: Cell[]) {
 }
 
 /** Each location takes the colour of its scarcest row. One whose goods have all gone is free, unless they are missed. */
-function cellsOfStock(): Cell[] {
-  const there = WSTOCK.filter((row) => row.qty > 0 || isLow(row))
+function cellsOfStock(scarce: StockLevel[]): Cell[] {
+  const low = lowCodes(scarce)
+  const there = WSTOCK.filter((row) => row.qty > 0 || low.has(row.sku))
   const byLocation = groupBy(there, ({ loc }) => placeOf(loc))
   return LOCATIONS.map((code) => {
     const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']
-    const near = (times: number) => held.some((each) => isNear(each, times))
+    const levels = scarce.filter(({ sku }) => held.some((row) => row.sku === sku))
+    const near = (times: number) => levels.some((level) => isNear(level, times))
     const [first, ...others] = new Set(held.map(categoryName))
     return [
       code,
       `${first}${others.length ? '等' : ''}`,
-      held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足',
+      levels.some(isLow) ? '预警' : near(1.3) ? '偏低' : levels.length ? '正常' : '充足',
     ]
   })
 }

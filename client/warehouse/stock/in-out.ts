@@ -1,12 +1,12 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
-import { isLow, isNear, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
-import type { Booking, NewBooking, StockRow } from '../../../api/warehouse/stock'
+import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { field, form } from '../../kit/form'
+import { type Draft, field, type Form, form, type Values } from '../../kit/form'
 import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
@@ -22,7 +22,16 @@ import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
-import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+import {
+  categoryName,
+  lowCodes,
+  stockByKey,
+  stockChoices,
+  warehouseChoices,
+  WAREHOUSES,
+  whOf,
+  WSTOCK,
+} from './records'
 import { askForOrder } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
@@ -34,13 +43,14 @@ let shownWarehouse = ''
 
 export async function vWInOut() {
   state.v = 'wmsio'
-  let [today, documents] = await ready(
+  let [scarce, today, documents] = await ready(
     [WSTOCK, WAREHOUSES],
+    apiGet('/stock/scarce'),
     apiGet('/wms/docs/today'),
     loadDocuments({ wh: shownWarehouse }),
   )
   let stockOf = ''
-  const low = WSTOCK.filter(isLow)
+  const low = scarce.filter(isLow)
   const places = [['', '全部仓库'], ...WAREHOUSES.map(({ id, name }) => [id, name] as const)] as const
   const filter = form(
     { wh: field.select('按仓库筛选', places, { value: shownWarehouse, none: false }) },
@@ -77,7 +87,10 @@ export async function vWInOut() {
         ),
         card('库存明细（按仓库筛选）', [
           chips(places, stockOf, (id) => ((stockOf = id), draw())),
-          stockTable(WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf)),
+          stockTable(
+            WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
+            scarce,
+          ),
         ]),
         card(`出入库记录（${fmt(documents.total)} 笔）`, [
           filter.fields(),
@@ -100,12 +113,14 @@ export async function vWInOut() {
 }
 
 /** Of very many, only the first are named: the table below holds them all. */
-function lowWarning(low: StockRow[]) {
+function lowWarning(low: StockLevel[]) {
   const names = low.slice(0, 20).map(({ name, qty, unit }) => `${name}（剩 ${qty}${unit}）`)
   return html`⚠ 低库存预警 ${low.length} 项：${names.join('、')}${low.length > 20 ? ' …' : ''}`
 }
 
-function stockTable(stock: StockRow[]) {
+function stockTable(stock: StockRow[], scarce: StockLevel[]) {
+  const low = lowCodes(scarce)
+  const near = new Set(scarce.map(({ sku }) => sku))
   return table(stock, [
     ['物料', ({ name, sku }) => named(name, sku)],
     ['类别', categoryName],
@@ -115,13 +130,22 @@ function stockTable(stock: StockRow[]) {
     ['库位', ({ loc }) => loc],
     [
       '状态',
-      (each) =>
-        isLow(each) ? tag('低库存', 'red') : isNear(each, 1.6) ? tag('偏低', 'amber') : tag('充足', 'green'),
+      ({ sku }) =>
+        low.has(sku) ? tag('低库存', 'red') : near.has(sku) ? tag('偏低', 'amber') : tag('充足', 'green'),
     ],
   ])
 }
 
 const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单', 调拨: '🔁 新建调拨单' }
+
+interface Paper {
+  kind: Booking['kind']
+  /** What the lists of materials and of locations were last filled for. */
+  chosen: { vendor?: string; stock?: string; wh?: string }
+  /** The materials that the supplier delivers, or all. */
+  offered: ReturnType<typeof stockChoices>
+}
+type PaperFields = ReturnType<typeof paperFields>
 
 export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
@@ -131,107 +155,18 @@ export async function vWNewDoc(kind: Booking['kind']) {
     loadEmployees(),
   )
   const known = { newest: documents.list[0]?.id ?? 0 }
-  const [isIn, isMove] = [kind === '入库', kind === '调拨']
-  const vendors = [
-    ['', '— 不指定（显示全部物料）—'],
-    ...vendorChoices().map(([id, label]) => {
-      const { name, cat } = VENDORS.by('id').get(id)!
-      return [id, label === name ? `${name}（${cat}）` : label] as const
-    }),
-  ] as const
-  let offered = stockChoices(WSTOCK)
-  let chosen: { vendor?: string; stock?: string; wh?: string } = { vendor: '', wh: WAREHOUSES[0]?.id }
-  /** What the chosen warehouse holds of the material. */
-  const there = () => {
-    const sku = stockByKey(chosen.stock)?.sku
-    return WSTOCK.find((row) => row.sku === sku && row.wh === chosen.wh)
+  const paper: Paper = {
+    kind,
+    chosen: { vendor: '', wh: WAREHOUSES[0]?.id },
+    offered: stockChoices(WSTOCK),
   }
-  const lying = () => [there()?.loc ?? []].flat()
-
-  const entry = form(
-    {
-      vendor: field.select('供应商', vendors, {
-        value: '',
-        none: false,
-        note: '选择后物料只显示该供应商的品种',
-        when: () => isIn,
-      }),
-      stock: field.select('物料', () => offered, {
-        required: '请选择物料',
-        none: () => (chosen.vendor && !offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —'),
-      }),
-      held: field.custom('当前库存', '', () => note(chosen.stock ? heldText(there()) : '选择物料后显示')),
-      qty: field.number('数量', {
-        value: 1,
-        required: '请输入有效数量',
-        check: (qty) => qty <= 0 && '请输入有效数量',
-      }),
-      wh: field.select('选择仓库', warehouseChoices(WAREHOUSES), {
-        value: WAREHOUSES[0]?.id,
-        required: true,
-        note: '（入库到 / 出库自 / 调拨所在）',
-      }),
-      from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
-      loc: field.select(
-        isMove ? '到库位' : '目标库位',
-        () => locationsOf(whOf(chosen.wh ?? ''), ...lying()),
-        { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
-      ),
-      rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
-        value: isIn ? '采购入库' : '领料出库',
-        hint: '如 采购订单 PO-221 / 订单 A2026112401',
-        max: 90,
-      }),
-      by: handlerField('经手人'),
-    },
-    ({ vendor, stock, wh }) => {
-      const before = chosen
-      chosen = { vendor, stock, wh }
-      if (vendor !== before.vendor) return pickVendor(vendor)
-      if (stock !== before.stock && stock) chosen.wh = stockByKey(stock)!.wh
-      if (stock === before.stock && wh === before.wh) return
-      // The goods stay where they lie, unless the user says otherwise.
-      const loc = there()?.loc
-      entry.set({ wh: chosen.wh, from: loc, loc: isMove ? undefined : loc })
-    },
-  )
-
-  function pickVendor(id = '') {
-    const vendor = VENDORS.by('id').get(id)
-    // What the supplier is said to deliver, and the materials that name it as their default.
-    const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
-    const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
-    offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
-    entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
-  }
-
+  const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   c(
     page(
       { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
       card(
         '',
-        entry.view(
-          '提交单据 · 更新库存',
-          async ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) => {
-            const { sku } = stockByKey(stock)!
-            if (isIn && (await isArrival(sku))) return
-            const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
-            if (order === undefined) return
-            return book({
-              kind,
-              sku,
-              order: order || undefined,
-              qty,
-              wh,
-              from,
-              loc,
-              by,
-              rel: withVendor(rel || '—', vendor),
-              vid: vendor || undefined,
-              seen: seenOf(known, 'newest'),
-            })
-          },
-        ),
+        entry.view('提交单据 · 更新库存', (values) => book(kind, known, values)),
       ),
       notes(
         '入库自动 +库存，出库自动 -库存，调拨变更库位',
@@ -240,6 +175,115 @@ export async function vWNewDoc(kind: Booking['kind']) {
       ),
     ),
   )
+}
+
+function paperFields(paper: Paper) {
+  const { kind } = paper
+  const [isIn, isMove] = [kind === '入库', kind === '调拨']
+  const lying = () => [chosenRow(paper)?.loc ?? []].flat()
+  return {
+    vendor: field.select('供应商', offeredVendors(), {
+      value: '',
+      none: false,
+      note: '选择后物料只显示该供应商的品种',
+      when: () => isIn,
+    }),
+    stock: field.select('物料', () => paper.offered, {
+      required: '请选择物料',
+      none: () =>
+        paper.chosen.vendor && !paper.offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —',
+    }),
+    held: field.custom('当前库存', '', () =>
+      note(paper.chosen.stock ? heldText(chosenRow(paper)) : '选择物料后显示'),
+    ),
+    qty: field.number('数量', {
+      value: 1,
+      required: '请输入有效数量',
+      check: (qty) => qty <= 0 && '请输入有效数量',
+    }),
+    wh: field.select('选择仓库', warehouseChoices(WAREHOUSES), {
+      value: paper.chosen.wh,
+      required: true,
+      note: '（入库到 / 出库自 / 调拨所在）',
+    }),
+    from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
+    loc: field.select(
+      isMove ? '到库位' : '目标库位',
+      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying()),
+      { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
+    ),
+    rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
+      value: isIn ? '采购入库' : '领料出库',
+      hint: '如 采购订单 PO-221 / 订单 A2026112401',
+      max: 90,
+    }),
+    by: handlerField('经手人'),
+  }
+}
+
+const offeredVendors = () =>
+  [
+    ['', '— 不指定（显示全部物料）—'],
+    ...vendorChoices().map(([id, label]) => {
+      const { name, cat } = VENDORS.by('id').get(id)!
+      return [id, label === name ? `${name}（${cat}）` : label] as const
+    }),
+  ] as const
+
+/** What the chosen warehouse holds of the chosen material. */
+function chosenRow({ chosen }: Paper) {
+  const sku = stockByKey(chosen.stock)?.sku
+  return WSTOCK.find((row) => row.sku === sku && row.wh === chosen.wh)
+}
+
+/** Another supplier brings its own materials, and another material its warehouse and location. */
+function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, wh }: Draft<PaperFields>) {
+  const before = paper.chosen
+  paper.chosen = { vendor, stock, wh }
+  if (vendor !== before.vendor) return pickVendor(paper, entry, vendor)
+  if (stock !== before.stock && stock) paper.chosen.wh = stockByKey(stock)!.wh
+  if (stock === before.stock && wh === before.wh) return
+  // The goods stay where they lie, unless the user says otherwise.
+  const loc = chosenRow(paper)?.loc
+  entry.set({ wh: paper.chosen.wh, from: loc, loc: paper.kind === '调拨' ? undefined : loc })
+}
+
+function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {
+  const vendor = VENDORS.by('id').get(id)
+  // What the supplier is said to deliver, and the materials that name it as their default.
+  const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
+  const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
+  paper.offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
+  entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
+}
+
+async function book(
+  kind: Booking['kind'],
+  known: { newest: number },
+  { vendor = '', stock, qty, wh, from, loc = '', rel, by }: Values<PaperFields>,
+) {
+  const { sku } = stockByKey(stock)!
+  if (kind === '入库' && (await isArrival(sku))) return
+  const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
+  if (order === undefined) return
+  const booking: NewBooking = {
+    kind,
+    sku,
+    order: order || undefined,
+    qty,
+    wh,
+    from,
+    loc,
+    by,
+    rel: withVendor(rel || '—', vendor),
+    vid: vendor || undefined,
+    seen: seenOf(known, 'newest'),
+  }
+  await saved(apiPost('/wms/doc/book', booking), {
+    alert: true,
+    done: (after) => bookedText(booking, after),
+    next: () => show('vWInOut'),
+  })
 }
 
 /**
@@ -274,18 +318,10 @@ function withVendor(rel: string, id: string) {
   return rel.includes(name) ? rel : `${name} · ${rel}`
 }
 
-function book(booking: NewBooking) {
-  return saved(apiPost('/wms/doc/book', booking), {
-    alert: true,
-    done: (after) => bookedText(booking, after),
-    next: () => show('vWInOut'),
-  })
-}
-
-function bookedText({ kind, qty, from, loc }: Booking, after: StockRow) {
+function bookedText({ kind, qty, from, loc }: Booking, after: StockRow & { all: number }) {
   const done = `已${kind} ${after.name} ${qty} ${after.unit}`
   const [place, now] = [whOf(after.wh).name, `${after.qty} ${after.unit}`]
   if (kind === '调拨') return `${done}\n${place}：${from} → ${loc}\n当前 ${now}`
   if (kind === '入库') return `${done} → ${place}\n当前库存 ${now}`
-  return `${done} ← ${place}\n${isLow(after) ? `⚠ 当前 ${now} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
+  return `${done} ← ${place}\n${isLow({ ...after, qty: after.all }) ? `⚠ 当前 ${after.all} ${after.unit} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
 }

@@ -92,8 +92,8 @@ const ledgerTable = (lines: LedgerLine[], searched: string) =>
       ['物料', ({ name }) => name, 'name'],
       [
         '数量',
-        ({ qty, min_qty, unit }) =>
-          html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> <small>${unit}</small>`,
+        ({ qty, low, unit }) =>
+          html`<b class=${low ? 'toned red' : ''}>${fmt(qty)}</b> <small>${unit}</small>`,
         'sum',
       ],
       ['编码', ({ sku }) => sku],

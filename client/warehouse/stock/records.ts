@@ -1,9 +1,9 @@
 /** The stock and the warehouses as this page sees them, for every subsystem that shows goods. */
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
-import { holdsGoods, occupancy, UNPLACED } from '../../../api/warehouse/rules'
+import { holdsGoods, isLow, occupancy, UNPLACED } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
-import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import type { StockLevel, StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
@@ -51,6 +51,9 @@ export const goodsStores = () => WAREHOUSES.filter(holdsGoods)
 export const goodsInStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
 /** The oldest row of a code, whatever its warehouse. */
 export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
+
+/** The codes of the goods that are low, by the levels of `GET /stock/scarce`. */
+export const lowCodes = (levels: readonly StockLevel[]) => new Set(levels.filter(isLow).map(({ sku }) => sku))
 
 export const underway = (transfers: readonly StockTransfer[]) =>
   transfers.filter(({ st }) => TRANSFER_STATES[st].moving)

@@ -4,7 +4,7 @@ import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
-import type { StockRow } from '../../../api/warehouse/stock'
+import type { StockLevel } from '../../../api/warehouse/stock'
 import { button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
@@ -12,7 +12,7 @@ import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -24,11 +24,11 @@ import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
-  await ready([WSTOCK, WAREHOUSES, MATERIALS], vendorNames())
-  const low = WSTOCK.filter(isLow)
-  const near = WSTOCK.filter((each) => isNear(each, 1.3))
-  const place = ['仓库', ({ wh }: StockRow) => whOf(wh).name] as const
-  const need = ['建议采购', (each: StockRow) => `${fmt(needOf(each))} ${each.unit}`, 'n'] as const
+  const [scarce] = await ready([WSTOCK, WAREHOUSES, MATERIALS], apiGet('/stock/scarce'), vendorNames())
+  const low = scarce.filter(isLow)
+  const near = scarce.filter((each) => isNear(each, 1.3))
+  const place = ['仓库', ({ sku }: StockLevel) => storesOf(sku)] as const
+  const need = ['建议采购', (each: StockLevel) => `${fmt(needOf(each))} ${each.unit}`, 'n'] as const
   c(
     page(
       {
@@ -86,8 +86,15 @@ export async function vReplenish() {
   )
 }
 
+/** Where some of it lies; where all of it has gone, where it lay. */
+function storesOf(sku: string) {
+  const rows = WSTOCK.filter((row) => row.sku === sku)
+  const held = rows.filter(({ qty }) => qty > 0)
+  return (held.length ? held : rows).map(({ wh }) => whOf(wh).name).join('、')
+}
+
 /** The demonstration reckons with 80 yuan for any unit, a real company with the prices of its master. */
-function estimate(low: StockRow[]) {
+function estimate(low: StockLevel[]) {
   if (!isDemoCompany() && !may('prices')) return kpi('建议采购额', '🔒', '', '需授权查看')
   const priceOf = (sku: string) => (isDemoCompany() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
   const yuan = sum(low, (each) => needOf(each) * priceOf(each.sku))
@@ -102,7 +109,7 @@ const DEMO_SOURCES: Record<string, string | undefined> = {
   耗材: consumables,
 }
 
-function vendorOf(row: StockRow) {
+function vendorOf(row: StockLevel) {
   const material = MATERIALS.by('sku').get(row.sku)
   return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || '待指定供应商'
 }

@@ -1,7 +1,8 @@
-/** Finished goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
+/** Goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { mayTravel } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
@@ -23,7 +24,6 @@ import { state } from '../../shell/state'
 import { amount, named } from './pieces'
 import {
   goodsStores,
-  goodsInStock,
   stockByKey,
   stockChoices,
   warehouseChoices,
@@ -85,11 +85,12 @@ export async function vWMove() {
           html`仅<b>成品仓之间</b>可互调（${goodsStores()
             .map(({ name }) => name)
             .join(' / ')}）`,
+          html`<b>原料仓之间</b>（含冷库）也可互调，批次和有效期随货走`,
           html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
           '半成品、外协仓单独管理',
         ),
       ),
-      ifMay('wms.edit', card('新建成品调拨', transferForm(newest))),
+      ifMay('wms.edit', card('新建调拨', transferForm(newest))),
       card(`调拨台账（${total}）`, [
         table(
           transfers,
@@ -131,24 +132,35 @@ function movingRow(transfer: StockTransfer) {
 }
 
 function transferForm(newest: { newest: number }) {
-  const entry = form({
-    stock: field.select('物料', stockChoices(goodsInStock()), {
-      required: '请选择物料',
-      none: '— 选择成品 —',
-    }),
-    held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
-    qty: field.number('调拨数量', {
-      value: 1,
-      required: '请输入有效数量',
-      check: (qty) => qty <= 0 && '请输入有效数量',
-    }),
-    toWh: field.select('目标仓库', warehouseChoices(goodsStores()), {
-      value: goodsStores()[0]?.id,
-      required: true,
-    }),
-    toLoc: field.text('目标堆位 / 库位', { hint: '如 A-05 / C1' }),
-    note: field.text('调拨事由', { value: '旺季备货调配' }),
-  })
+  /** The stores to which the chosen goods can go. */
+  const targets = (key?: string) => {
+    const from = stockByKey(key)?.wh
+    return WAREHOUSES.filter((to) => (from ? to.id !== from && mayTravel(whOf(from), to) : mayTravel(to, to)))
+  }
+  const movable = WSTOCK.filter(({ qty, wh }) => qty > 0 && targets().some(({ id }) => id === wh))
+  let chosen: string | undefined
+  const entry = form(
+    {
+      stock: field.select('物料', stockChoices(movable), {
+        required: '请选择物料',
+        none: '— 选择物料 —',
+      }),
+      held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
+      qty: field.number('调拨数量', {
+        value: 1,
+        required: '请输入有效数量',
+        check: (qty) => qty <= 0 && '请输入有效数量',
+      }),
+      toWh: field.select('目标仓库', () => warehouseChoices(targets(chosen)), { required: '请选择目标仓库' }),
+      toLoc: field.text('目标堆位 / 库位', { hint: '如 A-05 / C1' }),
+      note: field.text('调拨事由', { value: '旺季备货调配' }),
+    },
+    ({ stock }) => {
+      if (stock === chosen) return
+      chosen = stock
+      entry.set({ toWh: targets(stock)[0]?.id })
+    },
+  )
   return entry.view('提交调拨', ({ stock, qty, toWh, toLoc, note }) => {
     const { sku, wh } = stockByKey(stock)!
     return send({ sku, fromWh: wh, qty, toWh, toLoc, note, seen: seenOf(newest, 'newest') })

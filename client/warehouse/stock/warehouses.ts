@@ -2,13 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { shortTime } from '../../../api/times'
-import {
-  isLow,
-  occupancy,
-  type StackPosition,
-  stacksByLocation,
-  stacksSpread,
-} from '../../../api/warehouse/rules'
+import { occupancy, type StackPosition, stacksByLocation, stacksSpread } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { button, buttons, ways } from '../../kit/buttons'
@@ -21,7 +15,7 @@ import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -30,6 +24,7 @@ import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKind
 import {
   allCapacity,
   categoryName,
+  lowCodes,
   WAREHOUSES,
   whOf,
   occupancyOf,
@@ -49,7 +44,12 @@ function overallUse(rate?: number) {
 export async function vWarehouses() {
   state.v = 'whs'
   // What is on its way comes with any window.
-  const [transfers] = await ready([WAREHOUSES, WSTOCK], windowOf('stockTransfers', { newest: 1 }))
+  const [transfers, scarce] = await ready(
+    [WAREHOUSES, WSTOCK],
+    windowOf('stockTransfers', { newest: 1 }),
+    apiGet('/stock/scarce'),
+  )
+  const low = lowCodes(scarce)
   const moving = underway(transfers.rows)
   const { cap, used, rate } = allCapacity()
   c(
@@ -63,7 +63,7 @@ export async function vWarehouses() {
         kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
         cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
         overallUse(rate),
-        kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
+        kpi('低库存', low.size, '项', '需补货', 'wn'),
       ),
       ways(
         ifMay(
@@ -81,15 +81,19 @@ export async function vWarehouses() {
       ),
       card(
         '',
-        rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving)),
+        rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low)),
       ),
     ),
   )
 }
 
-function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse, moving: StockTransfer[]) {
+function warehouseRow(
+  { id, name, type, mgr, loc, stack, area, cap }: Warehouse,
+  moving: StockTransfer[],
+  lowInAll: Set<string>,
+) {
   const stock = rowsIn(id)
-  const low = stock.filter(isLow).length
+  const low = stock.filter(({ sku }) => lowInAll.has(sku)).length
   const rate = occupancyOf(id)
   const leaving = sum(moving, ({ fromWh, qty }) => (fromWh === id ? qty : 0))
   const coming = sum(moving, ({ toWh, qty }) => (toWh === id ? qty : 0))
@@ -116,7 +120,8 @@ const rateText = (rate?: number) => (rate === undefined ? '—' : toned(`${rate}
 export async function vWhDetail(id: string) {
   state.v = 'whs'
   const query = { touching: id }
-  const [documents] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query))
+  const [documents, scarce] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query), apiGet('/stock/scarce'))
+  const low = lowCodes(scarce)
   const { name, type, mgr, area, stack, stacks, cap, loc } = whOf(id)
   const draw = () =>
     c(
@@ -155,7 +160,7 @@ export async function vWhDetail(id: string) {
               ['数量', amount, 'sum'],
               ['安全线', ({ min }) => min, 'n'],
               ['库位', (each) => each.loc],
-              ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('充足', 'green'))],
+              ['状态', (each) => (low.has(each.sku) ? tag('低库存', 'red') : tag('充足', 'green'))],
             ],
             { none: '该仓库暂无库存' },
           ),

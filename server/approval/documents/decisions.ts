@@ -166,8 +166,8 @@ export const decisions: Endpoints<DecisionsApi> = {
       const after = withHours(standIn(doc, id, actorOf(change), timeText(), '暂时无法处理'))
       await saveDocument(change, after)
       await settleNoticesOf(change, '审批', no)
-      const told = `单号 ${no}，由 ${change.session.name} 处理`
-      await notify(change, id, `↪ 《${doc.type}》已由主管理员接手`, told, '审批', no)
+      const message = `单号 ${no}，由 ${change.session.name} 处理`
+      await notify(change, id, `↪ 《${doc.type}》已由主管理员接手`, message, '审批', no)
       await audit(change, '接手审批', `${no} ← ${away.name}`)
       return shownTo(await readerOf(change), after)
     },

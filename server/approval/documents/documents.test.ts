@@ -506,10 +506,10 @@ test('readers are told, reminded once a day, and confirm only for themselves', a
 
   expect((await post('read', manager, doc)).ok).toBe(false)
   const unread = async () => (await app.call('GET /notice/list', { token: staff })).data!.unread
-  const told = await unread()
+  const unreadBefore = await unread()
   await post('read', staff, doc)
   expect((await get('inbox', staff)).badge).toBe(before.badge - 1)
-  expect(await unread()).toBe(told - 2)
+  expect(await unread()).toBe(unreadBefore - 2)
   expect((await post('read/urge', manager, doc)).msg).toBe('传阅人均已确认已阅，无需催办')
 })
 

@@ -4,17 +4,19 @@ import {
   awaited,
   type DocumentNode,
   hiddenAt,
+  isOpenToLeaders,
   READ_LIMIT,
   stateOf,
 } from '../../../api/approval/documents/record'
 import { HR_FIELDS, isClaim, seesAllClaims, seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
-import { inScope, type Scope } from '../../../api/org/employee-rules'
+import { INVITING, isHr } from '../../../api/org/duties'
 import { dayText, HOUR, instantOf } from '../../../api/times'
+import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { scopeOf } from '../../org/employees'
+import { leaderOf } from '../../org/employees'
 import { approvalRights } from '../forms/lists'
 import { keepClaimFigures } from './claim-figures'
 
@@ -85,16 +87,16 @@ export async function seenDocument(reading: Acting, no: string) {
 const STEP = 500
 
 /** What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. */
-export async function claimDocuments<Told>(
+export async function claimDocuments<Answer>(
   reading: InCompany,
-  tell: (doc: ApprovalDocument) => Told,
+  tell: (doc: ApprovalDocument) => Answer,
   by?: number,
 ) {
-  const told: Told[] = []
+  const answers: Answer[] = []
   for (let before = Number.MAX_SAFE_INTEGER; ;) {
     const rows = await claimsBefore(reading, before, by)
-    for (const row of rows) told.push(tell(documentOf(row)))
-    if (rows.length < STEP) return told
+    for (const row of rows) answers.push(tell(documentOf(row)))
+    if (rows.length < STEP) return answers
     before = rows.at(-1)!.doc
     // An export of many years takes its time. Other people's requests are answered in between.
     await new Promise(setImmediate)
@@ -182,23 +184,50 @@ function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
 
-/** For whom a document is drawn: whoever keeps the filer's records reads more of it than others who may see all. */
+/** For whom a document is drawn: HR, and who may decide in the owner's place, read more of it than others who may see all. */
 export interface Reader {
   user: number
-  scope: Scope
+  isHr: boolean
+  leads(person: { deptId?: number }): boolean
 }
 
-export const readerOf = async (reading: Acting): Promise<Reader> => ({
-  user: reading.session.user,
-  scope: await scopeOf(reading),
-})
+export async function readerOf(reading: Acting): Promise<Reader> {
+  const { session } = reading
+  const leads = mayUse(session, INVITING) ? await leaderOf(reading) : () => false
+  return { user: session.user, isHr: isHr(session), leads }
+}
 
 /** When somebody is away concerns their colleagues, why doesn't. */
 const WHEN_AWAY: readonly string[] = [...HR_FIELDS.leave, '请假天数']
 
+const readsWhyAway = ({ isHr, leads }: Reader, doc: ApprovalDocument) =>
+  isHr || (isOpenToLeaders(doc) && leads(doc))
+
+/** Of the leaves that HR has listed, the numbers of those that the caller decides, or has decided. */
+export async function leavesDecidedBy(reading: Acting) {
+  const { sql, session } = reading
+  const { company, user } = session
+  const [reader, asked, open] = await Promise.all([
+    readerOf(reading),
+    sql<{ no: string }>`
+      select d.no from approval_parts p
+      join approval_documents d on d.company = p.company and d.id = p.doc
+      join list_rows l on l.company = p.company and l.list = 'leaves' and l.key = d.no
+      where p.company = ${company} and p.user_id = ${user} and p.part = 'sees'`,
+    sql<DocumentRow>`
+      select d.type, c.data from list_rows l
+      join approval_documents d on d.company = l.company and d.no = l.key
+      join approval_contents c on c.company = d.company and c.doc = d.id
+      where l.company = ${company} and l.list = 'leaves' and l.is_open = 1`,
+  ])
+  const free = open.map(documentOf).filter((doc) => readsWhyAway(reader, doc))
+  return [...new Set([...asked, ...free].map(({ no }) => no))]
+}
+
 /** The labels whose values are for those who take part. */
-function confidentialIn({ template, vals, confidential = [], deptId }: ApprovalDocument, { scope }: Reader) {
-  if (template !== 'leave' || inScope(scope, { deptId })) return confidential
+function confidentialIn(doc: ApprovalDocument, reader: Reader) {
+  const { template, vals, confidential = [] } = doc
+  if (template !== 'leave' || readsWhyAway(reader, doc)) return confidential
   return Object.keys(vals).filter((label) => !WHEN_AWAY.includes(label))
 }
 

@@ -153,7 +153,7 @@ async function inForce(reading: InCompany, settings: TemplateSettings) {
 }
 
 /** A draft that was begun before departments had numbers names them only. */
-export async function withDepartments(reading: InCompany, perm: Permissions): Promise<Permissions> {
+async function withDepartments(reading: InCompany, perm: Permissions): Promise<Permissions> {
   const ids = new Map([...(await departmentNames(reading))].map(([id, name]) => [name, id]))
   const { visible, groups } = perm
   const found = (entry: Member, name: string) => ({ ...entry, dept: entry.dept || ids.get(name) })

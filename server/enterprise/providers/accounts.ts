@@ -72,15 +72,15 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     async steps({ sql, change, body, address }) {
       if (!(await hasOperator(sql))) refuse('平台未开通服务商申请')
       await countAttempt(change, `provider application ${address}`, { most: 10, minutes: 60 })
-      const { license_img, ...told } = declared(Application, body)
-      const name = checkedName(told.name, '公司名称')
-      if (!told.license_no.trim()) refuse('请填写营业执照号（统一社会信用代码）')
+      const { license_img, ...details } = declared(Application, body)
+      const name = checkedName(details.name, '公司名称')
+      if (!details.license_no.trim()) refuse('请填写营业执照号（统一社会信用代码）')
       if (!license_img) refuse('请上传营业执照照片')
-      checkedName(told.owner_name, '负责人姓名')
+      checkedName(details.owner_name, '负责人姓名')
       return change(async ({ sql }) => {
         const id = newId()
         const [added] = await sql`insert into providers (id, name, phone, level, data, license_img, asked_at)
-          values (${id}, ${name}, ${told.phone}, ${told.level}, ${JSON.stringify(told)}, ${license_img}, ${Date.now()})
+          values (${id}, ${name}, ${details.phone}, ${details.level}, ${JSON.stringify(details)}, ${license_img}, ${Date.now()})
           on conflict (phone) do nothing returning id`
         if (!added) refuse('该手机号已提交过申请，请勿重复提交')
         await tellOperator({ sql }, { kind: 'provider', id, name })
@@ -139,8 +139,8 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     async run(change) {
       const { sql, body } = change
       const { provider } = await bossOf(change)
-      const { license_img, ...told } = edited(ProviderDetails, await applicationOf(sql, provider), body)
-      await sql`update providers set data = ${JSON.stringify(told)}, license_img = ${license_img} where id = ${provider}`
+      const { license_img, ...details } = edited(ProviderDetails, await applicationOf(sql, provider), body)
+      await sql`update providers set data = ${JSON.stringify(details)}, license_img = ${license_img} where id = ${provider}`
       return null
     },
   },

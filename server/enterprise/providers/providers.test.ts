@@ -327,8 +327,13 @@ test('a company that registers with a code is the provider’s customer; without
   async function register(companyName: string, phone: string, agentCode: string) {
     await nobody('POST /auth/sendcode', { phone })
     const code = /验证码 (\d{6})/.exec(String(printed.mock.lastCall))![1]
-    const told = { ...blank('industry scale city'), province: '浙江', name: '沈海棠', password: 'abc12345' }
-    return nobody('POST /company/register', { ...told, companyName, phone, code, agentCode })
+    const application = {
+      ...blank('industry scale city'),
+      province: '浙江',
+      name: '沈海棠',
+      password: 'abc12345',
+    }
+    return nobody('POST /company/register', { ...application, companyName, phone, code, agentCode })
   }
   const { code } = await hire('13600000014')
   const customer = await register('海棠厂', '13700000001', code)

@@ -26,13 +26,19 @@ type Registered = Record<'name' | 'contact' | 'phone' | 'province' | 'city' | 'i
  * A new company becomes its referrer's customer. Without one it enters the city pool, unless it is a lead already.
  * Answers whether the operator is to find it a provider.
  */
-export async function enterCustomer(sql: Sql, customer: number, told: Registered, referrer?: Referrer) {
+export async function enterCustomer(sql: Sql, customer: number, registered: Registered, referrer?: Referrer) {
   if (!referrer && !(await hasOperator(sql))) return false
-  const namesakes = (await leadsNamed(sql, told.name)).filter((lead) => !lead.customer)
+  const namesakes = (await leadsNamed(sql, registered.name)).filter((lead) => !lead.customer)
   const known = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
   const id =
     known?.id ??
-    (await addLead(sql, { ...told, district: '', street: '', region: told.province + told.city, remark: '' }))
+    (await addLead(sql, {
+      ...registered,
+      district: '',
+      street: '',
+      region: registered.province + registered.city,
+      remark: '',
+    }))
   await sql`update provider_leads set customer = ${customer} where id = ${id}`
   if (!referrer) return true
   if (!known?.provider) await takeLead(sql, id, referrer, 'new')

@@ -6,7 +6,7 @@ import { FAN } from '../../testing/devices'
 import { LINES } from '../../production/structure/records'
 import { linkDevicesToLines } from './ledger'
 import { DEVICES } from './records'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()

@@ -115,7 +115,7 @@ dependOn('line', {
   find: async (reading, line) =>
     (await DEVICES.all(reading))
       .filter((device) => device.line === line)
-      .map((device) => ({ device, told: `设备 ${device.id} ${device.name}`, people: [] })),
+      .map((device) => ({ device, label: `设备 ${device.id} ${device.name}`, people: [] })),
   end: (change, { device }) => DEVICES.put(change, { ...device, line: '' }),
 })
 

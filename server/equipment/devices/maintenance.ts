@@ -15,7 +15,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { deviceNames, DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
 
-const sparesUsed = SPARE_USES.telling(({ qty, price }) => qty * price)
+const sparesUsed = SPARE_USES.derived(({ qty, price }) => qty * price)
 
 const statsOfMaintenance = reckonedFrom(['maintenanceLog'], async (reading) =>
   maintenanceStats((await MAINTENANCE_LOG.all(reading)).toReversed()),

@@ -98,8 +98,8 @@ export const repairs: Endpoints<RepairsApi> = {
         fault,
         level: abnormal >= 3 ? '高' : '中',
       })
-      const told = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
-      await notify(change, await supervisors(change), '🔧 设备点检异常', told, '报修', reported.fid)
+      const message = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
+      await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)
       await audit(change, '设备点检异常', `${id} ${abnormal}项`)
       return { ...checked, reported }
     },
@@ -117,9 +117,9 @@ export const repairs: Endpoints<RepairsApi> = {
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
       const reported = await openRepair(change, device, { ...who, dev: id, fault, level })
-      const told = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
+      const message = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
-      await notify(change, await supervisors(change), '🛠 设备报修', told, '报修', reported.fid)
+      await notify(change, await supervisors(change), '🛠 设备报修', message, '报修', reported.fid)
       return reported
     },
   },
@@ -141,14 +141,14 @@ export const repairs: Endpoints<RepairsApi> = {
       if (device) await move(change, device, 'assign')
       await settleRepair(change, id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
-      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修', id)
+      const message = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${message}（预计 ${estH}h）`, '维修', id)
       if (repair.assigneeId && repair.assigneeId !== assigneeId)
         await notify(
           change,
           repair.assigneeId,
           '🧑‍🔧 维修任务已改派',
-          `${told}，现由 ${assignee} 处理`,
+          `${message}，现由 ${assignee} 处理`,
           '维修',
           id,
         )
@@ -339,7 +339,7 @@ dependOn('device', {
       .filter((repair) => repair.dev === dev)
       .map((repair) => ({
         repair,
-        told: `维修单 ${repair.id}：${repair.fault}${repair.assignee ? `（${repair.assignee}）` : ''}`,
+        label: `维修单 ${repair.id}：${repair.fault}${repair.assignee ? `（${repair.assignee}）` : ''}`,
         people: [repair.assigneeId ?? []].flat(),
       })),
   async end(change, { repair }) {

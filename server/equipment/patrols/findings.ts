@@ -80,7 +80,7 @@ export const findings: Endpoints<FindingsApi> = {
 /** Raises one order for each abnormal item of a submitted task, and tells the task's owner. */
 export async function raiseRectifications(change: InCompany, { point, owner, ownerId, items }: PatrolTask) {
   const raised: string[] = []
-  const told: string[] = []
+  const lines: string[] = []
   // What an earlier submission of the day has raised already is still being put right.
   const open = (await RECTIFICATIONS.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
   const isRaised = (item: string) => open.some((each) => each.point === point && each.item === item)
@@ -98,11 +98,11 @@ export async function raiseRectifications(change: InCompany, { point, owner, own
       st: '待整改',
     })
     raised.push(no)
-    told.push(`${no} ${item}`)
+    lines.push(`${no} ${item}`)
   }
   if (!raised.length) return
   const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))
-  await notify(change, asked, '🛠 巡检异常待整改', `${point}：${told.join('、')}`, '巡检', raised[0])
+  await notify(change, asked, '🛠 巡检异常待整改', `${point}：${lines.join('、')}`, '巡检', raised[0])
 }
 
 export const waitingRectifications: Waiting<'rectify'> = {

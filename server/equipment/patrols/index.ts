@@ -3,12 +3,10 @@ import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { findings, waitingRectifications } from './findings'
 import { plan } from './plan'
-import { plainPatrolForms } from './records'
 import { duePatrols, patrolsToDo, tasks } from './tasks'
 
 export const patrols: Subsystem<PatrolsApi> = {
   endpoints: joined(tasks, plan, findings),
   waiting: [waitingRectifications, patrolsToDo],
   reminders: [duePatrols],
-  upgrades: { plainPatrolForms },
 }

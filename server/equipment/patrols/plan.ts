@@ -105,7 +105,7 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/form/del': deleting(PATROL_FORMS, {
     right: CHANGING,
     what: '巡检单类型',
-    told: ({ name }) => name,
+    describe: ({ name }) => name,
   }),
 }
 

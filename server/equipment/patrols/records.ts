@@ -4,7 +4,6 @@ import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { type Caller, mayUse } from '../../base/caller'
 import { demand } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import { renewRows, type Upgrade } from '../../base/upgrades'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
 
 export const MANAGING = { role: 'manager', module: 'inspect' } as const
@@ -31,18 +30,6 @@ export const PATROL_TASKS = list('inspect', {
 
 export const PATROL_POINTS = list('patrolPoints', { key: 'id', read: MANAGING, demo: demoPoints })
 export const PATROL_FORMS = list('patrolForms', { key: 'id', read: MANAGING, initial: firstForms })
-
-/** Companies outside printing that began with a printer's patrols. */
-export const plainPatrolForms: Upgrade = async (change) => {
-  const [company] = await change.sql<{ industry: string }>`
-    select industry from companies where id = ${change.session.company}`
-  const first = firstForms({ industry: company!.industry })
-  const printers = firstForms({ industry: 'print' })
-  await renewRows(change, PATROL_FORMS, (form) => {
-    const at = printers.findIndex(({ items }) => String(items) === String(form.items))
-    return at < 0 || company!.industry === 'print' ? undefined : { ...form, items: first[at]!.items }
-  })
-}
 
 export const PATROL_LOG = list('patrolLog', {
   key: 'id',

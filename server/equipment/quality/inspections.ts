@@ -126,8 +126,8 @@ async function tellOfRejected(change: Acting, order: InspectionOrder) {
     ...(await whoSeesTo(change, SELLING)),
     ...(await whoSeesTo(change, PLANNING)),
   ]
-  const told = `${mat_name} ${batchOf(order)} ${ng_qty}${unit}，检验单 ${qc_no}，请勿发货`
-  await notify(change, people, '⛔ 成品检验不合格', told, '质检', qc_no)
+  const message = `${mat_name} ${batchOf(order)} ${ng_qty}${unit}，检验单 ${qc_no}，请勿发货`
+  await notify(change, people, '⛔ 成品检验不合格', message, '质检', qc_no)
 }
 
 /** An empty field counts as 0. */

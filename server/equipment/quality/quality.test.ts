@@ -110,8 +110,8 @@ test('of a finished batch that is rejected in whole or in part, the store and th
   await submit(next.id, '26', '4')
   const [partly] = (await app.call('GET /qc/rejected', { token })).data!
   expect(partly).toMatchObject({ source_no: 'WO-78', qty: 30, ng_qty: 4 })
-  const [told] = (await app.call('GET /notice/list', { token: manager })).data!.list
-  expect(JSON.stringify(told)).toMatch(/成品检验不合格.*批次 WO-78 4件/)
+  const [notice] = (await app.call('GET /notice/list', { token: manager })).data!.list
+  expect(JSON.stringify(notice)).toMatch(/成品检验不合格.*批次 WO-78 4件/)
 })
 
 test('the rate of production comes from its reports', async () => {

@@ -49,7 +49,7 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   })
 }
 
-const finishedWork = WORKORDERS.telling(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
+const finishedWork = WORKORDERS.derived(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
 
 /** The numbers of the jobs that are finished. */
 export async function finishedJobs(reading: InCompany) {

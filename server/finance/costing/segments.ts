@@ -121,8 +121,8 @@ export const segments: Endpoints<SegmentsApi> = {
 function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before?: Segment) {
   const most = before ? before.line_qty : qty
   if (good_qty <= most) return undefined
-  const told = `${before ? '上一段只放行了' : '工单只计划'} ${figureText(most)} ${unit}`
-  return `${told}，本段却报了 ${figureText(good_qty)} ${unit}。\n提交后不能撤回，数量对吗？`
+  const limit = `${before ? '上一段只放行了' : '工单只计划'} ${figureText(most)} ${unit}`
+  return `${limit}，本段却报了 ${figureText(good_qty)} ${unit}。\n提交后不能撤回，数量对吗？`
 }
 
 // The inspector's verdict releases the pieces that passed to the next segment.

@@ -123,9 +123,9 @@ export const claims: Endpoints<ClaimsApi> = {
         row.no,
       )
       if (!passes) return {}
-      const told = `${row.no} · ${row.by_name} ${yuan(toYuan(row.cents))}`
+      const label = `${row.no} · ${row.by_name} ${yuan(toYuan(row.cents))}`
       const payers = (await whoSeesTo(change, PAYING)).filter((id) => id !== session.user && id !== row.by_id)
-      await notify(change, payers, '💵 报销已通过，请付款', told, '费控', row.no)
+      await notify(change, payers, '💵 报销已通过，请付款', label, '费控', row.no)
       await charge(change, row)
       return { vno: await bookClaim(change, row, day) }
     },

@@ -6,7 +6,6 @@ import { fileDocument } from '../../approval/documents/door'
 import { bookedFor } from '../../testing/books'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { paidClaims } from './payouts'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -369,15 +368,6 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
   const own = (await get('/mine', first)).filter(({ item }: { item: string }) => item === '物流费')
   expect(own).toHaveLength(2)
-
-  // So has what was paid before that counted, though an old document doesn't hold its department's id.
-  await app.database.change(async (change) => {
-    const { sql } = change
-    await sql`delete from expense_claims where company = ${OTHER_COMPANY} and item = '物流费'`
-    await sql`update approval_contents set data = replace(data, '"deptId":', '"was":') where company = ${OTHER_COMPANY}`
-    await paidClaims({ ...change, session: { company: OTHER_COMPANY } })
-  })
-  expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
 })
 
 test('what was spent before its budget existed counts, and only the management sets budgets', async () => {

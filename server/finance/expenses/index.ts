@@ -6,10 +6,10 @@ import type { Subsystem } from '../../base/subsystem'
 import { budgets, budgetsRunningOut } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
-import { linkPlaces, unverifiedInvoices } from './old-links'
+import { linkPlaces } from './old-links'
 import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
-import { paidClaims } from './payouts'
+import './payouts'
 import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
 import { requests, waitingRequests } from './requests'
@@ -17,7 +17,6 @@ import { requests, waitingRequests } from './requests'
 export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
-  upgrades: { expensePlaces: linkPlaces, unverifiedInvoices, paidClaims },
   demo: {
     async expenses(change) {
       await demoExpenses(change)

@@ -28,7 +28,7 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
   },
 }
 
-const purchaseInvoices = SUPPLIER_PAYMENTS.telling(
+const purchaseInvoices = SUPPLIER_PAYMENTS.derived(
   ({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
   },

@@ -1,22 +1,10 @@
 /** Gives rows that name their department and their expense item by text alone the ids of both. */
-import { invoiceVerdict } from '../../../api/approval/documents/invoices'
-import { DEMO_COMPANY } from '../../../api/demo'
 import type { Placed } from '../../../api/finance/expenses/budgets'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import type { InCompany, List } from '../../base/lists'
-import { renewRows, type Upgrade } from '../../base/upgrades'
+import { renewRows } from '../../base/upgrades'
 import { departmentId } from '../../org/department-ids'
 import { BUDGET_LOG, BUDGET_REQS, BUDGETS, CARRY_LOG, ITEMS } from './records'
-
-/** Claims of real companies once said that their invoice had been verified. Nothing had asked the tax office. */
-export const unverifiedInvoices: Upgrade = async ({ sql, session: { company } }) => {
-  if (company === DEMO_COMPANY) return
-  const [was, now] = [true, false].map((isDemo) => `"发票验真":"${invoiceVerdict(isDemo)}"`) as [
-    string,
-    string,
-  ]
-  await sql`update approval_contents set data = replace(data, ${was}, ${now}) where company = ${company}`
-}
 
 export async function linkPlaces(change: InCompany) {
   const { sql, session } = change

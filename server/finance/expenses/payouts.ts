@@ -7,9 +7,7 @@ import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
 import { filledIn } from '../../approval/documents/claim-figures'
 import { onPayout } from '../../approval/documents/door'
-import { claimDocuments } from '../../approval/documents/store'
 import { type InCompany, isDemoCompany } from '../../base/lists'
-import type { Upgrade } from '../../base/upgrades'
 import { postReimbursement } from '../ledger/automatic'
 import { claimKey, isInvoiceBooked } from '../ledger/invoice-uses'
 import { ITEMS, nextClaim } from './records'
@@ -53,12 +51,6 @@ async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
       ${item.name}, ${item.id}, ${cents}, ${byId}, ${bareName(by)}, ${filledIn(doc, '报销事由') || '—'}, '已通过',
       ${dayOfPayout(doc)})
     on conflict (company, no) do nothing`
-}
-
-/** What was paid before that counted. */
-export const paidClaims: Upgrade = async (change) => {
-  const paid = (await claimDocuments(change, (doc) => doc)).filter(({ payProof }) => payProof)
-  for (const doc of paid.toReversed()) await chargeBudget(change, doc)
 }
 
 const nameOfItem = (doc: ApprovalDocument) => filledIn(doc, '费用科目') || filledIn(doc, '报销类型')

@@ -99,7 +99,7 @@ dependOn('expenseItem', {
       .filter(({ itemId }) => itemId === item)
       .map((request) => ({
         request,
-        told: `预算调整申请 ${request.id}（${request.dept} ${yuan(request.newV)}）`,
+        label: `预算调整申请 ${request.id}（${request.dept} ${yuan(request.newV)}）`,
         people: [request.byId],
       })),
   end: (change, { request }) => BUDGET_REQS.put(change, { ...request, st: '已驳回' }),

@@ -20,7 +20,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { type Entry, isSame } from '../../base/twins'
-import { renewRows, type Upgrade } from '../../base/upgrades'
+import { renewRows } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { onDepartmentsJoined } from '../../org/departments'
 import { LINES } from '../../production/structure/records'
@@ -219,17 +219,6 @@ async function refuseRegistered(
     .join('，')
   const question = `${alike.by ?? '台账中'}已登记 ${alike.code} ${alike.name}（${about}）。是同一项吗？`
   await isSame(change, { id: `asset ${alike.id}`, question, same: '同一项', drops: true })
-}
-
-/** Links assets that name their department and keeper only in words. */
-export const linkHolders: Upgrade = async (change) => {
-  const { people, department, keeper } = await holdersOf(change)
-  await renewRows(change, FIXED_ASSETS, (asset) => {
-    if (asset.deptId || asset.keeperIs || !(asset.use_dept || asset.keeper)) return undefined
-    // A name that several bear never stands there alone.
-    const isClear = people.includes(asset.keeper)
-    return { ...asset, ...department(asset.use_dept), ...(isClear && keeper(asset.keeper)) }
-  })
 }
 
 onDepartmentsJoined((change, gone, into) =>

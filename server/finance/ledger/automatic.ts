@@ -10,7 +10,7 @@ import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
-import { leaveWork } from '../../warehouse/values'
+import { leaveWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
 import { type Posting, postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
 

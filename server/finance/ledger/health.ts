@@ -129,7 +129,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const { seesPrices } = reading.session
-  const { worth, booked: inBooks, gap, causes } = await stockGap(reading, balances)
+  const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
@@ -154,10 +154,10 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
-      !worth && !inBooks && !causes.length && ['na', '没有库存成本'],
-      (gap || causes.length) && [
+      !worth && !inBooks && !causes.length && !rests.length && ['na', '没有库存成本'],
+      (causes.length || rests.length) && [
         'part',
-        `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末一次补记`,
+        `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末按月补记`,
       ],
     ),
   })
@@ -227,7 +227,7 @@ async function invoiceChecks(reading: InCompany) {
   })
 }
 
-const costedWork = WORK_COSTS.telling(({ wo_no }) => wo_no)
+const costedWork = WORK_COSTS.derived(({ wo_no }) => wo_no)
 
 async function costingChecks(reading: InCompany) {
   const period = thisMonth()

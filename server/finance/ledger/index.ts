@@ -2,10 +2,10 @@
 import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
-import { assets, depreciationTables, linkHolders } from './assets'
+import { assets, depreciationTables } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
-import { invoices, invoiceTables, sumInvoices, taxedByHand } from './invoices'
+import { invoices, invoiceTables, taxedByHand } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { nameParties } from './parties'
@@ -23,8 +23,6 @@ export const ledger: Subsystem<LedgerApi> = {
     financeInvoices: invoiceTables,
   },
   upgrades: {
-    holdersOfAssets: linkHolders,
-    sumInvoices,
     taxedByHand,
     nameParties,
     reimbursedTax: taxedByHand,

@@ -15,7 +15,7 @@ interface Use {
   by: Pick<FinanceInvoice, 'payment' | 'claim'>
 }
 
-const usedByPurchases = SUPPLIER_PAYMENTS.telling(({ no: payment, invoice }): Use => ({
+const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Use => ({
   number: invoice?.no,
   amt: invoice?.amt,
   by: { payment },

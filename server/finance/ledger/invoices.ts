@@ -24,10 +24,10 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctCost, noteCorrection } from '../../warehouse/values'
+import { correctedBy, undoCorrection } from '../../warehouse/uninvoiced'
 import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesForGoods, onStock } from './purchase-invoices'
+import { linesForGoods } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
 
 export const invoiceTables = [
@@ -190,8 +190,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
           { code: '1002', credit: total },
         ],
       })
-      if (joined) await correctCost(change, -onStock(lines))
-      else if (lines.length) await noteCorrection(change, id, onStock(lines))
+      // The voucher that it has joined knows of no tax within the goods.
+      if (joined) await undoCorrection(change, 0)
+      else await correctedBy(change, id)
       for (const invoice of open)
         await putInvoice(change, { ...invoice, expense_id: id, taxOnly: invoice.taxDue })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
@@ -255,8 +256,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
     !/^([0-9A-Z]{18})?$/.test(seller_taxno) && '销方税号应为 18 位',
     !/^(\d{20})?$/.test(check_code) && '校验码应为 20 位数字',
   ]
-  const told = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
-  return { errs: told(errs), warns: told(warns) }
+  const named = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
+  return { errs: named(errs), warns: named(warns) }
 }
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {
@@ -279,13 +280,6 @@ export async function putInvoice({ sql, session }: InCompany, { expense_id, ...i
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
     on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
-}
-
-/** Fills in the columns by which invoices are summed. */
-export const sumInvoices: Upgrade = async (change) => {
-  const rows = await change.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${change.session.company}`
-  for (const row of rows) await putInvoice(change, fromRow(row))
 }
 
 /** The tax of purchases and reimbursements that were paid by then had to be booked by hand. */

@@ -15,12 +15,13 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { reopenUnbooked, undoCorrection } from '../../warehouse/values'
+import { undoCorrection } from '../../warehouse/uninvoiced'
+import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
 import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
-import { taxOffStock } from './purchase-invoices'
+import { removeBeside, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import {
   freeInvoices,
@@ -98,7 +99,7 @@ export const journal: Endpoints<VouchersApi> = {
       )
       const before = old && (await linesOf(change, old))
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
-      await taxOffStock(change, id, draft.lines, before)
+      await taxOffStock(change, { ...draft, id }, draft.lines, before)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }
     },
@@ -108,9 +109,10 @@ export const journal: Endpoints<VouchersApi> = {
     right: EDIT,
     body: ById,
     async run(change) {
-      const { id, vno, summary } = await storedVoucher(change, change.body.id)
+      const { id, vno, summary, period } = await storedVoucher(change, change.body.id)
       await removeVoucher(change, id)
-      await undoCorrection(change, id)
+      await removeBeside(change, id)
+      await undoCorrection(change, id, period)
       await freeDepreciation(change, id)
       await freeInvoices(change, id)
       await reopenUnbooked(change, id)

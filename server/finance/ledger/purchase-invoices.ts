@@ -8,12 +8,23 @@ import type { InCompany } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { isSame } from '../../base/twins'
 import { openAtHub } from '../../purchasing/hub/records'
-import { ARRIVAL_INSPECTIONS } from '../../purchasing/orders/arrivals'
-import { atWork, correctCost, noteCorrection } from '../../warehouse/values'
+import {
+  type Bearers,
+  correctCost,
+  correctedBy,
+  type Correction,
+  undoCorrection,
+} from '../../warehouse/uninvoiced'
 import { balancesByParty } from './parties'
-import { type Posting, postVoucher, type VoucherLine } from './vouchers'
-
-const delivered = ARRIVAL_INSPECTIONS.telling(({ vid, sku }) => ({ vid, sku }))
+import {
+  besideKey,
+  type Posting,
+  postVoucher,
+  removeVoucher,
+  type VoucherDraft,
+  type VoucherLine,
+  voucherOf,
+} from './vouchers'
 
 /**
  * The lines against 银行存款 and 进项税额 for an invoice of such goods; nothing for any other. Where its seller has unpaid
@@ -27,7 +38,9 @@ export async function linesForGoods(
   const { id, number, seller, taxDue } = invoice
   const total = toCents(invoice.total)
   const supplier = (await balancesByParty(change, PAYABLE)).get(foldedName(seller))
-  if (taxDue) return costLines(change, -tax, total, supplier?.ids)
+  const costs = (cents: number, bought = total) =>
+    costLines(change, { cents, bought, vids: supplier?.ids ?? [], invoiced: true })
+  if (taxDue) return costs(-tax)
   if (!seller || !supplier) return undefined
   const debt = -supplier.end
   const paidBy = debt < total ? await paidByHand(change, supplier.name, total) : undefined
@@ -35,7 +48,7 @@ export async function linesForGoods(
     const question = `${supplier.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
     if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这笔货款的' }))) return undefined
     invoice.taxDue = true
-    return costLines(change, -tax, total, supplier.ids)
+    return costs(-tax)
   }
   if (debt <= 0) return undefined
   const question = `${supplier.name} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
@@ -48,7 +61,7 @@ export async function linesForGoods(
   const [party = ''] = supplier.ids
   return [
     { code: PAYABLE, debit: settled, party, who: supplier.name },
-    ...(await costLines(change, total - settled - tax, settled, supplier.ids)),
+    ...(await costs(total - settled - tax, settled)),
   ]
 }
 
@@ -76,23 +89,27 @@ export async function postPriceGap(
   gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
 ) {
   const { dearer, bought, summary, party } = gap
-  const cost = await costLines(change, toCents(dearer), toCents(bought), [party.id])
+  const cost = await costLines(change, { cents: toCents(dearer), bought: toCents(bought), vids: [party.id] })
   const { id } = await postVoucher(change, {
     source: 'purchase',
     summary,
     party,
     lines: [...cost, { code: PAYABLE, credit: toCents(dearer) }],
   })
-  await noteCorrection(change, id, onStock(cost))
+  await correctedBy(change, id)
 }
+
+/** A voucher by hand doesn't say what the goods had cost with their tax; nearly all pay this rate. */
+const USUAL_TAX = 0.13
 
 /**
  * Whoever books the tax within purchases by hand takes it off the stock's account: then the goods have cost that much less.
- * What has left the stock of them passes on its part at the month's end. `before` stood in the voucher until now.
+ * What production holds of them is corrected beside it, and what is sold passes on its part at the month's end. `before`
+ * stood in the voucher until now.
  */
 export async function taxOffStock(
-  change: InCompany,
-  voucher: number,
+  change: Posting,
+  { id, date = dayText(), summary }: Pick<VoucherDraft, 'date' | 'summary'> & { id: number },
   lines: readonly VoucherLine[],
   before: readonly VoucherLine[] = [],
 ) {
@@ -100,36 +117,56 @@ export async function taxOffStock(
   const [tax, off] = [grown(TAX_PAYABLE), -grown('1403', '1405')]
   if (tax * off <= 0) return
   const within = Math.sign(tax) * Math.min(Math.abs(tax), Math.abs(off))
-  const skus = (await delivered(change)).map(({ sku }) => sku)
-  const inStock = await correctCost(change, -within, { skus })
-  await noteCorrection(change, voucher, inStock, -within - inStock)
+  const month = date.slice(0, 7)
+  // An edit adds to what the voucher had corrected, or takes some of it back.
+  const cents = (await undoCorrection(change, id, month)) - within
+  await removeBeside(change, id)
+  if (!cents) return
+  const text = [summary, ...lines.map(({ who }) => who)].join(' ')
+  const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
+  const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
+  const bought = Math.abs(cents) * (1 + 1 / USUAL_TAX)
+  const vids = ids.length ? ids : undefined
+  const { stock, orders } = await correctCost(change, { cents, bought, vids, invoiced: cents < 0 })
+  const working = await inProduction(change, orders)
+  const inWork = balanceOn(working, '5001')
+  await correctedBy(change, id, month, cents - stock - inWork)
+  if (!inWork) return
+  const head = {
+    source: 'purchase',
+    key: besideKey(id),
+    date,
+    summary: `${summary} 在产品的进项税额`.trim(),
+  } as const
+  await postVoucher(change, { ...head, lines: [{ code: '1403', debit: -inWork }, ...working] })
 }
 
-/** How much more the goods in stock cost by these lines of a purchase. */
-export const onStock = (lines: readonly VoucherLine[]) => balanceOn(lines, '1403')
+export async function removeBeside(change: Posting, voucher: number) {
+  const beside = await voucherOf(change, besideKey(voucher))
+  if (beside) await removeVoucher(change, beside.id)
+}
 
 const balanceOn = (lines: readonly VoucherLine[], ...codes: string[]) =>
   sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))
 
-/**
- * The goods cost so much more than was booked with them, and so does what has left the stock of them: for the orders that
- * are still in production, or sold and used.
- */
-async function costLines(change: Posting, cents: number, bought: number, ids: readonly string[] = []) {
-  const skus = (await delivered(change)).filter(({ vid = '' }) => ids.includes(vid)).map(({ sku }) => sku)
-  const inStock = await correctCost(change, cents, { skus, bought })
-  const working = cents === inStock ? [] : await atWork(change, skus)
-  const worth = sum(working, (held) => held.cents)
-  const inWork = Math.round(cents * Math.min(1 - inStock / cents, worth / bought))
-  let left = cents - inStock
-  const orders = working.map(({ order, cents: own }) => {
-    const part = Math.round(inWork * (own / worth))
-    left -= part
-    return { code: '5001', debit: part, memo: order }
-  })
+/** The goods cost so much more than was booked with them: those in stock, in production, and sold and used. */
+async function costLines(change: Posting, correction: Correction) {
+  const { stock, orders } = await correctCost(change, correction)
+  const working = await inProduction(change, orders)
   return [
-    inStock > 0 ? { code: '1403', debit: inStock } : { code: '1403', credit: -inStock },
-    ...orders,
-    { code: '6401', debit: left },
+    stock > 0 ? { code: '1403', debit: stock } : { code: '1403', credit: -stock },
+    ...working,
+    { code: '6401', debit: correction.cents - stock - balanceOn(working, '5001') },
   ]
+}
+
+/** An order can't give back more than production still holds for it: somebody may have carried it over by hand. */
+async function inProduction({ sql, session }: Posting, orders: Bearers['orders']) {
+  const lines = []
+  for (const { order, cents } of orders) {
+    const [held] = await sql<{ cents: number | null }>`select sum(debit - credit) as cents from fin_lines
+      where company = ${session.company} and code = '5001' and memo = ${order}`
+    lines.push({ code: '5001', debit: Math.max(cents, -Math.max(0, Number(held?.cents ?? 0))), memo: order })
+  }
+  return lines
 }

@@ -149,8 +149,8 @@ export async function reportOf(
       const booked = bookedAmount(rule, balances)
       const entry = entries.find((each) => each.key === key)
       if (!entry) return line(booked, false, rule.desc)
-      const told = `本期为手工录入，不进入账簿。账面金额为 ${toYuan(booked).toFixed(2)}，录入该金额即恢复自动取数。`
-      return line(entry.amount, false, `${rule.desc}\n${told}`)
+      const note = `本期为手工录入，不进入账簿。账面金额为 ${toYuan(booked).toFixed(2)}，录入该金额即恢复自动取数。`
+      return line(entry.amount, false, `${rule.desc}\n${note}`)
     })
 
   const statements = {

@@ -3,7 +3,7 @@ import { dayText, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { openBooks } from '../../testing/hand-kept'
+import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 
 const app = await shareTestApp()
@@ -26,9 +26,12 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
     const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '手工' }
     return post('/fin/voucher', { ...head, items })
   }
-  const told = async () => {
-    const { causes, rest } = await get('/fin/stock/gap')
-    return [...causes.map(({ code, amount }: any) => [code, amount]), rest]
+  const gap = async () => {
+    const { causes, rests } = await get('/fin/stock/gap')
+    return [
+      ...causes.map(({ code, amount }: any) => [code, amount]),
+      ...rests.map(({ amount }: any) => amount),
+    ]
   }
 
   // Bought, sent back to the supplier and partly sold: all but 30 yuan of it is in the books already.
@@ -40,20 +43,20 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
   await book('1403', '2202', 1000)
   await book('2202', '1403', 200)
   await book('6401', '1403', 20)
-  expect(await told()).toEqual([['6401', -30], 0])
+  expect(await gap()).toEqual([['6401', -30]])
 
-  const { vno } = await post('/fin/stock/settle')
-  expect(await told()).toEqual([0])
+  const { vnos } = await post('/fin/stock/settle')
+  expect(await gap()).toEqual([])
   const { list } = await get(`/fin/voucher/list?period=${thisMonth()}`)
-  await post('/fin/voucher/del', { id: list.find((each: any) => each.vno === vno).id })
-  expect(await told()).toEqual([['6401', -30], 0])
+  await post('/fin/voucher/del', { id: list.find((each: any) => each.vno === vnos[0]).id })
+  expect(await gap()).toEqual([['6401', -30]])
   await post('/fin/stock/settle')
 
   await sell(4)
   await takeIn(4)
-  expect(await told()).toEqual([['6401', -40], 40])
-  expect(await post('/fin/stock/settle', { rest: '6401' })).toEqual({})
-  expect(await told()).toEqual([0])
+  expect(await gap()).toEqual([['6401', -40], 40])
+  expect(await post('/fin/stock/settle', { rest: '6401' })).toEqual({ vnos: [] })
+  expect(await gap()).toEqual([])
   // Goods that wait for their supplier's bill are owed.
   await takeIn(3)
   await post('/fin/stock/settle', { rest: '2202' })
@@ -107,19 +110,57 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '进项税额' }
   const { id: voucher } = await post('/fin/voucher', { ...head, items })
   const sold = { code: '6401', amount: -1065 }
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 935, causes: [sold], rest: 0 })
-  await post('/fin/voucher/del', { id: voucher })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rest: 0 })
-  await post('/fin/voucher', {
-    ...head,
-    items: items.map((line) => ({ ...line, debit: line.debit * 10, credit: line.credit * 10 })),
-  })
-  // More than lies there: what was sold had cost less.
+  // Half of it has gone with the goods.
   expect(await get('/fin/stock/gap')).toMatchObject({
-    worth: 0,
-    causes: [{ amount: -1065 }, { amount: 235 }],
-    rest: 0,
+    worth: 1000,
+    causes: [sold, { amount: 65 }],
+    rests: [],
   })
+  await post('/fin/voucher/del', { id: voucher })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rests: [] })
+})
+
+test('invoices that come after a part of the goods was sold take their tax off what is still there, once', async () => {
+  const { post, get, keep, expectAlike, ...books } = await openBooks(app, 58)
+  const [month] = books.months
+  await books.voucher('1002', '4001', 10_000, '股东投入')
+  keep(month, { 1002: 10_000, 4001: -10_000 })
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  for (const _ of [1, 2]) await books.buy(steel, sku, 10, 113)
+  const party = await books.customer('北岸机械')
+  await books.sell(party, sku, 10, 200)
+  keep(month, { 1122: 2000, 6001: -2000 })
+  for (const number of ['10000001', '10000002']) await books.invoice(number, '金桥钢材', 1000, 130)
+  keep(month, { 1403: 2000, 2221: 260, 1002: -2260 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+  await post('/fin/stock/settle')
+  keep(month, { 6401: 1000, 1403: -1000 })
+
+  // The next ones are at work when their tax is booked by hand.
+  await books.buy(steel, sku, 10, 113)
+  keep(month, { 1403: 1130, 2202: -1130 })
+  const items = [{ product_code: '', product_name: '机架', unit: '台', qty: 1, price: 9000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const { no } = await post('/prod/wo/save', {
+    order,
+    qty: 1,
+    unit: '台',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  })
+  await post('/prod/wo/pick', { no, sku, wh: 'WH-02', qty: 20, by: '' })
+  keep(month, { 5001: 2130, 1403: -2130 })
+  const { id } = await books.voucher('2221', '1403', 130, '进项税额 金桥钢材')
+  keep(month, { 2221: 130, 5001: -130 })
+  await expectAlike()
+  expect(await get('/fin/stock/gap')).toMatchObject({ causes: [], rests: [] })
+  await post('/fin/voucher/del', { id })
+  keep(month, { 2221: -130, 5001: 130 })
+  await expectAlike()
 })
 
 test('a voucher that leaves the books gives back what it has changed in the cost of goods', async () => {
@@ -162,4 +203,46 @@ test('a voucher that leaves the books gives back what it has changed in the cost
     ['2202', 0],
     ['2221', -130],
   ])
+})
+
+test('each month gets a voucher of its own, for goods sold from stock and for what was taken by hand', async () => {
+  const { post, get, keep, expectAlike, ...books } = await openBooks(app, 57)
+  const [first, second] = books.months
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 100 }))
+  await books.buy(await books.supplier('金桥钢材'), sku, 20, 100)
+  keep(first, { 1403: 2000, 2202: -2000 })
+  const party = await books.customer('北岸机械')
+  await books.sell(party, sku, 4, 200)
+  keep(first, { 1122: 800, 6001: -800 })
+  const take = (qty: number) =>
+    post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty, loc: '', rel: '', by: '' })
+  await take(1)
+
+  on(`${second}-03`)
+  await books.sell(party, sku, 2, 200)
+  keep(second, { 1122: 400, 6001: -400 })
+  await take(3)
+  const { causes, rests } = await get('/fin/stock/gap')
+  expect(causes).toMatchObject([
+    { month: first, amount: -400 },
+    { month: second, amount: -200 },
+  ])
+  expect(rests).toEqual([
+    { month: first, amount: -100 },
+    { month: second, amount: -300 },
+  ])
+  const { vnos } = await post('/fin/stock/settle', { rest: '6602' })
+  keep(first, { 6401: 400, 6602: 100, 1403: -500 })
+  keep(second, { 6401: 200, 6602: 300, 1403: -500 })
+  await expectAlike()
+
+  // The first month's is deleted, and made again.
+  const { list } = await get(`/fin/voucher/list?period=${first}`)
+  await post('/fin/voucher/del', { id: list.find(({ vno }: { vno: string }) => vno === vnos[0]).id })
+  expect(await get('/fin/stock/gap')).toMatchObject({
+    causes: [{ month: first, amount: -400 }],
+    rests: [{ month: first, amount: -100 }],
+  })
+  await post('/fin/stock/settle', { rest: '6602' })
+  await expectAlike()
 })

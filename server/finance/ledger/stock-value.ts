@@ -1,16 +1,17 @@
 /**
  * Some movements of stock post no voucher: goods sold from stock, counts, scrapping, repairs and what is booked by hand.
- * At a month's end, one voucher for the difference settles them all, whatever somebody has booked of it already.
+ * After a month's end, one voucher for each month settles them all, whatever somebody has booked of it already.
  */
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
-import { OVERHEAD, SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { sum, toCents, toYuan } from '../../../api/money'
-import { thisMonth } from '../../../api/times'
+import { OVERHEAD, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
+import { sum, toYuan } from '../../../api/money'
+import { dayText, lastDayOf, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { settleUnbooked, stockCents, unbookedSince } from '../../warehouse/values'
+import { settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
 import { type Balance, balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'
@@ -19,7 +20,7 @@ const MATERIAL = '1403'
 /** Goods stand there from before the books began. What leaves the stock is taken from it first, until all is under one. */
 const GOODS = '1405'
 
-/** Who bears the movements that the stock has noted. */
+/** Who bears the movements that the stock has noted. What moved by hand may be anything. */
 const BEARERS = {
   sale: ['库存直接销售', '6401'],
   count: ['盘点盈亏', '6602'],
@@ -27,9 +28,16 @@ const BEARERS = {
   sentBack: ['退回供应商', '2202'],
   repair: ['设备维修领用', OVERHEAD],
   tax: ['已用货物的进项税额', '6401'],
-} as const
+} as const satisfies Record<Exclude<Unbooked, 'hand'>, readonly [string, string]>
 
 const KEY = 'stock value '
+
+/** What the books lack of a month's movements, in cents. The stock's value changed by so much. */
+interface Part {
+  month: string
+  cause: Unbooked
+  cents: number
+}
 
 export const stockValue: Endpoints<StockValueApi> = {
   'GET /fin/stock/gap': { right: READ, run: (reading) => stockGap(reading) },
@@ -39,78 +47,123 @@ export const stockValue: Endpoints<StockValueApi> = {
     body: Settlement,
     stands: async (change) => ({ gap: (await stockGap(change)).gap }),
     async run(change) {
-      const { gap, causes, rest } = await stockGap(change)
-      if (!gap && !causes.length) refuse('库存成本已与原材料科目一致，无需调整')
-      const other = rest ? (change.body.rest ?? refuse('请选择其余部分记入的科目')) : ''
-      const borne = [...causes, { code: other, amount: rest }]
-      const lines = [...new Set(borne.map(({ code }) => code))].map((code) => {
-        const own = borne.filter((each) => each.code === code)
-        const cents = sum(own, ({ amount }) => toCents(amount))
-        // A debt or profit that grows is credited. What lowers a cost is taken back where it was booked.
-        return cents > 0 && SUBJECTS.get(code)?.side === 'credit'
-          ? { code, credit: cents }
-          : { code, debit: 0 - cents }
-      })
-      const summary = `${thisMonth()} 库存成本调整`
-      const goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
-      const less = Math.min(Math.max(goods, 0), Math.max(-toCents(gap), 0))
-      const material = toCents(gap) + less
-      const stock = [
-        ...(less ? [{ code: GOODS, credit: less }] : []),
-        ...(material ? [{ code: MATERIAL, [material > 0 ? 'debit' : 'credit']: Math.abs(material) }] : []),
-      ]
-      const all: VoucherLine[] = [...lines, ...stock]
-      // Goods that a customer gave back and that were taken in by hand cancel their sale: there is nothing to book.
-      const voucher = all.some(({ debit, credit }) => debit || credit)
-        ? await postVoucher(change, { source: 'sale_cost', key: KEY + newId(), summary, lines: all })
-        : undefined
-      await settleUnbooked(change, voucher?.id ?? newId())
-      await audit(change, '库存成本调整', `${voucher?.vno ?? '无需凭证'} ${gap.toFixed(2)} 元`)
-      return { vno: voucher?.vno }
+      const { parts, worth, booked } = await partsOfGap(change)
+      if (!parts.length) refuse('库存成本已与原材料科目一致，无需调整')
+      if (parts.some(isByHand) && !change.body.rest) refuse('请选择其余部分记入的科目')
+      const bearerOf = ({ cause }: Part) => (cause === 'hand' ? change.body.rest! : BEARERS[cause][1])
+      let goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
+      const vnos = []
+      const settled = []
+      for (const [month, own] of groupBy(parts, (part) => part.month)) {
+        const gained = sum(own, ({ cents }) => cents)
+        const less = Math.min(Math.max(goods, 0), Math.max(-gained, 0))
+        goods -= less
+        const lines: VoucherLine[] = [
+          ...[...groupBy(own, bearerOf)].map(([code, borne]) => {
+            const cents = sum(borne, (part) => part.cents)
+            // A debt or profit that grows is credited. What lowers a cost is taken back where it was booked.
+            return cents > 0 && SUBJECTS.get(code)?.side === 'credit'
+              ? { code, credit: cents }
+              : { code, debit: 0 - cents }
+          }),
+          { code: GOODS, credit: less },
+          { code: MATERIAL, [gained > 0 ? 'debit' : 'credit']: Math.abs(gained + less) },
+        ]
+        // Goods that a customer gave back and that were taken in by hand cancel their sale: there is nothing to book.
+        if (!lines.some(({ debit, credit }) => debit || credit)) continue
+        const date = month < thisMonth() ? lastDayOf(month) : dayText()
+        const head = {
+          source: 'sale_cost',
+          key: KEY + newId(),
+          date,
+          summary: `${month} 库存成本调整`,
+        } as const
+        const { id, vno } = await postVoucher(change, { ...head, lines })
+        vnos.push(vno)
+        settled.push(...own.map((part) => ({ ...part, settlement: id })))
+      }
+      await settleUnbooked(change, settled)
+      await audit(
+        change,
+        '库存成本调整',
+        `${vnos.join('、') || '无需凭证'} ${toYuan(worth - booked).toFixed(2)} 元`,
+      )
+      return { vnos }
     },
   },
 }
 
 export async function stockGap(reading: InCompany, balances?: Map<string, Balance>): Promise<StockGap> {
+  const { parts, worth, booked } = await partsOfGap(reading, balances)
+  const causes = []
+  const rests = []
+  for (const { month, cause, cents } of parts) {
+    const amount = toYuan(cents)
+    if (cause === 'hand') {
+      rests.push({ month, amount })
+      continue
+    }
+    const [what, code] = BEARERS[cause]
+    causes.push({ month, what, code, subject: SUBJECTS.get(code)!.name, amount })
+  }
+  return { worth: toYuan(worth), booked: toYuan(booked), gap: toYuan(worth - booked), causes, rests }
+}
+
+/** What the stock is worth and what the books hold of it. The parts of the difference begin with the oldest month. */
+async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
   const now = balances ?? (await balancesOf(reading, thisMonth()))
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
   const worth = await stockCents(reading)
-  const noted = await unbookedSince(reading, await openedIn(reading))
-  const byHand = await bookedByHand(reading, noted.map(({ month }) => month).toSorted()[0])
-  const causes = []
-  for (const { cause, cents } of noted) {
-    const [what, code] = BEARERS[cause]
-    const already = byHand.get(code) ?? 0
-    const done = cents < 0 ? Math.max(cents, Math.min(already, 0)) : Math.min(cents, Math.max(already, 0))
-    byHand.set(code, already - done)
-    const subject = SUBJECTS.get(code)!.name
-    if (cents !== done) causes.push({ what, code, subject, amount: toYuan(cents - done) })
+  const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
+  const byHand = await bookedByHand(reading, parts[0]?.month)
+  // What somebody has booked in the month itself counts there, the rest wherever it is missing.
+  for (const anyMonth of [false, true])
+    for (const part of parts)
+      for (const own of byHand) {
+        const isOfKind = part.cause === 'hand' || (own.code === BEARERS[part.cause][1] && !own.received)
+        if (!isOfKind || !(anyMonth || own.month === part.month)) continue
+        const done = common(part.cents, own.cents)
+        part.cents -= done
+        own.cents -= done
+      }
+  // What moved by hand tells to which months the rest belongs. It may also stand in the books, as opening balances do.
+  const known = parts.filter((part) => !isByHand(part))
+  const older = parts.filter((part) => isByHand(part) && part.month < thisMonth())
+  let rest = worth - booked - sum(known, ({ cents }) => cents)
+  for (const part of older) {
+    part.cents = common(part.cents, rest)
+    rest -= part.cents
   }
-  const rest = worth - booked - sum(causes, ({ amount }) => toCents(amount))
-  return {
-    worth: toYuan(worth),
-    booked: toYuan(booked),
-    gap: toYuan(worth - booked),
-    causes,
-    rest: toYuan(rest),
-  }
+  const all = [...known, ...older, { month: thisMonth(), cause: 'hand' as const, cents: rest }]
+  return { worth, booked, parts: all.filter(({ cents }) => cents).toSorted(byMonth) }
 }
 
+const isByHand = ({ cause }: Part) => cause === 'hand'
+const byMonth = (one: Part, other: Part) => one.month.localeCompare(other.month)
+
+/** The smaller of two changes in one direction; 0 for those that go apart. */
+const common = (one: number, other: number) =>
+  one * other > 0 ? Math.sign(one) * Math.min(Math.abs(one), Math.abs(other)) : 0
+
 /**
- * What vouchers written by hand since the last settlement have changed in the material, by the account on their other
- * side. Of the debts to suppliers, only what was taken off counts: the rest is for goods that came in.
+ * What vouchers written by hand since the last settlement have changed in the material, by month and the account on their
+ * other side. A debt to a supplier that grew is for goods that came in.
  */
 async function bookedByHand({ sql, session: { company } }: InCompany, since = '9') {
-  const rows = await sql<{ code: string; cents: number }>`
-    select code, sum(credit - debit) as cents from fin_lines
-    where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS})
-      and (code <> ${BEARERS.sentBack[1]} or debit > credit) and voucher in (
-      select voucher from fin_lines join fin_vouchers
-        on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
-      where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS}) and source = 'manual' and fin_vouchers.id > (
-        select coalesce(max(id), 0) from fin_vouchers
-        where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
-      and fin_vouchers.id > (select coalesce(max(settlement), 0) from stock_settled where company = ${company}))
-    group by code`
-  return new Map(rows.map(({ code, cents }) => [code, Number(cents)]))
+  const rows = await sql<{ month: string; code: string; received: number; cents: number }>`
+    select period as month, code, received, sum(cents) as cents from (
+      select period, code, credit - debit as cents,
+        case when code = ${BEARERS.sentBack[1]} and credit >= debit then 1 else 0 end as received
+      from fin_lines
+      where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE}) and voucher in (
+        select voucher from fin_lines join fin_vouchers
+          on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
+        where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS})
+          and source = 'manual' and fin_vouchers.id > (
+            select coalesce(max(id), 0) from fin_vouchers
+            where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
+          and fin_vouchers.id > (
+            select coalesce(max(settlement), 0) from stock_settled where company = ${company}))) as lines
+    group by period, code, received order by period, received`
+  return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
 }

@@ -59,8 +59,8 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
       const { id, vno, summary, by_name, source, source_key } = booked
       const isInvoice = source === 'expense' && !source_key
       const givesWay = draft.source !== 'manual' && (source === 'manual' || (isInvoice && !draft.joins))
-      const told = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
-      const question = `${by_name || '有人'} 已登记过 ${yuan(toYuan(Math.abs(net)))}（${told}）。是同一笔吗？`
+      const label = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
+      const question = `${by_name || '有人'} 已登记过 ${yuan(toYuan(Math.abs(net)))}（${label}）。是同一笔吗？`
       const drops = givesWay || draft.joins ? undefined : true
       if (await isSame(change, { id: twinKey(id), question, same: '同一笔', drops }))
         return {

@@ -53,13 +53,13 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   await post('/ar/receive', { id: bill.id, amount: '4500', way: '现金', at: dayText() })
   keep(first, { 1001: 4500, 1122: -4500 })
 
-  on(lastDayOf(first))
+  // The first month is closed in the next one.
+  on(`${second}-02`)
   await post('/fin/stock/settle')
   keep(first, { 6401: 2000, 1403: -2000 })
   expect(books.keptOn(first, '1403')).toBe(2000)
 
-  // In the next month, the cash turns out to have been 4,520, and January's wages are paid for the first time.
-  on(`${second}-02`)
+  // The cash turns out to have been 4,520, and January's wages are paid for the first time.
   const [receipt] = await get(`/ar/receipts?id=${bill.id}`)
   await post('/sales/payment/undo', { no: receipt.no })
   await post('/ar/receive', { id: bill.id, amount: '4520', way: '现金', at: receipt.at })

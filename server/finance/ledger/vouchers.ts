@@ -18,7 +18,7 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import type { Entry } from '../../base/twins'
-import { undoCorrection } from '../../warehouse/values'
+import { undoCorrection } from '../../warehouse/uninvoiced'
 import { type Booked, namesIn, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
@@ -148,6 +148,9 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
   return all
 }
 
+/** Of a voucher that corrects what another one, written by hand, couldn't know. */
+export const besideKey = (voucher: number) => `tax ${voucher}`
+
 /** Answers the lines that stood there. */
 async function takeBack(
   change: Posting,
@@ -163,7 +166,8 @@ async function takeBack(
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
   await freeInvoices(change, id)
-  await undoCorrection(change, id)
+  await undoCorrection(change, id, date.slice(0, 7))
+  await reverseVouchers(change, besideKey(id), summary)
   return lines
 }
 

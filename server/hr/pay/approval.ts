@@ -6,7 +6,6 @@ import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '
 import type { Stored } from '../../../api/lists'
 import { type PayrollApi, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
-import { monthBefore } from '../../../api/times'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
@@ -14,13 +13,13 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
-import { renewRows, type Upgrade } from '../../base/upgrades'
+import { renewRows } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
 import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
-import { CALCULATIONS, type FixedSlip, isOpen, keepSlip, keptSlips } from './kept'
+import { CALCULATIONS, isOpen, keepSlip } from './kept'
 import { payrollOf, payScopeOf } from './payslips'
 
 const TYPE = '工资核算'
@@ -168,27 +167,3 @@ async function ensureSalaryFlow(change: InCompany) {
     nodes: isDemo ? nodes : untilChosen(nodes, owner),
   })
 }
-
-/** Calculations once named their department. */
-export const linkCalculations: Upgrade = async (change) => {
-  for (const calculation of await CALCULATIONS.all(change)) {
-    const { dept } = calculation
-    if (dept === ALL_DEPTS) continue
-    const deptId = await departmentId(change.sql, change.session.company, dept)
-    await CALCULATIONS.put(change, { ...calculation, deptId })
-  }
-}
-
-/** Calculations once named whom they covered, without the figures. */
-export const keepApproved: Upgrade = async (change) => {
-  for (const { emps = [], ...calculation } of (await CALCULATIONS.all(change)) as Covering[]) {
-    if (calculation.figures) continue
-    const slips = await keptSlips(change, {
-      from: calculation.month,
-      before: monthBefore(calculation.month, -1),
-    })
-    const covered = slips.filter(({ no }) => emps.includes(no)) as FixedSlip[]
-    await CALCULATIONS.put(change, { ...calculation, figures: figuresOf(covered) })
-  }
-}
-type Covering = Awaited<ReturnType<(typeof CALCULATIONS)['all']>>[number] & { emps?: string[] }

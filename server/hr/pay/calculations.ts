@@ -26,7 +26,7 @@ import { demoWork } from '../demo'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
 import { mayTouch, payrollOf, payScopeOf, reckoningOf } from './payslips'
-import { pieceWork, whoseReportsWait } from './pieces'
+import { pieceWork, unpricedSteps, whoseReportsWait } from './pieces'
 import { type Facts, workIn } from './work'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>
@@ -46,7 +46,11 @@ export const calculations: Endpoints<CalculationsApi> = {
         return slips.map((slip) => ({ no: slip.no, ...autoOf(slip) }))
       }
       const workOf = payroll.workOf ?? (await workIn(reading, month, people))
-      return slips.map(({ no, typed }) => ({ no, ...explained(workOf(employees.get(no)!, typed)) }))
+      const unsetOf = await unpricedSteps(reading, month)
+      return slips.map(({ no, typed }) => {
+        const auto = explained(workOf(employees.get(no)!, typed))
+        return { no, ...auto, unset: auto.wt === '计件' ? unsetOf(no) : undefined }
+      })
     },
   },
 

@@ -28,7 +28,7 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
-const holdingCalculations = CALCULATIONS.telling(({ no, st }) =>
+const holdingCalculations = CALCULATIONS.derived(({ no, st }) =>
   stateOf(st).passed || stateOf(st).waits ? no : undefined,
 )
 

@@ -7,7 +7,7 @@ import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
-import { monthWages } from '../../production/structure/process-logs'
+import { monthWages, unpricedWork } from '../../production/structure/process-logs'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
@@ -27,6 +27,17 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
         work.set(no + of, { qty: sum([before.qty, pieces]), wages: round(before.wages + earned) })
       }
   return (no: string, of = month) => work.get(no + of) ?? { qty: 0, wages: 0 }
+}
+
+/** Answers a function that tells which steps paid an employee in the month although nobody has set their price. */
+export async function unpricedSteps(reading: InCompany, month: string) {
+  const userOf = await accountsOf(reading)
+  const all = (await unpricedWork(reading)).filter((work) => work.month === month)
+  const byWorker = groupBy(all, ({ worker }) => worker)
+  return (no: string) => {
+    const own = [`e${no}`, workerId(userOf.get(no) ?? 0)].flatMap((worker) => byWorker.get(worker) ?? [])
+    return own.length ? [...new Set(own.map(({ step }) => step))] : undefined
+  }
 }
 
 /** The accounts with which employees reported, by their numbers, also where an account is gone since. */

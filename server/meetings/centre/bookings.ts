@@ -115,7 +115,7 @@ dependOn('meeting', {
       where s.company = ${session.company} and s.id = ${id} and b.status <= ${BOOKING.confirmed}`
     return rows
       .filter((row) => !isOver(row, Date.now()))
-      .map((row) => ({ row, told: `会议室预约 ${describe(row)}`, people: [] }))
+      .map((row) => ({ row, label: `会议室预约 ${describe(row)}`, people: [] }))
   },
   async end(change, { row }) {
     await setStatus(change, row, BOOKING.cancelled)

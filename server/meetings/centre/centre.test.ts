@@ -13,12 +13,12 @@ afterAll(() => app.close())
 async function as(role: 'admin' | 'manager' | 'staff') {
   const token = await app.signIn(role, OTHER_COMPANY)
   const call = <Key extends string>(key: Key, body?: object) => app.call(key, { token, body })
-  const told = async (about: string) =>
+  const notices = async (about: string) =>
     (await call('GET /notice/list'))
       .data!.list.filter(({ content }) => content.includes(about))
       .map(({ title }) => title)
       .toReversed()
-  return Object.assign(call, { told })
+  return Object.assign(call, { told: notices })
 }
 const [admin, manager, staff] = [await as('admin'), await as('manager'), await as('staff')]
 
@@ -436,14 +436,15 @@ test('everybody finds their own bookings and meetings on the workbench', async (
   const date = dayText(40)
   vi.setSystemTime(instantOf(`${date} 08:00`))
   const [worker, manager] = [await as('staff'), await as('manager')]
-  const told = async (who = worker) =>
+  const reminders = async (who = worker) =>
     (await who('GET /dashboard/cfg')).data!.reminders.find(({ title }) => title === '我的会议')?.lines
-  expect(await told()).toBeUndefined()
+  expect(await reminders()).toBeUndefined()
   const room = (await manager('POST /meet/room/save', ROOM)).data!.id
   await worker('POST /meet/book', booking(room, { date }))
-  expect(await told()).toEqual([`例会 · 小会议室 · ${date} 10:00-12:00`])
+  expect(await reminders()).toEqual([`例会 · 小会议室 · ${date} 10:00-12:00`])
   await worker('POST /meet/session/save', meeting({ start_at: `${date} 10:00`, end_at: '' }))
-  for (const who of [worker, manager]) expect(await told(who)).toEqual([`周会 · ${date} 10:00 · 地点待定`])
+  for (const who of [worker, manager])
+    expect(await reminders(who)).toEqual([`周会 · ${date} 10:00 · 地点待定`])
   vi.setSystemTime(instantOf(`${date} 13:30`))
-  expect(await told(manager)).toBeUndefined()
+  expect(await reminders(manager)).toBeUndefined()
 })

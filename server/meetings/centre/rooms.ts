@@ -25,7 +25,7 @@ export const KEEPS_ROOMS = { module: 'office', edit: true } as const
 
 const COLOURS = ['#3b82f6', '#059669', '#8b5cf6', '#d97706', '#0891b2', '#db2777'] as const
 
-type StoredRoom = Omit<Room, 'devices' | 'admins' | 'admin_ids'>
+export type StoredRoom = Omit<Room, 'devices' | 'admins' | 'admin_ids'>
 
 export const rooms: Endpoints<RoomsApi> = {
   'GET /meet/rooms': {

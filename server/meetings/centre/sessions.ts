@@ -71,7 +71,7 @@ export interface SessionRow extends Pick<
 }
 
 /** What the `data` column holds. */
-type Details = Omit<Session, keyof SessionRow | 'attendees'>
+export type Details = Omit<Session, keyof SessionRow | 'attendees'>
 export const detailsOf = ({ data }: Pick<SessionRow, 'data'>): Details => JSON.parse(data)
 
 export const sessions: Endpoints<SessionsApi> = {

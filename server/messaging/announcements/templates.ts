@@ -117,6 +117,6 @@ export const templateEndpoints: Endpoints<
   'POST /ann/tpl/del': deleting(ANNOUNCEMENT_TEMPLATES, {
     right: PUBLISHING,
     what: '公告模板',
-    told: ({ name }) => name,
+    describe: ({ name }) => name,
   }),
 }

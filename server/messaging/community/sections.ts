@@ -61,5 +61,5 @@ export const sectionEndpoints: Endpoints<
     },
   },
 
-  'POST /comm/section/del': deleting(SECTIONS, { right, what: '社区板块', told: ({ name }) => name }),
+  'POST /comm/section/del': deleting(SECTIONS, { right, what: '社区板块', describe: ({ name }) => name }),
 }

@@ -117,7 +117,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   'POST /worklog/field/del': deleting(WORK_LOG_FIELDS, {
     right: { role: 'manager', module: 'chat', edit: true },
     what: '日志模板字段',
-    told: ({ label }) => label,
+    describe: ({ label }) => label,
   }),
 }
 

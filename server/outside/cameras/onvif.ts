@@ -21,9 +21,10 @@ export async function onvifStream(device: Device) {
   const { media, profile } = await servicesOf(device)
   const setup = `<StreamSetup><Stream xmlns="${SCHEMA}">RTP-Unicast</Stream><Transport xmlns="${SCHEMA}"><Protocol>RTSP</Protocol></Transport></StreamSetup>`
   const reply = await ask(device, media, `<GetStreamUri xmlns="${MEDIA}">${setup}${profile}</GetStreamUri>`)
-  const told = URL.parse(inside(reply, 'Uri').replaceAll('&amp;', '&')) ?? refuse('摄像头没有提供视频流地址')
+  const address =
+    URL.parse(inside(reply, 'Uri').replaceAll('&amp;', '&')) ?? refuse('摄像头没有提供视频流地址')
   // The host that the camera names may be one behind a router, or anybody's; its password goes only to the typed one.
-  return `rtsp://${device.ip}:${told.port || 554}${told.pathname}${told.search}`
+  return `rtsp://${device.ip}:${address.port || 554}${address.pathname}${address.search}`
 }
 
 export async function onvifTurn(device: Device, x: number, y: number, time: number) {

@@ -53,14 +53,15 @@ export async function jsonOf(response: Response, who: string): Promise<any> {
 }
 
 /** Takes from a peer's message only the fields that we know, and only values of their kind. */
-export function readingOf(told: Record<string, unknown> | null | undefined): Reading {
+export function readingOf(answer: Record<string, unknown> | null | undefined): Reading {
   const reading: Reading = {}
   for (const name of ['bright', 'ct', 'speed', 'pos', 'temp', 'hum', 'battery'] as const)
-    if (Number.isFinite(told?.[name])) reading[name] = told![name] as number
+    if (Number.isFinite(answer?.[name])) reading[name] = answer![name] as number
   for (const name of ['on', 'locked'] as const)
-    if (typeof told?.[name] === 'boolean') reading[name] = told[name]
-  if (typeof told?.mode === 'string' && Object.hasOwn(MODES, told.mode)) reading.mode = told.mode as Mode
-  if (Array.isArray(told?.keys))
-    reading.keys = told.keys.slice(0, 12).map((on) => (typeof on === 'boolean' ? on : undefined))
+    if (typeof answer?.[name] === 'boolean') reading[name] = answer[name]
+  if (typeof answer?.mode === 'string' && Object.hasOwn(MODES, answer.mode))
+    reading.mode = answer.mode as Mode
+  if (Array.isArray(answer?.keys))
+    reading.keys = answer.keys.slice(0, 12).map((on) => (typeof on === 'boolean' ? on : undefined))
   return reading
 }

@@ -12,8 +12,8 @@ export const ewelink: Driver = {
   },
 
   async read({ dev_id }) {
-    const told = (await ask(dev_id, 'info', {}))?.switch
-    return told ? { on: told === 'on' } : {}
+    const answer = (await ask(dev_id, 'info', {}))?.switch
+    return answer ? { on: answer === 'on' } : {}
   },
 }
 

@@ -15,20 +15,20 @@ export const homeAssistant: Driver = {
   },
 
   async read({ dev_id, type }, settings) {
-    const { state, attributes: told = {} } = await entityOf(dev_id, settings)
+    const { state, attributes: values = {} } = await entityOf(dev_id, settings)
     if (type === 'multi_switch') return { keys: [state === 'on'] }
     if (type === 'lock') return { locked: state === 'locked' }
-    if (type === 'curtain') return readingOf({ pos: told.current_position })
+    if (type === 'curtain') return readingOf({ pos: values.current_position })
     if (type === 'sensor') {
       const names: Record<string, string> = { temperature: 'temp', humidity: 'hum', battery: 'battery' }
-      return readingOf({ [names[told.device_class] ?? '']: Number(state) })
+      return readingOf({ [names[values.device_class] ?? '']: Number(state) })
     }
     return readingOf({
       on: state !== 'off',
-      bright: told.brightness && Math.round(told.brightness / 2.55),
-      ct: told.color_temp_kelvin,
-      speed: told.percentage && Math.ceil(told.percentage / 34),
-      temp: told.temperature,
+      bright: values.brightness && Math.round(values.brightness / 2.55),
+      ct: values.color_temp_kelvin,
+      speed: values.percentage && Math.ceil(values.percentage / 34),
+      temp: values.temperature,
       mode: state === 'fan_only' ? 'fan' : state,
     })
   },

@@ -34,9 +34,9 @@ export const mqtt: Driver = {
     talk(settings, async (client) => {
       const waiting = heard(client, () => true)
       await client.subscribeAsync(topicOf(settings, dev_id))
-      const told = await waiting
-      if (!told) return undefined
-      const of = (name: string, usual: string) => told[codes[name] ?? usual]
+      const answer = await waiting
+      if (!answer) return undefined
+      const of = (name: string, usual: string) => answer[codes[name] ?? usual]
       const is = (value: unknown, yes: string, no: string) =>
         value === yes || value === no ? value === yes : undefined
       return readingOf({
@@ -47,7 +47,7 @@ export const mqtt: Driver = {
         pos: of('pos', 'position'),
         temp: of('temp', 'temperature'),
         hum: of('hum', 'humidity'),
-        battery: told.battery,
+        battery: answer.battery,
       })
     }),
 }
@@ -79,7 +79,8 @@ function fieldOf(command: Command): [field: string, value: unknown] {
 }
 
 /** A fan may tell its speed as "3", and a switch that it is "on". */
-const isSame = (told: unknown, value: unknown) => String(told).toUpperCase() === String(value).toUpperCase()
+const isSame = (answer: unknown, value: unknown) =>
+  String(answer).toUpperCase() === String(value).toUpperCase()
 
 /** The first message that fits, or nothing when none comes in time. */
 function heard(client: MqttClient, fits: (message: Message, retained: boolean) => boolean) {

@@ -8,7 +8,7 @@ import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import { RUNS_PARK } from '../rights'
 import { linkHolders } from './holders'
-import { type DoorAt, recordPassage, type Told } from './passages'
+import { type DoorAt, recordPassage, type ReportedPassage } from './passages'
 import { addVisit } from './visits'
 
 const DOORS = [
@@ -105,16 +105,21 @@ async function addPassages(sql: Sql, company: number, now: number, pastDays: num
     await sql<Person>`select * from access_persons where company = ${company} and demo = 1 order by id`
   for (let ago = pastDays; ago >= 0 && doors.length; ago--) {
     const midnight = instantOf(dayText(-ago, now))
-    const pass = async (at: number, card_no: string, minute: number, direction: Told['direction']) => {
+    const pass = async (
+      at: number,
+      card_no: string,
+      minute: number,
+      direction: ReportedPassage['direction'],
+    ) => {
       const time = midnight + minute * MINUTE + at * 7000
-      const told = {
+      const passage = {
         event: `${card_no} ${time}`,
         at: timeText(time),
         card_no,
         direction,
         result: 'pass',
       } as const
-      if (time <= now) await recordPassage(sql, doors[at % doors.length]!, told)
+      if (time <= now) await recordPassage(sql, doors[at % doors.length]!, passage)
     }
     for (const [at, { card_no }] of people.entries()) {
       const whim = (Math.floor(midnight / DAY) * 17 + at * 29) % 53

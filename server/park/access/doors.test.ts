@@ -79,8 +79,8 @@ test('a gateway reports passages: they are kept as the controller tells them, an
     items: [...items, { door_code: 'D9' }, { door_code: 'D1', at: '2099-01-01' }],
   })
   expect(data.skipped).toMatchObject([{ index: 5 }, { index: 6 }])
-  const told = (await newest(9)).map((passage) => [passage.person_name, passage.result, passage.stopped])
-  expect(told).toEqual([
+  const passages = (await newest(9)).map((passage) => [passage.person_name, passage.result, passage.stopped])
+  expect(passages).toEqual([
     ['', 'pass', 0],
     ['', 'deny', 0],
     ['停用', 'pass', 1],

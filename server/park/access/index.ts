@@ -8,7 +8,6 @@ import { accessDemo, demoTraffic, fillDemoCompany } from './demo'
 import { doors, doorsTables } from './doors'
 import { escalateVisits, escalation, escalationTables } from './escalation'
 import { expiredVisitorInvitations, invitations, invitationsTables, serveVisitorPages } from './invitations'
-import { linkHolders } from './holders'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
@@ -27,7 +26,6 @@ export const access: Subsystem<AccessApi> = {
     visitorInvitations: invitationsTables,
     visitorEscalation: escalationTables,
   },
-  upgrades: { doorHolders: linkHolders },
   waiting: [waitingVisitors],
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },

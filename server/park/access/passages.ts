@@ -24,7 +24,7 @@ export interface DoorAt {
 }
 
 /** A passage as a device tells it. */
-export interface Told extends Pick<Passage, 'at' | 'direction' | 'result'> {
+export interface ReportedPassage extends Pick<Passage, 'at' | 'direction' | 'result'> {
   /** Names the passage at its door: one that is told again counts once. */
   event?: string
   card_no?: string
@@ -39,8 +39,8 @@ type Who = Pick<Person, 'id' | 'name' | 'dept' | 'card_no'> & { person_type: str
  * Keeps what the controller says that it did. Only it decides who gets through, so it may still let in a card whose
  * authorisation has ended here: the gate hears of that. Answers whether the passage was new.
  */
-export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
-  const { card_no = '', job_no = '' } = told
+export async function recordPassage(sql: Sql, door: DoorAt, passage: ReportedPassage) {
+  const { card_no = '', job_no = '' } = passage
   // Real doors know only real people, and demonstration doors only theirs.
   const [found] = await sql<Who & Joined>`
     select p.id, p.name, p.dept, p.card_no, p.person_type, p.status, e.data as record, d.name as dept_today
@@ -52,8 +52,8 @@ export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
   const person = found && asToday(found)
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
   const stopped = person?.status === 0
-  const isNew = await storePassage(sql, door, person ?? stranger, { ...told, stopped })
-  if (isNew && stopped && told.result === 'pass') await warnGate(sql, door, person, told.at)
+  const isNew = await storePassage(sql, door, person ?? stranger, { ...passage, stopped })
+  if (isNew && stopped && passage.result === 'pass') await warnGate(sql, door, person, passage.at)
   return isNew
 }
 
@@ -74,14 +74,14 @@ async function warnGate(sql: Sql, door: DoorAt, { id, name, card_no }: Who, at: 
   )
 }
 
-export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told) {
+export async function storePassage(sql: Sql, door: DoorAt, who: Who, passage: ReportedPassage) {
   const id = newId()
   const added = await sql`
     insert into access_passages (company, id, door_id, door_name, event, at, person_id, person_name, person_type, dept,
       card_no, direction, result, stopped, demo)
-    values (${door.company}, ${id}, ${door.id}, ${door.name}, ${told.event ?? `own ${id}`}, ${told.at}, ${who.id},
-      ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${told.direction}, ${told.result},
-      ${told.stopped ?? false}, ${door.demo})
+    values (${door.company}, ${id}, ${door.id}, ${door.name}, ${passage.event ?? `own ${id}`}, ${passage.at}, ${who.id},
+      ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${passage.direction}, ${passage.result},
+      ${passage.stopped ?? false}, ${door.demo})
     on conflict (company, door_id, event) do nothing returning id`
   return added.length > 0
 }

@@ -43,7 +43,7 @@ const [EMPTY, BUSY] = [jpeg(), jpeg(90)]
 const webCamera = (answer: (asked: Asked) => unknown) =>
   standIn((asked) => {
     const md5 = (...parts: unknown[]) => hash('md5', parts.join(':'))
-    const told = Object.fromEntries(
+    const digest = Object.fromEntries(
       [...String(asked.headers.authorization).matchAll(/(\w+)="?([^",]*)/g)].map(([, name, value]) => [
         name,
         value,
@@ -52,12 +52,12 @@ const webCamera = (answer: (asked: Asked) => unknown) =>
     const right = md5(
       md5('admin', 'cam', PASSWORD),
       'n1',
-      told.nc,
-      told.cnonce,
+      digest.nc,
+      digest.cnonce,
       'auth',
       md5(asked.method, asked.url),
     )
-    return told.response === right
+    return digest.response === right
       ? answer(asked)
       : new Status(401, { 'www-authenticate': 'Digest qop="auth", realm="cam", nonce="n1"' })
   })

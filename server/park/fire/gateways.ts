@@ -64,7 +64,8 @@ const eachReading = itemsOf(
   }),
 )
 
-const numberOf = (told: unknown) => (told === undefined || told === null || told === '' ? null : Number(told))
+const numberOf = (value: unknown) =>
+  value === undefined || value === null || value === '' ? null : Number(value)
 
 /** A reading or a battery level that a report leaves out stays as it was. */
 async function takeReadings(change: Change, company: number, items: unknown[]) {

@@ -73,16 +73,16 @@ export function effectOf(command: Command): Reading {
 export function stateAfter(
   type: DeviceType,
   before: DeviceState,
-  { keys: told = [], ...rest }: Reading,
+  { keys: pressed = [], ...rest }: Reading,
 ): DeviceState {
   const state = { ...before, ...rest }
   if (type === 'curtain') state.on = (state.pos ?? 0) > 0
   if (type === 'multi_switch') {
     const keys = before.keys ?? []
-    const length = Math.max(keys.length, told.findLastIndex((on) => on !== undefined) + 1)
+    const length = Math.max(keys.length, pressed.findLastIndex((on) => on !== undefined) + 1)
     state.keys = Array.from({ length }, (_, at) => ({
       ...(keys[at] ?? panelKey(at)),
-      on: told[at] ?? keys[at]?.on ?? false,
+      on: pressed[at] ?? keys[at]?.on ?? false,
     }))
     state.on = state.keys.some(({ on }) => on)
   }

@@ -88,8 +88,8 @@ const tuyaRows = (sql: Sql, company: number) =>
   sql<DeviceRow>`select * from office_devices where company = ${company} and protocol = 'tuya'`
 
 function tuyaReading(found: TuyaDevice[], device: DeviceRow): Reading | 'offline' {
-  const told = found.find(({ dev_id }) => dev_id === device.dev_id)
-  return told?.online ? told.reading(targetOf(device)) : 'offline'
+  const answer = found.find(({ dev_id }) => dev_id === device.dev_id)
+  return answer?.online ? answer.reading(targetOf(device)) : 'offline'
 }
 
 /** Asks every real device how it stands: a sensor's readings, a switch pressed by hand, a device that has gone. */

@@ -54,8 +54,8 @@ export const tickets: Endpoints<TicketsApi> = {
       await sql`insert into office_tickets (company, id, title, content, level, device_name, room, reporter_id, reporter_name, created_at)
         values (${session.company}, ${id}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
           ${session.user}, ${session.name}, ${timeText()})`
-      const told = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
-      await notifyThoseWho(change, MANAGE, '🔧 办公设备报修', told, '办公报修', id)
+      const message = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
+      await notifyThoseWho(change, MANAGE, '🔧 办公设备报修', message, '办公报修', id)
       return null
     },
   },
@@ -77,8 +77,8 @@ export const tickets: Endpoints<TicketsApi> = {
         handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
       await settleNoticesOf(change, '办公报修', id)
       if (ticket.reporter_id === session.user) return null
-      const told = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
-      await notify(change, ticket.reporter_id, `🔧 你的报修${status}`, told, '办公报修', id)
+      const message = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
+      await notify(change, ticket.reporter_id, `🔧 你的报修${status}`, message, '办公报修', id)
       return null
     },
   },

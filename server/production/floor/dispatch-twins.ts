@@ -1,3 +1,3 @@
 /** What a planner reads who hands out the same work as a colleague just before. */
-export const toldTwin = ({ no, by }: { no: string; by: string }) =>
+export const twinMessage = ({ no, by }: { no: string; by: string }) =>
   `刚有人派过同样的工作：${no}（派工人 ${by}）`

@@ -19,7 +19,9 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, documentNumber, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { bookStock, documentNumber } from '../../warehouse/stock'
+import { stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { handOut } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
@@ -119,10 +121,10 @@ async function goodsOf(
   // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
   const row = await rowServing(change, goods, warehouse.id)
   if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)
-  const told = row ? await inStockUnit(change, { qty, unit: unit.trim() }, row) : qty
+  const converted = row ? await inStockUnit(change, { qty, unit: unit.trim() }, row) : qty
   const isPick = kind === 'pick'
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
-  const amount = round((isPick ? told : qty) * (each ?? 0))
+  const amount = round((isPick ? converted : qty) * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
 }
 

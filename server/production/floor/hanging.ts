@@ -17,7 +17,7 @@ import { LINE_DISPATCHES, LINES, ROUTINGS } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { findStep } from './steps'
 
-const openLineDispatches = LINE_DISPATCHES.telling(({ no, st, wo, rt, steps, line, members }) =>
+const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, line, members }) =>
   LINE_DISPATCH_STATES[st].open ? { no, wo, rt, step: steps[0]?.id, line, members } : undefined,
 )
 
@@ -39,7 +39,7 @@ const usersOf = (people: Worker[]) => people.flatMap((each) => userOf(each) ?? [
 
 const asHanging = (order: StepDispatch) => ({
   order,
-  told: `派工单 ${order.no} ${order.stepName}（${namesOf(order.members)}）`,
+  label: `派工单 ${order.no} ${order.stepName}（${namesOf(order.members)}）`,
   people: usersOf(order.members),
 })
 
@@ -89,7 +89,7 @@ dependOn('workOrder', {
     const found: (Hanging & { no: string })[] = []
     for (const { no: dispatch, wo, rt, step, line, members } of await openLineDispatches(reading))
       if (await isFor(reading, wo, no, await stepAt(reading, rt, step)))
-        found.push({ no: dispatch, told: `产线派工 ${dispatch}（${line}）`, people: usersOf(members) })
+        found.push({ no: dispatch, label: `产线派工 ${dispatch}（${line}）`, people: usersOf(members) })
     return found
   },
   async end(change, { no }) {
@@ -106,9 +106,9 @@ dependOn('workOrder', {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
     const items = picks.flatMap((pick) => pick.items).filter(({ from }) => !from)
     if (!items.length) return []
-    const told = items.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`).join('、')
+    const names = items.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`).join('、')
     const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
-    return [{ told: `${no} 已领 ${told}，没用完的请退回仓库`, people }]
+    return [{ label: `${no} 已领 ${names}，没用完的请退回仓库`, people }]
   },
 })
 
@@ -124,7 +124,7 @@ const requestsOf = async (reading: InCompany, isMeant: (request: PickRequest) =>
     if (!(await isMeant(request))) continue
     found.push({
       no,
-      told: `领料单 ${no} ${step}（${by}）`,
+      label: `领料单 ${no} ${step}（${by}）`,
       people: usersOf([{ id: worker, name: by }]),
       notice: ['领料', no],
     })

@@ -13,14 +13,9 @@ import type { StepInput } from '../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
-import {
-  type Booker,
-  bookStock,
-  inStockUnit,
-  stockNamed,
-  stockRows,
-  toldInStock,
-} from '../../warehouse/stock'
+import { type Booker, bookStock } from '../../warehouse/stock'
+import { stockNamed, stockRows } from '../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -64,7 +59,7 @@ export async function pickedFor(reading: InCompany, wo: string, inputs: readonly
     const found = left.find(isFor(input))
     if (!found?.qty) continue
     // Where nobody knows how the units go together, the pick is taken for enough.
-    const each = (await toldInStock(reading, { qty: 1000, unit: input.unit }, found)) ?? 0
+    const each = (await inStockUnitIfKnown(reading, { qty: 1000, unit: input.unit }, found)) ?? 0
     const qty = each ? round((found.qty * 1000) / each, 6) : Number.MAX_SAFE_INTEGER
     picked = withIssued(picked, [{ ...input, qty }])
   }
@@ -84,7 +79,7 @@ export async function takePicked(reading: InCompany, wo: string, inputs: readonl
   const uses: Use[] = []
   for (const input of inputs) {
     const found = left.find(isFor(input))
-    const wanted = found && ((await toldInStock(reading, input, found)) ?? 0)
+    const wanted = found && ((await inStockUnitIfKnown(reading, input, found)) ?? 0)
     const taken = found ? Math.min(found.qty, wanted!) : 0
     // Without a common unit, what was picked covers the whole.
     const share = !found?.qty ? 0 : wanted ? taken / wanted : 1
@@ -116,10 +111,10 @@ export async function useAtLine(change: Booker, wo: string, step: string, uses: 
     for (const isPicked of [true, false]) {
       const qty = isPicked ? picked : round(input.qty - picked, 6)
       if (qty <= 0 || (isPicked && !laid.has(sku))) continue
-      const told = row
+      const usage = row
         ? { unit: row.unit, used: await inStockUnit(change, { qty, unit }, row) }
         : { unit, used: qty }
-      parts.push({ sku, name, ...told, isPicked: isPicked || undefined })
+      parts.push({ sku, name, ...usage, isPicked: isPicked || undefined })
     }
   }
   const lines = parts.map(({ sku, used, isPicked }) => {

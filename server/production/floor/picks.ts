@@ -24,7 +24,9 @@ import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockNamed } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { weightOf } from '../../warehouse/weights'
 import { logStepIssue } from '../materials/records'
@@ -230,7 +232,7 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
   return request
 }
 
-export async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
+async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
   for (const { sku, name } of items)
     await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
 }

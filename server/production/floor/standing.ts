@@ -2,7 +2,7 @@
 import { round, sum } from '../../../api/money'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
-import { operationsAt, stepUnit, toldAtStep } from '../../../api/production/structure/routing-rules'
+import { operationsAt, stepUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { InCompany } from '../../base/lists'
 import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -10,7 +10,7 @@ import { LINE_DISPATCHES } from '../structure/records'
 import { pickedFor } from './picked'
 import { STEP_DISPATCHES } from './records'
 
-const openAtLines = LINE_DISPATCHES.telling(({ wo, rt, steps, st }) =>
+const openAtLines = LINE_DISPATCHES.derived(({ wo, rt, steps, st }) =>
   wo && LINE_DISPATCH_STATES[st].open ? { wo, rt, steps } : undefined,
 )
 
@@ -22,13 +22,13 @@ export async function standingAt(
   const unit = stepUnit(routing, step)
   const [no, prod] = order ? [order.no, order.prod] : [chained!.wo_no, chained!.product_name]
   const at = { routing, step }
-  const isApart = order && toldAtStep(at, order.qty, order.unit) === undefined
+  const isApart = order && inStepUnit(at, order.qty, order.unit) === undefined
   // A work order of the chain isn't moved by its steps.
-  const told = (pieces: number) => (order ? (toldAtStep(at, pieces, order.unit) ?? 0) : pieces)
+  const inOrder = (pieces: number) => (order ? (inStepUnit(at, pieces, order.unit) ?? 0) : pieces)
   const here = order ? operationsAt(order.ops, routing, step) : []
   const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter((log) => isLoggedAt(log, step))
-  const qty = told(sum(here, (op) => op.qty) || (order ?? chained!).qty)
-  const done = here.length && !isApart ? told(sum(here, (op) => op.done)) : piecesOf(logs, unit, at)
+  const qty = inOrder(sum(here, (op) => op.qty) || (order ?? chained!).qty)
+  const done = here.length && !isApart ? inOrder(sum(here, (op) => op.done)) : piecesOf(logs, unit, at)
 
   const toPeople = (await STEP_DISPATCHES.open(reading)).filter(
     (each) => each.wo === no && each.rt === routing.code && each.stepId === step.id,

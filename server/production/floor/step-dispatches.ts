@@ -20,7 +20,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { orderDispatchedTo, ordersAt } from '../orders/at-step'
 import { chainedAt } from '../orders/chained'
 import { bookWork } from '../work'
-import { toldTwin } from './dispatch-twins'
+import { twinMessage } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { standingAt } from './standing'
@@ -29,7 +29,7 @@ import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { tasksOf } from './tasks'
 import { findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
 
-const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
+const summed = STEP_DISPATCHES.derived(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }
 })
 
@@ -57,7 +57,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       STEP_DISPATCHES.sameSince(change, (other) => {
         const { rt, step } = change.body
         return (
-          STEP_DISPATCH_STATES[other.st].open && other.rt === rt && other.stepId === step && toldTwin(other)
+          STEP_DISPATCH_STATES[other.st].open &&
+          other.rt === rt &&
+          other.stepId === step &&
+          twinMessage(other)
         )
       }),
     async run(change) {

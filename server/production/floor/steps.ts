@@ -61,13 +61,13 @@ export async function workersOf(reading: InCompany): Promise<WorkerChoice[]> {
       .filter((each) => !each.userId && isWorking(each))
       .map(({ no, name, dept, ph }) => ({ id: `e${no}`, no, name, dept, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
-  const told = toldApart(
+  const labels = toldApart(
     people,
     ({ name }) => name,
     ({ dept }) => dept,
     ({ ph, no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
   )
-  return people.map((person) => ({ id: person.id, name: person.name, told: told.get(person)! }))
+  return people.map((person) => ({ id: person.id, name: person.name, label: labels.get(person)! }))
 }
 
 export async function workerOf(reading: InCompany, id: string, missing = '请选择报工人'): Promise<Worker> {

@@ -7,7 +7,7 @@ import type { InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { refuse } from '../../base/refusal'
 import { MATERIALS } from '../../warehouse/materials'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { ROUTINGS } from '../structure/records'
 import { finishedGoods } from './recipes/products'
 import { SEMI_COST } from './records'
@@ -38,13 +38,13 @@ export async function goodsNamed(reading: InCompany) {
 }
 
 /** The code of a name that only one has; an empty text otherwise. */
-export async function codesByName(reading: InCompany) {
+async function codesByName(reading: InCompany) {
   const codes = byOwnName([...new Map((await stockRows(reading)).map((row) => [row.sku, row])).values()])
   return (name: string) => codes.get(name)?.sku ?? ''
 }
 
 /** The step with the codes that its goods have by now. */
-export function withCodes(step: RoutingStep, skuOf: (name: string) => string): RoutingStep {
+function withCodes(step: RoutingStep, skuOf: (name: string) => string): RoutingStep {
   return {
     ...step,
     outSku: step.outSku || skuOf(step.outName),

@@ -3,10 +3,8 @@ import type { FedLine } from '../../../api/production/materials/running/lines'
 import { dayText, instantOf } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { freeAtLine } from '../../warehouse/line-store'
-import { storeOneWording } from '../../warehouse/material-master'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
-import { logReport, unitsOfReports } from './assembly/routings'
 import { logStepIssue } from './records'
 
 const app = await shareTestApp()
@@ -85,15 +83,6 @@ test('a usage check takes its standard from the step, and needs a weight', async
   expect((await check('P-012')).msg).toBe('该工序未配置此耗材')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
-
-  // A plant that cuts metal calls its consumables otherwise, and once stored them so.
-  const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
-  await app.database.change(async (given) => {
-    const change = { ...given, session }
-    await stockShelf(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
-    await storeOneWording(change)
-  })
-  expect((await post('/mat/weight', { mat: 'T-1', kg: 200, unit: '桶' })).data).toEqual({ desc: '200 kg/桶' })
 })
 
 test('two who pick at once fill the line-side store once, and a batch pick skips what the raw store lacks', async () => {
@@ -160,7 +149,7 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
   })
   const assembly = { semi: 'S-001', used: 100, fg: 'F-002', made: 50, wh: 'WH-06' }
   expect(await twice('/asm/simple', assembly)).toEqual(['半成品不足：现有 75 副'])
-  expect(await rowOf('F-002', 'WH-06')).toMatchObject({ qty: 50, unit: '张', min: 0, loc: '待分配' })
+  expect(await rowOf('F-002', 'WH-06')).toMatchObject({ qty: 50, unit: '张', min: 300, loc: '待分配' })
   expect((await get('/wms/docs?sku=F-002')).list).toMatchObject([{ no: 'ASM-IN-001', qty: 50, unit: '张' }])
 
   const semi = { sku: 'S-002', name: '坯', qty: 7, unit: '张' }
@@ -208,17 +197,6 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   await post('/asm/report', { art: 'AR-004', qty: 1, hours: 1, mode: '计件', rate: 5 }, app.manager)
   const counts = [await get('/asm/reports', app.manager), await get('/asm/reports')].map(({ count }) => count)
   expect(counts).toEqual([4, 3])
-})
-
-test('a report from before it named a unit gets that of its product', async () => {
-  await app.database.change(async (change) => {
-    const within = { ...change, session }
-    const [report] = (await get('/asm/reports')).newest
-    await logReport(within, { ...report, no: 'ARJ-1', fg: 'F-004', qty: 0, wage: 0, unit: undefined })
-    await unitsOfReports(within)
-  })
-  const { newest } = await get('/asm/reports')
-  expect(newest.find(({ no }: { no: string }) => no === 'ARJ-1').unit).toBe('套')
 })
 
 test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {

@@ -3,9 +3,9 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
-import { forgetMadeUpLines } from '../../warehouse/material-master'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
@@ -68,19 +68,12 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
 
-  // Only the material master has safety lines. Products once came in with one that nobody could change.
+  // Only the material master has safety lines.
   const lineOf = (sku: string, wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.min)
   expect(await lineOf('G1', 'WH-02')).toBe(0)
-  const old = [
-    { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } },
-    { sku: 'M-2', wh: 'WH-02', qty: 1, fresh: { min: 20 } },
-  ]
-  await inside((change) => stockShelf(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
-  await app.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
-  expect(await lineOf('G2', 'WH-02')).toBe(0)
-  expect([await lineOf('M-2', 'WH-01'), await lineOf('M-2', 'WH-02')]).toEqual([50, 50])
-  expect(await lineOf('M-2', 'WH-05')).toBe(0)
+  const lines = ['WH-01', 'WH-05'].map((wh) => lineOf('M-2', wh))
+  expect(await Promise.all(lines)).toEqual([50, 50])
 })
 
 test('a table is put together from legs that were made at the line, whatever they are called', async () => {
@@ -150,9 +143,10 @@ test('a scrapped batch leaves every warehouse to which it was moved', async () =
   const { post, get } = await openCompany(app, 703)
   const { sku } = await post('/mat/save', material({ name: '果酱', unit: '瓶' }))
   const { id: toWh } = await post('/wms/warehouse/save', newStore('成品二仓', '成品'))
-  await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
+  // They are entered before their goods, so nobody knows where they lie.
   await post('/inv/batch/in', { sku, qty: 60, exp_date: dayText(5) })
   await post('/inv/batch/in', { sku, qty: 40 })
+  await post('/wms/doc/book', { sku, wh: 'WH-02', kind: '入库', qty: 100, loc: '', rel: '', by: '' })
   const { no } = await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh, qty: 70, toLoc: '', note: '' })
   await post('/wms/move/receive', { no })
 

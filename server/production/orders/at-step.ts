@@ -9,7 +9,7 @@ import {
   routingsOf,
   stepOfOperation,
   stepUnit,
-  toldAtStep,
+  inStepUnit,
 } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -171,7 +171,7 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   )
   // Where nobody can tell how many there are, the order takes what is reported.
   return (
-    piecesOf(paid, unit, { routing, step }) < (toldAtStep({ routing, step }, passed, order.unit) ?? Infinity)
+    piecesOf(paid, unit, { routing, step }) < (inStepUnit({ routing, step }, passed, order.unit) ?? Infinity)
   )
 }
 
@@ -181,4 +181,4 @@ export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name
 
 /** What the logs add up to in that unit, which is the step's own where they are `at` one. What can't be told in it is left out. */
 export const piecesOf = (logs: readonly ProcessLog[], unit: string, at?: AtStep) =>
-  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? (at && toldAtStep(at, log.qty, log.unit)) ?? 0)
+  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? (at && inStepUnit(at, log.qty, log.unit)) ?? 0)

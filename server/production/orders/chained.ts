@@ -36,10 +36,10 @@ export async function payOn(
   work: ChainWorkOrder,
   step: string,
   wage: number,
-  told: number,
+  minutes: number,
 ) {
-  const [wages, hours] = [addedTo(work.wages, step, wage), addedTo(work.hours, step, told)]
-  if (wage || told) await CHAIN_WORK.put(change, { ...work, wages, hours })
+  const [wages, hours] = [addedTo(work.wages, step, wage), addedTo(work.hours, step, minutes)]
+  if (wage || minutes) await CHAIN_WORK.put(change, { ...work, wages, hours })
 }
 
 /** A work order of either kind, with the number of the sales order that it serves. */

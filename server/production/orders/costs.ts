@@ -26,6 +26,8 @@ import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
+import { WHOLE_ORDER } from '../output'
+import { unpricedWork } from '../structure/process-logs'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -34,19 +36,21 @@ const priced = { ...read, prices: true } as const
 const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
-const worked = WORKORDERS.telling((workOrder) => {
+const worked = WORKORDERS.derived((workOrder) => {
   const { no, prod, order, item, unit } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
-  return { no, prod, order, item, qty, unit, operations }
+  // Where hours stand, an operation costs those.
+  const waged = new Set(workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? [] : name)))
+  return { no, prod, order, item, qty, unit, operations, waged: waged.add(WHOLE_ORDER) }
 })
-const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
+const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
   const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
   return { id, amount, ordered: { qty: qty - missing, unit }, lines }
 })
-const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
-const overrun = WORKORDERS.telling((workOrder) => {
+const fullCosts = WORK_COSTS.derived(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
+const overrun = WORKORDERS.derived((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns : undefined
 })
@@ -112,7 +116,7 @@ const isOutdated = ({ direct = NaN }: { direct?: number }, now: number) => round
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
-  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook', 'workCosts'],
+  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook', 'workCosts', 'procLogs'],
   async (reading) => {
     const all = await worked(reading)
     const sharing = groupBy(all, lineServed)
@@ -136,6 +140,8 @@ const margins = reckonedFrom(
         full: costed && !isOutdated(costed, material + operations) ? costed.total_cost : undefined,
       }
     })
+    const waged = new Map(all.map((workOrder) => [workOrder.no, workOrder.waged]))
+    const unset = (await unpricedWork(reading)).filter(({ wo, step }) => waged.get(wo)?.has(step))
     const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
     return {
       rows,
@@ -146,6 +152,7 @@ const margins = reckonedFrom(
         operations: totalOf('operations'),
       },
       unpriced: all.some(({ no }) => unpriced.has(no)),
+      unset: [...new Set(unset.map(({ step }) => step))],
     }
   },
 )
@@ -173,10 +180,10 @@ const lineServed = ({ order, item }: Pick<WorkOrder, 'order' | 'item'>) => `${or
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {
   if (!amount || !qty) return 0
-  const told = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
+  const converted = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.
-  return round((amount * qty) / Math.max(wanted, sum(all, told)))
+  return round((amount * qty) / Math.max(wanted, sum(all, converted)))
 }
 
 /**

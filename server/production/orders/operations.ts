@@ -251,9 +251,9 @@ async function ownerOf(reading: Acting, { owner, ownerId }: Operation): Promise<
 async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   const named = `${reference(workOrder, op)} ${op.name}`
   const next = workOrder.ops[op.seq]
-  const told = next ? `${named}，下一道：${next.name}` : named
+  const message = next ? `${named}，下一道：${next.name}` : named
   await audit(change, '工序完工', named)
-  await notify(change, op.ownerId ?? [], '✅ 工序完工', told, '生产', workOrder.no)
+  await notify(change, op.ownerId ?? [], '✅ 工序完工', message, '生产', workOrder.no)
   if (next?.ownerId && next.ownerId !== op.ownerId)
     await notify(
       change,

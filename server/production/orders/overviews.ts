@@ -28,12 +28,12 @@ import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, W
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.telling(({ no, prod, at, order, cus }) => ({ no, prod, at, order, cus }))
-const chainedNames = CHAIN_WORK.telling(
+const names = WORKORDERS.derived(({ no, prod, at, order, cus }) => ({ no, prod, at, order, cus }))
+const chainedNames = CHAIN_WORK.derived(
   ({ wo_no: no, product_name: prod, ps: at, status, customer_name: cus, order_id }) =>
     status === WO.closed ? undefined : { no, prod, at, cus, order_id },
 )
-const chainOrders = CHAIN_ORDERS.telling(({ id, order_no }) => ({ id, order_no }))
+const chainOrders = CHAIN_ORDERS.derived(({ id, order_no }) => ({ id, order_no }))
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -186,7 +186,7 @@ export const openWorkOrders: Waiting<'wo'> = {
   },
 }
 
-const unstored = WORKORDERS.telling(({ no, prod, done, unit, st, inDone, receipt }) =>
+const unstored = WORKORDERS.derived(({ no, prod, done, unit, st, inDone, receipt }) =>
   WORK_ORDER_STATES[st].open || inDone || !done
     ? undefined
     : { no, name: prod, qty: exact(done - (receipt?.qty ?? 0)), unit },

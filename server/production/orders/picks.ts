@@ -8,7 +8,9 @@ import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { bookStock, stockRowOf, type StockLine, toldInStock } from '../../warehouse/stock'
+import { bookStock, type StockLine } from '../../warehouse/stock'
+import { stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipeFor } from '../materials/recipes/products'
@@ -64,7 +66,7 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     const row = await stockRowOf(reading, sku)
     let picked = 0
     for (const item of picks)
-      if (item.sku === sku) picked += (await toldInStock(reading, item, row ?? {})) ?? 0
+      if (item.sku === sku) picked += (await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0
     const qty = Math.max(0, round(need_qty - issued_qty - picked, 4))
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
   }

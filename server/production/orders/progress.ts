@@ -126,8 +126,8 @@ function takenBy(order: WorkOrder, op: Operation, good: number) {
   const rooms = order.ops.slice(0, order.ops.indexOf(op)).map((earlier) => {
     const shares = sharesOf(order, earlier)
     const left = sum(shares, ({ done }) => done)
-    const isTold = left && !shares.includes(op) && !shares.some(isOpen)
-    return isTold ? round((op.qty * left) / sum(shares, ({ qty }) => qty), 6) : op.qty
+    const isSplit = left && !shares.includes(op) && !shares.some(isOpen)
+    return isSplit ? round((op.qty * left) / sum(shares, ({ qty }) => qty), 6) : op.qty
   })
   return Math.max(op.done, Math.min(doneAfter(op, good), ...rooms))
 }

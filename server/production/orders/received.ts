@@ -13,6 +13,6 @@ export function onReceived(listener: Listener) {
   listeners.push(listener)
 }
 
-export async function tellReceived(...told: Parameters<Listener>) {
-  for (const listener of listeners) await listener(...told)
+export async function tellReceived(...received: Parameters<Listener>) {
+  for (const listener of listeners) await listener(...received)
 }

@@ -44,7 +44,7 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await WORKORDERS.open(reading))
 
 /** One for each person with an operation left on the order: their id, or the name of somebody who has none. */
-const inWork = WORKORDERS.telling((order) => {
+const inWork = WORKORDERS.derived((order) => {
   const left = order.ops.filter(({ st }) => OPERATION_STATES[st].open)
   const isInWork = !order.inDone || WORK_ORDER_STATES[order.st].open
   const crew = new Set(left.map(({ owner, ownerId }) => ownerId || bareName(owner)))

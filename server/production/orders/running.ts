@@ -13,7 +13,7 @@ export async function countRunning(reading: InCompany) {
   return (await countBegun(reading)) + chained.length
 }
 
-const chainStates = CHAIN_WORK.telling(({ status }) => (status === WO.closed ? undefined : { status }))
+const chainStates = CHAIN_WORK.derived(({ status }) => (status === WO.closed ? undefined : { status }))
 
 /** How many there are, and how many of them are finished: production's own, and those of the chain. */
 export async function countWorkOrders(reading: InCompany) {
@@ -23,7 +23,7 @@ export async function countWorkOrders(reading: InCompany) {
   return { total: own.total + chained.length, finished: own.已完工 + made }
 }
 
-const dispatched = LINE_DISPATCHES.telling(({ wo, lineId, st }) =>
+const dispatched = LINE_DISPATCHES.derived(({ wo, lineId, st }) =>
   wo && LINE_DISPATCH_STATES[st].open ? { wo, lineId } : undefined,
 )
 

@@ -3,7 +3,7 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { Upgrade } from '../../base/upgrades'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { freeFor, moveShare } from '../../warehouse/shares'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { WORKORDERS } from './records'
 
 type Old = WorkOrder & { atLine?: Record<string, number> }

@@ -22,7 +22,8 @@ import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, madeUpLine } from '../../warehouse/stock'
+import { stockAt, stockRowOf } from '../../warehouse/stock-rows'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../taken-over'
@@ -94,8 +95,8 @@ export const steps: Endpoints<StepsApi> = {
       for (const work of chained) await takeOver(change, work, no)
       await audit(change, '派工', `${no} ${order.id}`)
       const people = await membersOfTeam(change, team)
-      const told = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
-      await notify(change, people, '🏭 新工单派工', told, '生产', no)
+      const label = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
+      await notify(change, people, '🏭 新工单派工', label, '生产', no)
       return { ...forCaller(change, await workOrderOf(change, no)), told: people.length }
     },
   },

@@ -13,7 +13,7 @@ import { ROUTINGS } from '../structure/records'
 import { WORKORDERS } from './records'
 
 /** How many pieces a work order will still bring into the store. */
-const toCome = WORKORDERS.telling((workOrder) => {
+const toCome = WORKORDERS.derived((workOrder) => {
   const { order, item, qty, done, st, inDone, receipt } = workOrder
   const made = WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done
   return inDone ? undefined : { order, item, pieces: Math.max(0, made - (receipt?.qty ?? 0)) }
@@ -34,9 +34,9 @@ export async function undispatched(reading: InCompany, row: SalesOrder): Promise
   return planned.map((line) => {
     const [left, prod] = [unmadeOf(line), productOf(line) || '—']
     const { dispatched, qty, unit } = line
-    const told = dispatched
+    const open = dispatched
       ? { qty: round(left / perPiece(line), 6), unit: dispatched.unit }
       : quantityOf(`${qty} ${unit}`, left)
-    return { prod, ...told, rt: madeBy(prod) }
+    return { prod, ...open, rt: madeBy(prod) }
   })
 }

@@ -8,9 +8,9 @@ import { SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
-import { monthsOfReports } from '../old-output'
 import { demoWorkOrders } from './demo'
 import { countReport } from './progress'
 import { WORKORDERS } from './records'
@@ -179,24 +179,12 @@ test('spoilt pieces end a work order too, and the good ones are received', async
   })
 })
 
-test('what was reported before its months were kept stays with the month of its work order', async () => {
-  const no = await dispatch({ id: 'A-0003' }, 100)
-  await app.database.change(async (given) => {
-    const change = { ...reading, ...given }
-    const order = (await WORKORDERS.get(change, no))!
-    await WORKORDERS.put(change, { ...order, at: '2025-01-31 08:00:00', done: 60 })
-    await monthsOfReports(change)
-    await countReport(change, { wo_no: no, op_id: 0, good_qty: 20 })
-  })
-  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ reported: { '2025-01': 60, [thisMonth()]: 20 } })
-})
-
 test('workers who share an operation each have their part of the plan, and the order counts all of them', async () => {
   const no = await dispatch({ id: 'A-0006' }, 100)
   const sewing = [...(await addOperations(no, 60, '车缝')), ...(await addOperations(no, 40, '车缝'))]
   async function report(op_id: number, good_qty: number, bad_qty = 0) {
-    const told = { wo_no: no, op_id, good_qty, bad_qty }
-    await app.database.change(({ sql }) => countReport({ ...reading, sql }, told))
+    const work = { wo_no: no, op_id, good_qty, bad_qty }
+    await app.database.change(({ sql }) => countReport({ ...reading, sql }, work))
     const { done, st, ops } = await get(`/prod/wo?no=${no}`)
     return [done, st, ...ops.map((op: { done: number }) => op.done)]
   }

@@ -8,7 +8,7 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { toldTwin } from '../floor/dispatch-twins'
+import { twinMessage } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
 import { NOBODY, orderDispatchedTo } from '../orders/at-step'
@@ -24,7 +24,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
     stands: (change) =>
       LINE_DISPATCHES.sameSince(change, (other) => {
         const { lineId, rt } = change.body
-        return other.lineId === lineId && other.rt === rt && toldTwin(other)
+        return other.lineId === lineId && other.rt === rt && twinMessage(other)
       }),
     async run(change) {
       const { lineId, rt, qty, shift, by, note } = change.body
@@ -69,8 +69,8 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const cur = { prod, qty, done: 0, dp: dispatch.no }
       await LINES.put(change, { ...line, cur })
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
-      const told = `${line.name} ${prod} ${figureText(qty)}${unit}（${steps.length} 道工序）`
-      await tellLeader(change, line, '🏭 新派工单', told, '派工', lineId)
+      const label = `${line.name} ${prod} ${figureText(qty)}${unit}（${steps.length} 道工序）`
+      await tellLeader(change, line, '🏭 新派工单', label, '派工', lineId)
       return dispatch
     },
   },

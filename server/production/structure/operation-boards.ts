@@ -26,8 +26,8 @@ const LATELY = 300
 
 function asReport({ order, wo, seq, step, qty, bad, by, date }: ProcessLog): Report {
   const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
-  const told = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: '', status: '已确认' } as const
-  return { id: 0, newest: 0, ...named, ...told }
+  const report = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: '', status: '已确认' } as const
+  return { id: 0, newest: 0, ...named, ...report }
 }
 
 export const operationBoards: Endpoints<OperationBoardsApi> = {

@@ -21,6 +21,11 @@ export const PROCESS_LOGS = list('procLogs', {
   at: ({ date }) => date,
 })
 
+/** Paid work for which nobody had set a price. */
+export const unpricedWork = PROCESS_LOGS.derived(({ unset, worker, date, order, wo, step }) =>
+  unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step } : undefined,
+)
+
 export const processTables = [
   `create table process_totals (
     company bigint not null, rt text not null, seq bigint not null, step text not null, person text not null,
@@ -48,7 +53,7 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) 
   return log
 }
 
-export async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
+async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
   const { sql, session } = change
   await addToMonth(change, log)
   const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev } = log

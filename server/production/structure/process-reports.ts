@@ -50,7 +50,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
         inputs,
       })
       await chargeOrder(change, work.wo, log, consumed)
-      if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
+      if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
     },
@@ -83,7 +83,7 @@ function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
     .filter((input) => input.qty > 0)
 }
 
-function toldOf({ name, unit, used, taken }: Consumed) {
+function consumedLabel({ name, unit, used, taken }: Consumed) {
   return `${name} ${used}${unit}${taken < used ? `（线边仓实扣 ${taken}${unit}）` : ''}`
 }
 
@@ -113,13 +113,13 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
   // A step that was moved or renamed is told as its newest report has it.
   const keyOf = ({ rt, step_id }: Total) => `${rt} ${step_id}`
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
-  const told = (row: Total) => newest.get(keyOf(row))!
-  const named = groupBy(totals, (row) => `${told(row).seq}.${told(row).step}`)
+  const latest = (row: Total) => newest.get(keyOf(row))!
+  const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
-      const { seq, step, unit } = told(rows[0]!)
+      const { seq, step, unit } = latest(rows[0]!)
       return { seq, step, unit, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.

@@ -7,7 +7,7 @@ import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import {
   ByOrder,
   type HubApi,
-  type InboundNote,
+  type Order,
   NewReceipt,
   NewShipment,
   type OrderLine,
@@ -23,14 +23,9 @@ import { notify } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
-import {
-  bookStock,
-  codesNamed,
-  type StockLine,
-  stockRows,
-  toldInStock,
-  stockRowOf,
-} from '../../warehouse/stock'
+import { bookStock, type StockLine } from '../../warehouse/stock'
+import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'
@@ -86,90 +81,29 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       return { receipts, why: '该采购单刚录入过验收单' }
     },
     async run(change) {
-      const { po, whId, counts, photos } = change.body
-      const file = await fileOf(change, po)
+      const file = await fileOf(change, change.body.po)
       const { order, receipts } = file
       refuseFor(receiptFault(orderLines(file), change.body))
 
-      const counted = countedLines(orderLines(file), counts).filter(({ ok, bad }) => ok || bad)
-      const head = {
-        po,
-        date: checkedDay(change.body.date, '收货时间') || dayText(),
-        by: change.session.name,
-        whId,
-        wh: (await warehouseOf(change, whId)).name,
-        bin: change.body.bin.trim(),
-      }
-      const receipt = await GOODS_RECEIPTS.put(change, {
-        ...head,
-        no: await GOODS_RECEIPTS.newKey(change, monthly('GRN')),
-        expectDate: order.expectDate,
-        lines: counted.map(({ name, ok, bad }) => ({ name, qty: exact(ok + bad), ok, bad })),
-        photos: {
-          delivery: await keepPictures(change, photos.delivery),
-          receipt: await keepPictures(change, photos.receipt),
-        },
-        signs: await keepSigns(change, change.body.signs),
-      })
-
-      const lines: InboundNote['lines'] = []
-      const goods: StockLine[] = []
-      for (const { name, unit, ok, bad, price } of counted) {
-        const item = order.items.find((each) => each.name === name)!
-        if (ok) {
+      const counted = countedLines(orderLines(file), change.body.counts).filter(({ ok, bad }) => ok || bad)
+      const receipt = await keepReceipt(change, order, counted)
+      const accepted: Accepted[] = []
+      for (const line of counted) {
+        const item = order.items.find(({ name }) => name === line.name)!
+        if (line.ok) {
           const fresh = await codeGoods(change, item, order.items)
-          goods.push({
-            sku: item.sku,
-            wh: whId,
-            loc: head.bin,
-            qty: ok,
-            unit,
-            fresh,
-            paid: ok * (price ?? 0),
-          })
-          lines.push({ sku: item.sku, name, qty: ok, unit, price })
+          accepted.push({ ...line, sku: item.sku, fresh })
         }
-        const total = exact(ok + bad)
-        // An id of the archive, which no supplier of the warehouse has.
-        const from = { po, vid: order.supId, vendor: order.sup }
-        await logArrival(change, { ...from, sku: item.sku, mat: name, unit, total, good: ok })
-        const arrived = { mat_name: name, sku: item.sku, unit, qty: total }
-        await raiseInspection(
-          change,
-          { source_type: 'purchase', source_no: receipt.no, ...arrived },
-          { ok_qty: ok, ng_qty: bad, inspector: head.by },
-        )
+        await noteInspected(change, order, receipt, { ...line, sku: item.sku })
       }
-      if (lines.length) {
-        const no = await INBOUND_NOTES.newKey(change, monthly('INB'))
-        await INBOUND_NOTES.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines })
-        await bookStock(change, goods, {
-          as: 'purchase',
-          no,
-          rel: `${po} 验收入库`,
-          serves: { kind: 'purchase', no: po, rest: true },
-          vid: order.supId,
-          vendor: order.sup,
-          date: head.date,
-          summary: `采购入库 ${no} ${order.sup}`,
-        })
-      }
-      const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)
-      if (rejected.length) {
-        const told = `${po} ${order.sup}：${rejected.join('、')}`
-        const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
-        await notify(change, people, '↩ 验收有不合格', told, '采购单', po)
-      }
-      for (const { sku, name, qty, unit } of order.items) {
-        const own = { no: po, sku: sku || undefined, name, qty, unit }
-        const other = await servedToo(change, own, await awaitedByStore(change))
-        if (other) await endLine(change, other.line)
-      }
+      if (accepted.length) await takeIn(change, order, receipt, accepted)
+      await tellOfRejected(change, order, counted)
+      await endOrderedTwice(change, order)
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
       if (!order.ended) order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, file)
-      return { no: receipt.no, isStocked: lines.length > 0, isFull }
+      return { no: receipt.no, isStocked: accepted.length > 0, isFull }
     },
   },
 
@@ -190,6 +124,35 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   },
 }
 
+/** A line of the order with what the receipt says of it. */
+type Counted = Pick<OrderLine, 'sku' | 'name' | 'unit'> & { price?: number; ok: number; bad: number }
+/** `fresh` is what a new row of the stock takes from the order. */
+type Accepted = Counted & Pick<StockLine, 'fresh'>
+
+async function keepReceipt(
+  change: Acting & { body: NewReceipt },
+  { no: po, expectDate }: Order,
+  counted: Counted[],
+) {
+  const { date, whId, bin, photos, signs } = change.body
+  return GOODS_RECEIPTS.put(change, {
+    no: await GOODS_RECEIPTS.newKey(change, monthly('GRN')),
+    po,
+    expectDate,
+    date: checkedDay(date, '收货时间') || dayText(),
+    by: change.session.name,
+    whId,
+    wh: (await warehouseOf(change, whId)).name,
+    bin: bin.trim(),
+    lines: counted.map(({ name, ok, bad }) => ({ name, qty: exact(ok + bad), ok, bad })),
+    photos: {
+      delivery: await keepPictures(change, photos.delivery),
+      receipt: await keepPictures(change, photos.receipt),
+    },
+    signs: await keepSigns(change, signs),
+  })
+}
+
 async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
   const signs = {} as Receipt['signs']
   for (const [signer] of SIGNERS) {
@@ -197,6 +160,65 @@ async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
     signs[signer] = { name: name.trim(), img: await keepFile(sql, session, { data: img }) }
   }
   return signs
+}
+
+/** What has arrived stands among the warehouse's arrivals, and its inspection among those of quality. */
+async function noteInspected(
+  change: Acting,
+  { no: po, supId, sup }: Order,
+  receipt: Receipt,
+  { sku, name, unit, ok, bad }: Counted,
+) {
+  const total = exact(ok + bad)
+  // An id of the archive, which no supplier of the warehouse has.
+  const from = { po, vid: supId, vendor: sup }
+  await logArrival(change, { ...from, sku, mat: name, unit, total, good: ok })
+  await raiseInspection(
+    change,
+    { source_type: 'purchase', source_no: receipt.no, mat_name: name, sku, unit, qty: total },
+    { ok_qty: ok, ng_qty: bad, inspector: receipt.by },
+  )
+}
+
+/** Writes the inbound note and books the goods. */
+async function takeIn(
+  change: Acting,
+  { supId, sup }: Order,
+  { no: grn, po, date, by, whId, wh, bin }: Receipt,
+  accepted: Accepted[],
+) {
+  const no = await INBOUND_NOTES.newKey(change, monthly('INB'))
+  const lines = accepted.map(({ sku, name, ok: qty, unit, price }) => ({ sku, name, qty, unit, price }))
+  await INBOUND_NOTES.put(change, { no, po, date, by, whId, wh, bin, sup, grn, lines })
+  const goods = accepted.map(({ sku, ok: qty, unit, price = 0, fresh }) => {
+    return { sku, wh: whId, loc: bin, qty, unit, fresh, paid: qty * price }
+  })
+  await bookStock(change, goods, {
+    as: 'purchase',
+    no,
+    rel: `${po} 验收入库`,
+    serves: { kind: 'purchase', no: po, rest: true },
+    vid: supId,
+    vendor: sup,
+    date,
+    summary: `采购入库 ${no} ${sup}`,
+  })
+}
+
+async function tellOfRejected(change: Acting, { no: po, sup }: Order, counted: Counted[]) {
+  const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)
+  if (!rejected.length) return
+  const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
+  await notify(change, people, '↩ 验收有不合格', `${po} ${sup}：${rejected.join('、')}`, '采购单', po)
+}
+
+/** Where the warehouse has ordered the same goods in its own book, nobody waits for them any more. */
+async function endOrderedTwice(change: Acting, { no, items }: Order) {
+  for (const { sku, name, qty, unit } of items) {
+    const own = { no, sku: sku || undefined, name, qty, unit }
+    const other = await servedToo(change, own, await awaitedByStore(change))
+    if (other) await endLine(change, other.line)
+  }
 }
 
 /**
@@ -213,7 +235,9 @@ async function codeGoods(change: Acting, item: OrderLine, items: readonly OrderL
 /** Goods that had no code when they were ordered may have been entered under their name meanwhile. */
 async function enteredSince(change: Acting, { name, unit }: OrderLine) {
   const [known, ...others] = await codesNamed(change, name)
-  return known && !others.length && (await toldInStock(change, { qty: 1, unit }, known)) ? known : undefined
+  return known && !others.length && (await inStockUnitIfKnown(change, { qty: 1, unit }, known))
+    ? known
+    : undefined
 }
 
 /** The counter begins above the count of orders, and so after the demonstration's shipments. */

@@ -12,9 +12,9 @@ export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   const { order } = file
   const missing = orderLines(file).filter(({ toReceive }) => toReceive)
   if (!missing.length) refuse('该采购单已没有待到的货')
-  const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
+  const lines = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
   order.ended = { date: dayText(), by: change.session.name, mayCome }
   order.st = '不再到货'
   await saveOrder(change, file)
-  await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)
+  await audit(change, '采购不再到货', `${order.no} ${lines.join('、')}`)
 }

@@ -6,7 +6,7 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
 import { MATERIALS } from '../../warehouse/materials'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { goodsToCome } from '../coming'
 import { demoFiles, demoPayments } from './demo'
 import { saveOrder } from './records'
@@ -176,8 +176,8 @@ test('what never comes of an order is no longer awaited, and what came is still 
   const { rows } = await get('/pur/po/list')
   const figures = { isFull: true, transitQty: 0, unshipped: 0, payable: 950 }
   expect(rows.find((row: Order) => row.no === po)).toMatchObject(figures)
-  const told = { no: po, st: '不再到货' }
-  expect((await get('/pur/statement?supId=S002')).orders).toContainEqual(expect.objectContaining(told))
+  const ended = { no: po, st: '不再到货' }
+  expect((await get('/pur/statement?supId=S002')).orders).toContainEqual(expect.objectContaining(ended))
   // What was on the road may arrive all the same, and no more than that.
   expect((await post('/pur/po/receive', receipt(po, 6, 0, 1))).msg).toContain('待收 5')
   expect(await post('/pur/po/receive', receipt(po, 5, 0, 1))).toMatchObject({ ok: true })

@@ -18,7 +18,8 @@ import { checkedName } from '../../org/people'
 import { awaitedByStore } from '../orders/orders'
 import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
-import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder, unsettled } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>

@@ -269,7 +269,7 @@ async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, 
 
 const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })
 
-export const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
+const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
 
 export const waitingPayments: Waiting<'payment'> = {
   type: 'payment',

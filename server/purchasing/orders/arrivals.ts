@@ -27,14 +27,8 @@ import { audit } from '../../base/audit'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ownerOf, whoSeesTo } from '../../org/people'
-import {
-  addDocument,
-  bookStock,
-  codesNamed,
-  madeUpLine,
-  type StockLine,
-  stockAt,
-} from '../../warehouse/stock'
+import { addDocument, bookStock, madeUpLine, type StockLine } from '../../warehouse/stock'
+import { codesNamed, stockAt } from '../../warehouse/stock-rows'
 import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
 import { endHubOrder } from '../hub/ending'
@@ -42,10 +36,10 @@ import { awaitedByHub, openAtHub } from '../hub/records'
 import { servedToo } from '../same-purchase'
 import { purchased, PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
+const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
 
 /** What was sent back, and hasn't been decided on: usually the supplier sends it once more. */
-export const sentBackGoods = RETURNS.telling(({ sku, qty, unit, st }) =>
+export const sentBackGoods = RETURNS.derived(({ sku, qty, unit, st }) =>
   RETURN_STATES[st].open ? { sku, qty, unit } : undefined,
 )
 
@@ -58,12 +52,12 @@ export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
 
 const USUAL_PLACE = 'A-05'
 
-const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, unit, total, good }) => {
+const inspected = ARRIVAL_INSPECTIONS.derived(({ vid, vendor, unit, total, good }) => {
   const each = piecesIn(unit)
   return { vid, vendor, total: total * each, good: good * each }
 })
 
-const accepted = ARRIVAL_INSPECTIONS.telling(({ po, sku, good }) => ({ po, sku, good }))
+const accepted = ARRIVAL_INSPECTIONS.derived(({ po, sku, good }) => ({ po, sku, good }))
 
 /** What was accepted of each supplier's goods, in yuan. */
 const acceptedWorth = reckonedFrom(
@@ -198,7 +192,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   },
 }
 
-const openReturns = RETURNS.telling(({ no, mat, qty, unit, vendor, st }) =>
+const openReturns = RETURNS.derived(({ no, mat, qty, unit, vendor, st }) =>
   RETURN_STATES[st].open ? { no, name: mat, qty, unit, vendor } : undefined,
 )
 

@@ -7,7 +7,7 @@ import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock } from '../../warehouse/stock'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { VENDORS } from '../../warehouse/vendors'
 import { goodsToCome } from '../coming'
 import { PURCHASES, raisePurchase } from './orders'
@@ -90,7 +90,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
 
   const twice = await Promise.all([arrival, arrival].map((body) => post('/pur/receipt/create', body)))
   expect(twice.flatMap(({ data }) => data ?? [])).toEqual([{ st: '部分到货', returnNo: 'RT-1100' }])
-  expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 20, loc: 'A-05' })
+  expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 40, loc: 'A-05' })
   expect(await notices(app.admin)).toContain('⚠ 来料不合格率偏高')
   // The warehouse reads the reason in the words of its own trade.
   const { data: sentBack } = await app.call('GET /wms/docs?rel=适性差', { token: app.admin })

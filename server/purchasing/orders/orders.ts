@@ -25,7 +25,7 @@ import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/materials'
-import { stockRowOf } from '../../warehouse/stock'
+import { stockRowOf } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
@@ -45,7 +45,7 @@ export const PURCHASES = list('purchases', {
 })
 
 /** The lines that suppliers have, or will have once they are approved. */
-export const purchased = PURCHASES.telling(({ oid, no, vid, vendor, at, st, sku, unit, qty, got, price }) => {
+export const purchased = PURCHASES.derived(({ oid, no, vid, vendor, at, st, sku, unit, qty, got, price }) => {
   return { oid, no, vid, vendor, at, st, sku, unit, qty, got, price }
 })
 
@@ -154,9 +154,9 @@ export async function endLine(change: Acting, line: Purchase) {
   )
   const isPlaced = (await PURCHASES.all(change, { of: oid })).some(({ st }) => PURCHASE_STATES[st].placed)
   await countForVendor(change, [{ ...line, qty: -missing }], isPlaced ? 0 : -1)
-  const told = `${no} ${mat} ${missing}${unit}`
-  await audit(change, '采购不再到货', told)
-  if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', no)
+  const label = `${no} ${mat} ${missing}${unit}`
+  await audit(change, '采购不再到货', label)
+  if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', label, '采购', no)
 }
 
 /** What the orders of this book still await, for the other one. */
@@ -224,8 +224,8 @@ export async function raisePurchase(
     const why = isPriced
       ? `${amount > APPROVAL_LIMIT ? '' : '同批'}超 ${yuan(APPROVAL_LIMIT)}`
       : '有物料未定价'
-    const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
-    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购', head.no)
+    const label = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
+    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', label, '采购', head.no)
   } else await countForVendor(change, stored)
   return { id: oid, no: head.no, due: head.due, waits }
 }

@@ -178,8 +178,8 @@ export const archive: Endpoints<ArchiveApi> = {
       const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }
       const after = await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
       await tellOwner(change, party, after)
-      const told = [named.owner, ...named.collabs].join('、')
-      await audit(change, '分配档案', `${party.id} ${partyName(party)} → ${told}`)
+      const owners = [named.owner, ...named.collabs].join('、')
+      await audit(change, '分配档案', `${party.id} ${partyName(party)} → ${owners}`)
       return named
     },
   },

@@ -9,12 +9,10 @@ import { crmChanges } from './crm-changes'
 import { nodes, nodesOverdue } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, waitingReviews } from './reviews'
-import { emptyContacts, linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, crmChanges, pipeline),
   tables: { contractReviews: reviewsTables },
-  upgrades: { contractsOfNodes: linkNodes, emptyContacts },
   waiting: [waitingReviews],
   reminders: [contractsDue, nodesOverdue],
 }

@@ -31,7 +31,7 @@ import { EDIT, READ } from './crm'
 import { addCustomer, CUSTOMERS, firstTeam, seenCustomer } from './parties'
 import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
 
-const leads = { right: EDIT, what: '线索', told: ({ name }: Lead) => name }
+const leads = { right: EDIT, what: '线索', describe: ({ name }: Lead) => name }
 
 export const pipeline: Endpoints<PipelineApi> = {
   'GET /crm/lead/list': {
@@ -122,7 +122,7 @@ export const pipeline: Endpoints<PipelineApi> = {
     },
   },
 
-  'POST /crm/opp/del': deleting(OPPORTUNITIES, { right: EDIT, what: '商机', told: ({ title }) => title }),
+  'POST /crm/opp/del': deleting(OPPORTUNITIES, { right: EDIT, what: '商机', describe: ({ title }) => title }),
 
   'GET /crm/funnel': { right: READ, run: async (reading) => funnelOf(await OPPORTUNITIES.shown(reading)) },
 }

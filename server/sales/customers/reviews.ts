@@ -311,8 +311,8 @@ async function moveOn(change: InCompany, review: Review) {
     where company = ${change.session.company} and id = ${review.id}`
   const decision = review.steps.at(-1)
   if (node) {
-    const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '合同', review.id] as const
-    await (turn ? notify(change, turn, ...told) : notifyThoseWho(change, STANDING_IN, ...told))
+    const notice = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '合同', review.id] as const
+    await (turn ? notify(change, turn, ...notice) : notifyThoseWho(change, STANDING_IN, ...notice))
   } else if (decision) {
     const title = decision.act === 'pass' ? '✅ 合同审查已通过' : '❌ 合同审查被退回'
     await notify(

@@ -16,7 +16,7 @@ const NEAR = 31
 
 type Entering = InCompany & { entry?: Entry }
 
-const told = ({ order_no, amount, bill_date }: Bill) =>
+const label = ({ order_no, amount, bill_date }: Bill) =>
   `应收 ${roundedYuan(toYuan(amount))}（${[order_no, bill_date && `${shortDay(bill_date)} 开单`].filter(Boolean).join('，') || '无单据号'}）`
 
 /** Refuses a typed bill that a colleague has typed already, or that came of its order's delivery. */
@@ -34,7 +34,7 @@ export async function refuseBilled(change: Acting & Entering, bill: Bill) {
   })
   if (!alike) return
   const how = alike.typed_by ? `${alike.typed_by} 已登记过` : '发货时已生成'
-  const question = `${how} ${alike.customer} 的${told(alike)}。是同一笔吗？`
+  const question = `${how} ${alike.customer} 的${label(alike)}。是同一笔吗？`
   await isSame(change, { id: `bill ${alike.id}`, question, same: '同一笔', drops: true })
 }
 
@@ -63,7 +63,7 @@ export async function typedAsReceived(
       and received - receipted >= ${cents} and paid_cents = ${cents} and paid_at >= ${dayText(-NEAR)}
     order by id desc limit 1`
   if (!bill) return undefined
-  const question = `${bill.paid_by} 已在${told(bill)}上填「已收」${roundedYuan(amount)}（${shortDay(bill.paid_at)}）。是同一笔吗？`
+  const question = `${bill.paid_by} 已在${label(bill)}上填「已收」${roundedYuan(amount)}（${shortDay(bill.paid_at)}）。是同一笔吗？`
   return (await isSame(change, { id: `received ${bill.id} ${bill.paid_at}`, question, same: '同一笔' }))
     ? { ...bill, received: bill.received - cents, paid_cents: 0 }
     : undefined
@@ -84,7 +84,7 @@ export async function billedAhead(
     where company = ${session.company} and party = ${party} and order_no = ${order_no} and typed_by <> '' order by id`
   const own = []
   for (const bill of order_no ? typed : []) {
-    const question = `${bill.typed_by} 已为这张订单登记${told(bill)}。是这次发货的货款吗？`
+    const question = `${bill.typed_by} 已为这张订单登记${label(bill)}。是这次发货的货款吗？`
     const isMeant = bill.amount === cents || bill.amount === rest
     if (isMeant || (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款' })))
       own.push(bill)

@@ -188,7 +188,7 @@ export async function changeBill(change: InCompany, before: Bill | undefined, af
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
-export async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
+async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
   const isNamed = (name: string) => foldedName(name) === foldedName(own)
   // Few bills belong to nobody, so these are read first, and the many customers only where one bears the name.
   const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))
@@ -224,7 +224,7 @@ async function giveBack(change: InCompany, party: string, cents: number) {
 }
 
 /** Settles a customer's open bills, the oldest first, with what they have paid in advance. */
-export async function useAdvances(change: InCompany, party: string) {
+async function useAdvances(change: InCompany, party: string) {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
   if (!paid.length) return
   const bills = await openReceivables(change, party)
@@ -403,7 +403,7 @@ export async function agesByCustomer({ sql, session }: InCompany) {
   return ages
 }
 
-export const toldBill = ({ customer, order_no, amount }: Bill) =>
+export const billLabel = ({ customer, order_no, amount }: Bill) =>
   `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
 
 export function shownBill({

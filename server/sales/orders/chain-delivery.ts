@@ -21,7 +21,8 @@ import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
 import { inTransit } from '../../warehouse/in-transit'
-import { freeRowsOf, inStockUnit } from '../../warehouse/stock'
+import { freeRowsOf } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
 import { addShipment, heldIn, takeGoods } from './goods'
@@ -76,8 +77,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
       await storeOrder(change, { ...after, status })
-      const told = `${order_no} ${cus} ${roundedYuan(amount)}`
-      await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
+      const label = `${order_no} ${cus} ${roundedYuan(amount)}`
+      await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, ...(!close && { again, moving }) }
     },
   },

@@ -22,7 +22,8 @@ import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
-import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
 import { billOf, billsOf } from './product-bills'
@@ -135,8 +136,8 @@ export const chainOrders: Endpoints<
       }
       await storeOrder(change, order)
       await addToTotals(change, order.party, { amt: amount, cnt: 1 })
-      const told = `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`
-      await audit(change, '新建销售订单', `${told}${overLimit ? '（超额下单）' : ''}`)
+      const label = `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`
+      await audit(change, '新建销售订单', `${label}${overLimit ? '（超额下单）' : ''}`)
       return { id, order_no: order.order_no }
     },
   },

@@ -59,7 +59,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
 }
 
 /** What each line is worth, and how much of it for that: of an order that was closed early, what has left by then. */
-export const soldOf = ({ status, items }: ChainOrder) =>
+const soldOf = ({ status, items }: ChainOrder) =>
   items.map((line) => {
     const { amount, qty, delivered_qty, unit } = line
     const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)

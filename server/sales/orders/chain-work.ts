@@ -23,7 +23,8 @@ import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES } from '../../production/structure/records'
-import { bookStock, stockByCode } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockByCode } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { leftOf, matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade } from './chain-store'
@@ -123,11 +124,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
       // Whoever reported these pieces at the product's last step has counted them as made.
-      const told = sum(
+      const delivered = sum(
         await PROCESS_LOGS.all(change, { of: work.wo_no }),
         (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
       )
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - delivered, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
@@ -171,11 +172,11 @@ async function storeGoods(
   return batch_no
 }
 
-const madeWork = CHAIN_WORK.telling(({ status }) => (status === WO.made ? status : undefined))
+const madeWork = CHAIN_WORK.derived(({ status }) => (status === WO.made ? status : undefined))
 
-function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
+function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
   const { name, open } = WO_STATES[status]
-  if (!open) refuse(`该工单状态为「${name}」，${told}`)
+  if (!open) refuse(`该工单状态为「${name}」，${message}`)
 }
 
 async function workOf(reading: InCompany, id: number) {

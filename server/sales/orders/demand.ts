@@ -10,7 +10,8 @@ import { SO_STATES } from '../../../api/sales/orders/states'
 import { asTyped } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
-import { stockRows, toldInStock } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { leftOf } from './chain-making'
 import { filled, partsOf } from './dispatch'
 import { billsOf, type Need, needsOf } from './product-bills'
@@ -103,7 +104,7 @@ async function pickedGoods(reading: InCompany) {
   return {
     of: (wo: string) => (byWork.get(wo) ?? []).flatMap(({ items }) => items),
     inStock: async (item: MaterialPick['items'][number]) =>
-      (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty,
+      (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? item.qty,
   }
 }
 
@@ -125,7 +126,7 @@ async function inChain(
   return { unmade: items.map(unmadeOf), atHand }
 }
 
-const unreceived = WORKORDERS.telling((workOrder) => {
+const unreceived = WORKORDERS.derived((workOrder) => {
   const { no, order, item, done, inDone, receipt } = workOrder
   const received = Math.min(done, receipt?.qty ?? 0)
   return inDone ? undefined : { no, order, item, done, received, spoilt: spoiltOf(workOrder) }

@@ -9,7 +9,7 @@ import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/o
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
-import { clearerUnit, inUnit, type Told } from '../../../api/warehouse/units'
+import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
@@ -136,14 +136,14 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   if (!line) return 0
   const { qty, unit, sku } = shipped
   const { dispatched } = line
-  const told =
+  const converted =
     inUnit(qty, unit, line.unit, await weightOf(change, sku)) ??
     (dispatched && inUnit(qty * dispatched.each, unit, dispatched.unit)) ??
     refuse(
       `订单 ${row.id} 按「${line.unit}」计量，无法按「${unit}」登记发货\n在原料档案里填写每${unit}的重量后，就能按重量换算`,
     )
-  await storeOrder(change, withDelivered(order, item, told))
-  return Math.max(0, round(told - Math.max(0, line.qty - line.delivered_qty), 6))
+  await storeOrder(change, withDelivered(order, item, converted))
+  return Math.max(0, round(converted - Math.max(0, line.qty - line.delivered_qty), 6))
 }
 
 /**
@@ -160,7 +160,7 @@ export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku'
   return served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ?? served[0] ?? -1
 }
 
-export function withDelivered(order: ChainOrder, item: number, qty: Told) {
+function withDelivered(order: ChainOrder, item: number, qty: Converted) {
   const line = order.items[item]!
   const delivered_qty = round(line.delivered_qty + qty, 6)
   const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }

@@ -5,7 +5,10 @@ import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { bookStock, freeRowsOf, inStockUnit, type Movement, storeFor, takenFrom } from '../../warehouse/stock'
+import { bookStock, type Movement } from '../../warehouse/stock'
+import { freeRowsOf } from '../../warehouse/stock-rows'
+import { takenByDate } from '../../warehouse/taken'
+import { inStockUnit } from '../../warehouse/stock-units'
 import { SHIPMENTS } from './records'
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
@@ -24,8 +27,7 @@ interface Wanted {
 }
 
 /**
- * Takes the goods from the warehouse `first`, or one that holds enough, then from the others, or refuses the whole action
- * with all that is short. Answers what each has cost, and which share of it came from which warehouse.
+ * Takes the goods by their dates, else from the warehouse `first`, or refuses the whole action with all that is short. Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
@@ -47,12 +49,11 @@ export async function takeGoods(
   })
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
-  const lines = [...totals.values()].map(({ sku, qty }) => {
-    const rows = stock.get(sku)!
-    return takenFrom(rows, qty, storeFor(rows, qty, first))
-  })
-  const booked = await bookStock(change, lines.flat(), movement)
-  const shelves = lines.flat().map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
+  const lines = []
+  for (const { sku, qty } of totals.values())
+    lines.push(...(await takenByDate(change, stock.get(sku)!, qty, first)))
+  const booked = await bookStock(change, lines, movement)
+  const shelves = lines.map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
   return wanted.map(({ sku, qty }) => {
     const [own, same] = [
       booked.lines.filter(({ row }) => row?.sku === sku),

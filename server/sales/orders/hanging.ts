@@ -1,6 +1,6 @@
 /** What was asked for a sales order, and isn't needed once it is closed: planned purchases and invoices. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
@@ -10,8 +10,7 @@ import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/coming'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { materialsByCode } from '../../warehouse/materials'
-import { stockByCode } from '../../warehouse/stock'
+import { stockLevels } from '../../warehouse/levels'
 import { openDemand } from './demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
@@ -20,23 +19,23 @@ dependOn('salesOrder', {
   async find(reading, order) {
     const waiting = await plannedAndWaiting(reading)
     if (!waiting.length) return []
-    const [{ materials: needs }, coming, stock, materials] = await Promise.all([
+    const [{ materials: needs }, coming, levels] = await Promise.all([
       openDemand(reading, order),
       goodsToCome(reading),
-      stockByCode(reading),
-      materialsByCode(reading),
+      stockLevels(reading),
     ])
     const spare = new Map<string, number>()
     const idle = waiting.filter(({ sku, qty }) => {
-      const there = sum(stock.get(sku) ?? [], (row) => row.qty) + (coming.get(sku)?.qty ?? 0)
-      const needed = (needs.get(sku) ?? 0) + (materials.get(sku)?.min ?? 0)
+      const level = levels.get(sku)
+      const there = (level?.qty ?? 0) + (coming.get(sku)?.qty ?? 0)
+      const needed = (needs.get(sku) ?? 0) + (level?.min ?? 0)
       const left = round((spare.get(sku) ?? there - needed) - qty, 4)
       if (left >= 0) spare.set(sku, left)
       return left >= 0
     })
     return [...groupBy(idle, ({ no }) => no)].map(([no, lines]) => ({
       lines,
-      told: `采购单 ${no}（待审批）${lines.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')}`,
+      label: `采购单 ${no}（待审批）${lines.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')}`,
       people: lines.slice(0, 1).map(({ byId }) => byId),
       notice: waiting.every((line) => line.no !== no || lines.includes(line))
         ? (['采购', no] as ['采购', string])
@@ -68,7 +67,7 @@ dependOn('salesOrder', {
     return asked.map(({ id }) => ({
       id,
       isIdle,
-      told: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
+      label: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
       people,
       notice: isIdle ? (['财务', id] as ['财务', string]) : undefined,
     }))

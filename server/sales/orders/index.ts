@@ -17,17 +17,7 @@ import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
 import { shipments } from './shipments'
-import {
-  bookAdvances,
-  countShipments,
-  linkBills,
-  linkOrders,
-  nameBilledSales,
-  nameBookedReceipts,
-  productsOfWork,
-  settleAdvances,
-  tellUnmade,
-} from './upgrades'
+import { linkBills, nameBookedReceipts, productsOfWork } from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -46,12 +36,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   upgrades: {
-    customersOfOrders: linkOrders,
-    countShipments,
-    bookAdvances,
-    settleAdvances,
-    tellUnmade,
-    nameBilledSales,
     nameBookedReceipts,
     customersOfBills: linkBills,
     productsOfWork,

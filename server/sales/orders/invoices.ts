@@ -23,10 +23,10 @@ type Own =
   | 'GET /sales/uninvoiced'
   | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
-const invoiced = INVOICES.telling(({ order, st, total, tax, at, reversedAt }) => {
+const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) => {
   return { order, st, total, tax, at, reversedAt }
 })
-const delivered = CHAIN_ORDERS.telling(({ order_no: order, customer_name: cus, billed = 0 }) => {
+const delivered = CHAIN_ORDERS.derived(({ order_no: order, customer_name: cus, billed = 0 }) => {
   return { order, cus, billed }
 })
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued

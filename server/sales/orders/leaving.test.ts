@@ -5,7 +5,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 
 const app = await shareTestApp()
 
@@ -48,11 +48,11 @@ test('goods that travel beside an order are not billed as the order’s, and who
 
   // The order is settled: what is sent for it now is billed by itself too.
   await ship('Y', 20, order_no)
-  const told = await inside(
+  const sent = await inside(
     ({ sql }) => sql<{ content: string }>`
       select content from notices where company = 7101 and title = '📦 已发货，请登记应收' order by id`,
   )
-  expect(told.map(({ content }) => content)).toEqual([
+  expect(sent.map(({ content }) => content)).toEqual([
     '晨光超市 黄油 10 盒 ¥300',
     `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分`,
   ])

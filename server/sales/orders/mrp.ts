@@ -25,8 +25,8 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
+import { stockLevels } from '../../warehouse/levels'
 import { materialsByCode } from '../../warehouse/materials'
-import { stockByCode } from '../../warehouse/stock'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { PRODUCT_BILLS } from './product-bills'
@@ -41,7 +41,7 @@ export const planTables = [
 ]
 
 /** What a plan's `data` holds. */
-interface Reckoned {
+export interface Reckoned {
   items: NamedLine[]
   rows: MaterialRow[]
   safe: boolean
@@ -167,15 +167,16 @@ async function reckon(
 ): Promise<Reckoning> {
   const materials = await materialsByCode(reading)
   const bills = new Map((await PRODUCT_BILLS.all(reading)).map(({ sku, mat_name }) => [sku, mat_name]))
-  const stock = await stockByCode(reading)
+  const levels = await stockLevels(reading)
   const coming = transit ? await goodsToCome(reading) : undefined
 
   const rows = [...needs].map(([sku, gross]): MaterialRow => {
     const material = materials.get(sku)
-    const known = material ?? stock.get(sku)?.[0]
+    const level = levels.get(sku)
+    const known = material ?? level
     const gross_qty = round(gross, 6)
-    const stock_qty = sum(stock.get(sku) ?? [], ({ qty }) => qty)
-    const { qty: in_transit = 0, untold } = coming?.get(sku) ?? {}
+    const stock_qty = level?.qty ?? 0
+    const { qty: in_transit = 0, unconverted } = coming?.get(sku) ?? {}
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 6))
     const unit = known?.unit ?? ''
@@ -187,7 +188,7 @@ async function reckon(
       gross_qty,
       stock_qty,
       in_transit,
-      untold,
+      unconverted,
       safe_qty,
       net_qty,
       suggest_qty,

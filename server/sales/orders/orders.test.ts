@@ -13,13 +13,12 @@ import { material } from '../../testing/materials'
 import { person } from '../../testing/people'
 import { PICKS } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
-import { nameBilledSales, tellUnmade } from './upgrades'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -175,12 +174,6 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   const { id: bill } = (await send('GET /ar/list')).list.find((each) => each.order_no === order_no)!
   const { list: vouchers } = await send('GET /fin/voucher/list', undefined, `?period=${thisMonth()}`)
   const sale = vouchers.find(({ summary }) => summary.startsWith(`销售发货 ${order_no}`))!
-  expect(await refusal('POST /ar/del', { id: bill })).toContain(sale.vno)
-  await app.database.change(async (change) => {
-    // Older vouchers don't name their receivable.
-    await change.sql`update fin_vouchers set source_key = null where company = ${session.company} and source = 'sale'`
-    await nameBilledSales({ ...change, session })
-  })
   expect(await refusal('POST /ar/del', { id: bill })).toContain(sale.vno)
   await send('POST /fin/voucher/del', { id: sale.id })
   await send('POST /ar/del', { id: bill })
@@ -536,12 +529,6 @@ test('of an order that is closed early, only the work order that made its goods 
   await send('POST /prod/wo/report', { no: made, qty: 60 })
   await send('POST /prod/wo/receive', { no: made, qty: 60, wh: 'WH-02', loc: '', quality: '合格' })
   expect(await deliver(true)).toEqual({ amount: 600 })
-  // Older versions didn't keep what was never made.
-  await app.database.change(async (given) => {
-    const change = { ...given, session }
-    await ORDERS.put(change, { ...(await ORDERS.get(change, order_no))!, unmade: undefined })
-    await tellUnmade(change)
-  })
   const { rows } = await send('GET /prod/wo/margins')
   const earned = [made, idle].map((no) => rows.find((each) => each.no === no)?.revenue)
   expect(earned).toEqual([600, 0])
@@ -668,14 +655,14 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   const request = { party, order: '', amt: 1000, taxRate: 13, title: '' }
   expect((await accountant.call('POST /sales/invoice/save', request)).status).toBe(403)
   const { id } = await askForInvoice(request)
-  const told = async () =>
+  const todos = async () =>
     (await app.call('GET /todo/board', accountant)).data!.groups.filter(({ type }) => type === 'invoice')
-  expect(await told()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
+  expect(await todos()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
   expect(JSON.stringify(await accountant.must('GET /lists/window?list=salesInvoices'))).toContain(`"${id}"`)
   await accountant.must('GET /sales/invoice-totals')
   await accountant.must('GET /sales/invoice-titles')
   await accountant.must('POST /sales/invoice/issue', { id })
-  expect(await told()).toEqual([])
+  expect(await todos()).toEqual([])
   await accountant.must('POST /sales/invoice/reverse', { id })
   await send('POST /perm/assign', { uid, roleId: 0 })
 })

@@ -17,7 +17,7 @@ export const ORDERS = list('orders', {
 })
 
 /** Who ordered, and for how much. */
-export const ordered = ORDERS.telling(({ id, party = '', amount = 0 }) => ({ id, party, amount }))
+export const ordered = ORDERS.derived(({ id, party = '', amount = 0 }) => ({ id, party, amount }))
 
 /** A customer's orders, newest first. */
 export async function ordersOf(reading: InCompany, customer: { id: string }) {

@@ -7,7 +7,6 @@ import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
 import { SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
-import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
@@ -19,12 +18,15 @@ import { unfinishedWorkOrders } from '../../production/orders/records'
 import { countRunning } from '../../production/orders/running'
 import { purchased } from '../../purchasing/orders/orders'
 import { stockValue } from '../../warehouse/ledger'
-import { stockRows } from '../../warehouse/stock'
+import { lowLevels } from '../../warehouse/levels'
+import { stockRows } from '../../warehouse/stock-rows'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './bills'
 import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
+
+const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -38,6 +40,7 @@ export const overviews: Endpoints<
       return {
         ordered: amountOf(await ORDERS.all(reading, { during: month })),
         received: amountOf(await PAYMENTS.all(reading, { during: month })),
+        due: await owedByCustomers(reading),
         unaudited: await countOrders(reading, 'unaudited'),
         inTransit: (await purchasing(reading)).open_amount,
         waitingQuotes: (await QUOTES.open(reading)).length,
@@ -57,7 +60,7 @@ export const overviews: Endpoints<
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
         payments: await PAYMENTS.count(reading),
-        due: sum(await CUSTOMERS.all(reading), cusDue),
+        due: await owedByCustomers(reading),
       }
     },
   },
@@ -100,7 +103,7 @@ export const overviews: Endpoints<
         stock: {
           sku_count: new Set(stock.map(({ sku }) => sku)).size,
           value: await stockValue(reading, stock),
-          low_stock: stock.filter(isLow).length,
+          low_stock: (await lowLevels(reading)).length,
         },
         production: {
           open_wo: await countRunning(reading),
@@ -120,7 +123,7 @@ export const overviews: Endpoints<
   },
 }
 
-const chained = CHAIN_ORDERS.telling(({ status, amount, od }) => ({ status, amount, od }))
+const chained = CHAIN_ORDERS.derived(({ status, amount, od }) => ({ status, amount, od }))
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: Acting) {

@@ -5,7 +5,7 @@ import type { BillLine } from '../../../api/sales/orders/mrp'
 import { materialFor } from '../../../api/sales/orders/rules'
 import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
-import { stockRows } from '../../warehouse/stock'
+import { stockRows } from '../../warehouse/stock-rows'
 import { WEIGHTS } from '../../warehouse/weights'
 
 export const PRODUCT_BILLS = list('productBills', {

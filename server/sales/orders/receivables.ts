@@ -31,7 +31,7 @@ import {
   receivableSums,
   saleKey,
   shownBill,
-  toldBill,
+  billLabel,
 } from './bills'
 import { paid } from './records'
 
@@ -135,8 +135,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
       if (before && received < before.receipted) {
         const last = (await receiptsOf(change, before)).at(-1)
-        const told = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
-        refuse(last ? `${told}。登记有误时，请在「收款记录」里撤销 ${last.no}` : told)
+        const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
+        refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
       }
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const { user, name } = change.session
@@ -162,7 +162,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
-        `${toldBill(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
+        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
       )
       return { id: bill.id }
     },
@@ -176,7 +176,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const sale = await voucherOf(change, saleKey(bill.id))
       if (sale) refuse(`这笔应收已随发货入账，请先删除它的凭证 ${sale.vno}`)
       await changeBill(change, bill, undefined)
-      await audit(change, '删除应收', toldBill(bill))
+      await audit(change, '删除应收', billLabel(bill))
       return null
     },
   },

@@ -33,9 +33,9 @@ export const PAYMENTS = list('payments', {
   at: ({ at }) => at,
   demo: demoPayments,
 })
-export const shippedTo = SHIPMENTS.telling(({ party, st }) => ({ party, st }))
+export const shippedTo = SHIPMENTS.derived(({ party, st }) => ({ party, st }))
 /** What customers have paid, and what of it no receivable has taken yet. */
-export const paid = PAYMENTS.telling(({ amount, advance }) => ({ amount, advance }))
+export const paid = PAYMENTS.derived(({ amount, advance }) => ({ amount, advance }))
 
 export const INVOICES = list('salesInvoices', {
   key: 'id',

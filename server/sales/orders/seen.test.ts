@@ -3,7 +3,8 @@ import { expect, test } from 'vitest'
 import type { Api } from '../../../api/contract'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

@@ -15,7 +15,8 @@ import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
@@ -96,8 +97,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       )
       // The order is billed in the chain, and anything else among the receivables.
       const isChained = order && chained
-      const told = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
-      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+      const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
+      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
       return { no, name, unit, wh, left: left.qty, billers }
     },
@@ -130,8 +131,8 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const left = lines[0]!.row!
   const beyond = order ? await orderShipped(change, order, { sku, name: left.name, qty, unit }) : 0
   if (beyond) {
-    const told = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
-    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', told, '应收')
+    const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
+    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
   }
   return { no, left }
 }

@@ -33,12 +33,12 @@ export async function shipmentsWith(
   return [...found.values()].sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : b.no.localeCompare(a.no)))
 }
 
-const told = SHIPMENTS.telling(({ no, order, sku, cus }) => ({ no, order, sku, cus }))
+const shipped = SHIPMENTS.derived(({ no, order, sku, cus }) => ({ no, order, sku, cus }))
 const MOST = 50
 
 /** The work orders whose goods went into the newest shipments of that number, order or customer. */
 export async function workShippedAs(reading: InCompany, wanted: string) {
-  const fitting = (await told(reading)).filter(({ no, order, cus }) =>
+  const fitting = (await shipped(reading)).filter(({ no, order, cus }) =>
     `${no} ${order} ${cus}`.toLowerCase().includes(wanted),
   )
   const origins = []

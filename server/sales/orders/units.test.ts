@@ -5,7 +5,7 @@ import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { MATERIALS } from '../../warehouse/materials'
-import { stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
 import { WEIGHTS } from '../../warehouse/weights'
 
 const app = await shareTestApp()

@@ -1,46 +1,16 @@
 /** Brings rows of older versions up to date. */
 import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
-import { unmadeOf } from '../../../api/sales/orders/rules'
-import { SO_STATES } from '../../../api/sales/orders/states'
-import { asTyped, inUnit } from '../../../api/warehouse/units'
-import { byOwnName } from '../../base/references'
+import { round, sum, toCents, toYuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { inUnit } from '../../../api/warehouse/units'
+import type { InCompany } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
-import { postNewAdvance, receiptKey } from '../../finance/ledger/automatic'
+import { receiptKey } from '../../finance/ledger/automatic'
+import { bookInUpgrade } from '../../finance/ledger/old-entries'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
-import { type Bill, saleKey, takeOverBills, useAdvances } from './bills'
-import { goodsOf, soldOf, storeOrder } from './chain-store'
-import { withDelivered } from './dispatch'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
-
-/** Some orders named their customer without its id. What has been counted for the customer stays as it is. */
-export const linkOrders: Upgrade = async (change) => {
-  const customers = byOwnName((await CUSTOMERS.all(change)).map(({ id, name }) => ({ id, name })))
-  function linked<Row extends { party?: string }>(row: Row, name: string) {
-    const party = customers.get(name.trim())?.id
-    return row.party || !party ? undefined : { ...row, party }
-  }
-  await renewRows(change, ORDERS, (order) => linked(order, order.cus))
-  await renewRows(change, CHAIN_ORDERS, (order) => linked(order, order.customer_name))
-}
-
-/** What the sales desk had shipped didn't count in its order. */
-export const countShipments: Upgrade = async (change) => {
-  for (const { id, order_no, status } of await CHAIN_ORDERS.all(change)) {
-    if (!SO_STATES[status].open) continue
-    for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no })) {
-      const order = (await CHAIN_ORDERS.get(change, id))!
-      const { items } = order
-      const item = items.length > 1 ? items.findIndex((_, at) => goodsOf(order, at).sku === sku) : 0
-      const line = order.items[item]
-      // Nobody was asked for a unit that fits, so some figures can only be taken as they stand.
-      const told = line && (inUnit(qty, unit, line.unit) ?? asTyped(qty))
-      if (told) await storeOrder(change, withDelivered(order, item, told))
-    }
-  }
-}
+import { CHAIN_ORDERS, PAYMENTS } from './records'
 
 /**
  * A work order served all products of its sales order, and production's unit was that of the whole order. Now each product
@@ -64,41 +34,14 @@ export const productsOfWork: Upgrade = async (change) => {
   const orders = new Map((await CHAIN_ORDERS.all(change)).map((order) => [order.order_no, order]))
   await renewRows(change, ORDERS, (row) => {
     const order = orders.get(row.id)
-    return order && row.sold ? { ...row, sold: soldOf(order) } : undefined
+    if (!order || !row.sold) return undefined
+    const isOver = [3, 4].includes(order.status)
+    const sold = order.items.map(({ product_name, product_code, amount, qty, delivered_qty, unit }) => {
+      const prod = product_name || product_code || '—'
+      return { prod, amount, qty: isOver ? Math.min(qty, delivered_qty) : qty, unit }
+    })
+    return { ...row, sold }
   })
-}
-
-/**
- * Among all orders, none told how much of it is still to be made, and those that were closed before anything was made stood
- * among the finished ones.
- */
-export const tellUnmade: Upgrade = async (change) => {
-  for (const order of await CHAIN_ORDERS.all(change))
-    if (order.items.some(unmadeOf)) await storeOrder(change, order)
-}
-
-/** The ledger held advances among the receivables. */
-export const bookAdvances: Upgrade = async (change) => {
-  const amount = sum(await PAYMENTS.all(change), ({ advance }) => advance)
-  await postNewAdvance(change, { amount, summary: '应收账款中的预收款转入预收账款' })
-}
-
-/** The voucher of a delivery didn't name its receivable. */
-export const nameBilledSales: Upgrade = async ({ sql, session: { company } }) => {
-  const bills = groupBy(
-    await sql<Bill>`select * from receivables where company = ${company}`,
-    ({ order_no, bill_date, amount }) => `${order_no} ${bill_date} ${amount}`,
-  )
-  const sales = await sql<{ id: number; summary: string; day: string; cents: number }>`
-    select voucher.id, voucher.summary, voucher.vdate as day, line.debit as cents from fin_vouchers as voucher
-    join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id and line.code = '1122'
-    where voucher.company = ${company} and voucher.source = 'sale' and voucher.source_key is null`
-  for (const { id, summary, day, cents } of sales) {
-    const [, order] = summary.split(' ')
-    const bill = bills.get(`${order} ${day} ${cents}`)?.pop()
-    if (!bill) continue
-    await sql`update fin_vouchers set source_key = ${saleKey(bill.id)} where company = ${company} and id = ${id}`
-  }
 }
 
 /** The voucher of a receipt didn't name it. */
@@ -110,13 +53,62 @@ export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } })
       where company = ${company} and id = ${id}`
 }
 
-/** Bills that were typed before their customer had a record belonged to nobody. */
+type Bill = Record<'id' | 'amount' | 'received' | 'receipted', number> & { customer: string }
+
+/**
+ * Bills and payments that were typed before their customer had a record belonged to nobody. What had been paid in advance
+ * settles the customer's oldest bills.
+ */
 export const linkBills: Upgrade = async (change) => {
-  for (const customer of await CUSTOMERS.all(change)) await takeOverBills(change, customer)
+  const { sql, session } = change
+  const { company } = session
+  const unlinked = await sql<Bill>`select * from receivables where company = ${company} and party = ''`
+  const customers = groupBy(await CUSTOMERS.all(change), ({ name }) => foldedName(name))
+  for (const [name, bills] of groupBy(unlinked, ({ customer }) => foldedName(customer))) {
+    const [customer, namesake] = customers.get(name) ?? []
+    if (!customer || namesake) continue
+    const { id } = customer
+    for (const bill of bills)
+      await sql`update receivables set party = ${id} where company = ${company} and id = ${bill.id}`
+    const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => foldedName(cus) === name)
+    await PAYMENTS.putAll(
+      change,
+      payments.map((payment) => ({ ...payment, party: id })),
+    )
+    const settled = await settleByAdvances(change, id)
+    const due = sum(bills, ({ amount, received }) => amount - received) - settled
+    const typed = sum(bills, ({ received, receipted }) => received - receipted)
+    const before = customer.realDue ?? Math.max(0, customer.amt - customer.back)
+    await CUSTOMERS.put(change, {
+      ...customer,
+      back: round(customer.back + toYuan(typed) + sum(payments, ({ amount }) => amount)),
+      realDue: Math.max(0, round(before + toYuan(due))),
+    })
+  }
 }
 
-/** Bills that were typed in had left advances lying. */
-export const settleAdvances: Upgrade = async (change) => {
-  const paid = (await PAYMENTS.all(change)).filter(({ advance }) => advance)
-  for (const party of new Set(paid.map((payment) => payment.party))) await useAdvances(change, party)
+/** Answers how much it has settled, in cents. */
+async function settleByAdvances(change: InCompany, party: string) {
+  const { sql, session } = change
+  const open = await sql<Bill>`select * from receivables
+    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
+  let all = 0
+  for (const payment of (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance)) {
+    let left = toCents(payment.advance)
+    for (const bill of open) {
+      const part = Math.min(left, bill.amount - bill.received)
+      if (!part) continue
+      left -= part
+      bill.received += part
+      await sql`update receivables set received = received + ${part}, receipted = receipted + ${part}
+        where company = ${session.company} and id = ${bill.id}`
+    }
+    const used = toCents(payment.advance) - left
+    if (!used) continue
+    all += used
+    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
+    const summary = `预收款 ${payment.no} ${payment.cus} 抵应收`
+    await bookInUpgrade(change, { source: 'receipt', summary, debit: '2203', credit: '1122', cents: used })
+  }
+  return all
 }

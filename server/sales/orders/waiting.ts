@@ -27,7 +27,7 @@ export const unplannedOrders: Waiting<'order'> = {
     }
     if (!mayUse(session, SELLING)) return { count: 0, items: [] }
     const waiting = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.taken)
-    return firstOf(waiting, most, told)
+    return firstOf(waiting, most, row)
   },
 }
 
@@ -39,11 +39,11 @@ export const ordersToShip: Waiting<'ship'> = {
   sub: '有订单可以发货或结算',
   right: SELLING,
   async find(sql, session, most) {
-    return firstOf((await CHAIN_ORDERS.open({ sql, session })).filter(isReady), most, told)
+    return firstOf((await CHAIN_ORDERS.open({ sql, session })).filter(isReady), most, row)
   },
 }
 
-const told = ({ order_no, customer_name, dd }: { order_no: string; customer_name: string; dd: string }) => ({
+const row = ({ order_no, customer_name, dd }: { order_no: string; customer_name: string; dd: string }) => ({
   no: order_no,
   customer: customer_name,
   due: shortDay(dd),

@@ -18,7 +18,7 @@ export const CARRIERS = list('carriers', {
 const plain = {
   right: { module: 'wms', edit: true },
   what: '物流商',
-  told: ({ name }: Carrier) => name,
+  describe: ({ name }: Carrier) => name,
 } as const
 
 export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | 'POST /logi/vendor/del'>> = {

@@ -24,7 +24,7 @@ const LOGISTICS_ORDERS = list('logiOrders', {
   read: { module: 'wms' },
   demo: demoShipments,
 })
-const statesAndFees = LOGISTICS_ORDERS.telling(({ st, fee }) => ({ st, fee }))
+const statesAndFees = LOGISTICS_ORDERS.derived(({ st, fee }) => ({ st, fee }))
 
 const right = { module: 'wms', edit: true } as const
 
@@ -85,5 +85,5 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
     },
   },
 
-  'POST /logi/order/del': deleting(LOGISTICS_ORDERS, { right, what: '发货单', told: ({ no }) => no }),
+  'POST /logi/order/del': deleting(LOGISTICS_ORDERS, { right, what: '发货单', describe: ({ no }) => no }),
 }

@@ -6,6 +6,7 @@ import { cameTooLate, hasCome, isLate, shiftAt } from '../../../api/hr/attendanc
 import { exact, strictPercent, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
+import { isLow } from '../../../api/warehouse/rules'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
@@ -21,6 +22,7 @@ import { recordOn } from '../../org/former'
 import { workerId, workersOf } from '../../production/floor/steps'
 import { type Made, madeSince } from '../../production/output'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
+import { stockLevels } from '../../warehouse/levels'
 import { MATERIALS } from '../../warehouse/materials'
 
 const SCOPES = { admin: 'company', manager: 'dept', staff: 'mine' } as const
@@ -31,13 +33,11 @@ export const answers: Endpoints<AnswersApi> = {
     async run(reading) {
       const { sql, session } = reading
       const scope = SCOPES[session.role]
-      const [stock] = await sql<DayFigures['stock']>`
-        select count(distinct sku) as cnt, count(*) filter (where qty < min) as low
-        from stock where company = ${session.company}`
+      const levels = [...(await stockLevels(reading)).values()]
       const figures: DayFigures = {
         scope,
         dept: scope === 'dept' ? session.dept : undefined,
-        stock: stock!,
+        stock: { cnt: levels.length, low: levels.filter(isLow).length },
         appr: { pending: (await waitingDocuments.find(sql, session, 1)).count },
       }
       if (scope === 'mine') figures.att = await ownAttendance(reading)

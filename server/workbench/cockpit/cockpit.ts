@@ -7,7 +7,7 @@ import { round, sum } from '../../../api/money'
 import { isWorking } from '../../../api/org/employee-rules'
 import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
-import { holdsGoods, isLow } from '../../../api/warehouse/rules'
+import { holdsGoods } from '../../../api/warehouse/rules'
 import { piecesIn } from '../../../api/warehouse/units'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
 import { mayUse } from '../../base/caller'
@@ -33,7 +33,8 @@ import { CONTRACTS } from '../../sales/customers/records'
 import { salesTotals } from '../../sales/orders/overviews'
 import { stockValue } from '../../warehouse/ledger'
 import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
-import { stockRows } from '../../warehouse/stock'
+import { lowLevels } from '../../warehouse/levels'
+import { stockRows } from '../../warehouse/stock-rows'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 
 export const cockpit: Endpoints<CockpitApi> = {
@@ -99,13 +100,18 @@ async function stock(reading: Acting) {
   const stores = new Set((await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id))
   // Goods that were made before the company moved in are entered like materials.
   const isFinished = ({ cat, wh }: (typeof rows)[number]) => cat === '成品' || stores.has(wh)
-  const moving = await STOCK_TRANSFERS.open(reading)
+  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => stores.has(toWh))
   const finished = [...rows.filter(isFinished), ...moving]
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
     finishedGoods: sum(finished, ({ qty, unit }) => qty * piecesIn(unit)),
-    low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
+    low: (await lowLevels(reading)).map((level) => ({
+      ...named(level),
+      qty: level.qty,
+      min: level.min,
+      unit: level.unit,
+    })),
   }
 }
 

@@ -29,7 +29,7 @@ export function usesOf({ line, feeds }: FedLine): StepUse[] {
 }
 
 /** One decimal is enough for rolls and drums. Of what is weighed, 0.04 吨 count too. */
-const told = (qty: number, unit: string) => round(qty, isCounted(unit) ? 1 : 4)
+const rounded = (qty: number, unit: string) => round(qty, isCounted(unit) ? 1 : 4)
 
 /** The hours that a stock lasts; 0 when nothing is used. */
 export const cover = (stock: number, perH: number) => perH && round(stock / perH, 1)
@@ -65,7 +65,7 @@ export function materialDemand(lines: readonly FedLine[]) {
     if (!cur || cur.done >= cur.qty || !speed) return []
     const hoursLeft = round((cur.qty - cur.done) / speed, 1)
     return usesOf(fed).map((use) => {
-      const need = told(use.perH * hoursLeft, use.unit)
+      const need = rounded(use.perH * hoursLeft, use.unit)
       return { ...use, hoursLeft, need, runOut: cover(use.stock, use.perH) }
     })
   })
@@ -76,7 +76,7 @@ export function materialDemand(lines: readonly FedLine[]) {
     // Auxiliary materials are bought like raw ones.
     const kind = isSemi(first) ? '半成品' : '原料'
     // What lies in another warehouse has only to be brought. It isn't bought again.
-    const gap = Math.max(told(need - stock - elsewhere, unit), 0)
+    const gap = Math.max(rounded(need - stock - elsewhere, unit), 0)
     return { mat, name, unit, kind, need, stock, elsewhere, wh, gap, runOut, lines }
   })
   return { detail, merged }
@@ -119,8 +119,8 @@ export function shiftUsage(fed: FedLine, hours: number) {
 export function usageCosts(fed: FedLine) {
   return usesOf(fed).map((use) => ({
     ...use,
-    perShift: told(use.perH * SHIFT_HOURS, use.unit),
-    perDay: told(use.perH * DAY_HOURS, use.unit),
+    perShift: rounded(use.perH * SHIFT_HOURS, use.unit),
+    perDay: rounded(use.perH * DAY_HOURS, use.unit),
     costH: round(use.perH * use.price),
     cost10k: round(use.per10k * use.price),
   }))

@@ -58,9 +58,9 @@ async function demoRemind(chat: Chat, message: Message, way: Remind['way']) {
 
 /** The banner's quick reminder. */
 export async function remindUnread(chat: Chat, message: Message) {
-  const told = await remind(chat, message, 'quick')
-  if (!told) return
-  const { people, unread } = told
+  const reminded = await remind(chat, message, 'quick')
+  if (!reminded) return
+  const { people, unread } = reminded
   const done =
     chat.type === '单聊' ? `已提醒 ${chat.name} 查看消息` : `已提醒 ${people.length} 位未读成员\n${chat.name}`
   if (isCarried(message)) return say(done)

@@ -31,120 +31,35 @@ import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 const typed: { code?: string; qty?: number; hours?: number; wo?: string } = {}
 onReload(() => delete typed.code)
 
-/** `changed` draws the page again; `lookAgain` reads who is on duty first, and what they have been given. */
-export function quickReport(
-  station: Station,
-  orders: StepOrder[],
-  newest: { newest: number },
-  changed: () => void,
-  lookAgain: () => Promise<void>,
-) {
-  const { routing, step, code } = station
-  const before = typed.code === code ? typed : {}
-  const known = orders.some(({ no }) => no === before.wo) ? before.wo : undefined
-  const work = form(
-    {
-      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
-      hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
-      worker: workerField('报工人'),
-      wo: orderField(() => orders, known),
-    },
-    ({ worker, qty, hours, wo }) => {
-      atDevice.worker = worker
-      Object.assign(typed, { code, qty, hours, wo })
-      changed()
-    },
-  )
-  const needed = (input: StepInput) => neededOf(input, routing.base, work.draft)
-  /** How much of each input needn't come from the stock: it was picked for the work order, or issued to the worker. */
-  function covered() {
-    const wanted = step.ins.map((input) => ({ ...input, qty: needed(input) ?? input.qty }))
-    const ofOrder = coveredBy(orders.find(({ no }) => no === work.draft.wo)?.picked, wanted)
-    const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))
-    const duty = onDutyList(code).find(({ worker }) => worker === work.draft.worker)
-    const issued = coveredBy(duty?.issued, rest)
-    return new Map(step.ins.map((input, at) => [input, { picked: ofOrder[at]!, issued: issued[at]! }]))
-  }
+/** What the page has loaded for the report. */
+interface Loaded {
+  station: Station
+  /** Looked up again before the report is sent, since colleagues use what was picked for an order. */
+  orders: StepOrder[]
+  newest: { newest: number }
+}
+
+interface Page {
+  draw(): void
+  /** Reads who is on duty, and what they have been given, and draws the page again. */
+  lookAgain(): Promise<void>
+}
+
+type Work = ReturnType<typeof workForm>
+/** The column in which the user says how much of each material was used up. */
+type Picked = ReturnType<typeof quantities<StepInput>>
+
+export function quickReport(loaded: Loaded, page: Page) {
+  const { step } = loaded.station
+  const work = workForm(loaded, page)
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,
     (input) => {
-      const { picked, issued } = covered().get(input)!
-      return exact((needed(input) ?? input.qty) - picked - issued)
+      const { needed, ofOrder, issued } = cover(loaded, work).get(input)!
+      return exact((needed ?? input.qty) - ofOrder - issued)
     },
   )
-
-  const submitReport = () =>
-    work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
-      if (qty <= 0) return toast('请填写完成数量', false)
-      const shown = String(picked.values())
-      // A report whose answer was lost goes out as it was, whatever it has taken meanwhile.
-      if (!isLost('/floor/quick-report')) {
-        // A colleague may have used what was picked for the order.
-        const { data: now } = await here(loadOrdersAt(code))
-        if (now.length) orders = now
-        await lookAgain()
-      }
-      if (shown !== String(picked.values()))
-        return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
-      const inputs = picked.read()
-      if (!inputs) return undefined
-      const order = { wo: orderChosen(orders, wo), seen: seenOf(newest, 'newest') }
-      const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
-      return saved(apiPost('/floor/quick-report', report), {
-        async next(reported) {
-          delete typed.code
-          await show('vRoutingDetail', routing.code)
-          void say(receipt(step, reported))
-        },
-        // The network may have been away when the page was opened.
-        async refused() {
-          if (orders.length) return
-          orders = (await here(loadOrdersAt(code))).data
-          work.set({ wo: orderPreset(orders) })
-          changed()
-        },
-      })
-    })
-
-  function summary() {
-    const { qty = 0, hours = 0 } = work.draft
-    const count = step.ins.length
-    return callout(
-      [
-        `· 完成 ${fmt(qty)} ｜ 工时 ${hours} h`,
-        `· 效率 ${qty && hours ? `${round(qty / hours, 0)}/小时` : '—'}`,
-        `· 领料 ${count} 项${count ? '（提交时从线边仓/原料仓扣减）' : ''}`,
-        '提交后生成报工记录 + 领料单',
-      ].join('\n'),
-      'gray',
-    )
-  }
-
-  function materials() {
-    if (!step.ins.length) return html`<p class="note">本工序无耗材（纯能耗工序）</p>`
-    const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
-    return table(step.ins, [
-      ['类型', ({ kind }) => kindTag(kind), 'state'],
-      ['物料', ({ name }) => wrapping(name), 'name'],
-      [
-        '应领',
-        (input) => {
-          const { picked, issued } = covered().get(input)!
-          const need = needed(input) ?? standard(input)
-          const told = [picked && `已随工单领料 ${picked}`, issued && `已发料 ${issued}`]
-            .filter(Boolean)
-            .join('，')
-          return told ? html`${need} <small class="note">（${told}）</small>` : need
-        },
-        'n',
-      ],
-      ['实领', picked.field, 'entry'],
-      ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
-      ['来源', (input) => storeName(storeOf(input))],
-    ])
-  }
-
   return {
     /** The id of who is chosen under "报工人". */
     worker: () => work.draft.worker ?? '',
@@ -153,17 +68,127 @@ export function quickReport(
         '',
         html`<div class="form">
           <div class="floor-pair">${work.fields('qty', 'hours')}</div>
-          ${work.fields('worker')} ${orders.length ? work.fields('wo') : nothing} ${summary()}
+          ${work.fields('worker')} ${loaded.orders.length ? work.fields('wo') : nothing}
+          ${summary(step, work)}
         </div>`,
       ),
       card(
         '领料登记（本工序要用的料）',
-        stack(html`<p class="note">按报工数量自动算应领量，可改实领数；提交时自动扣仓</p>`, materials()),
+        stack(
+          html`<p class="note">按报工数量自动算应领量，可改实领数；提交时自动扣仓</p>`,
+          materials(loaded, work, picked),
+        ),
       ),
-      button('提交报工并领料', submitReport, 'main'),
+      button('提交报工并领料', () => submitReport(loaded, page, work, picked), 'main'),
     ],
   }
 }
+
+function workForm(loaded: Loaded, page: Page) {
+  const { routing, step, code } = loaded.station
+  const before = typed.code === code ? typed : {}
+  const known = loaded.orders.some(({ no }) => no === before.wo) ? before.wo : undefined
+  return form(
+    {
+      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
+      hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
+      worker: workerField('报工人'),
+      wo: orderField(() => loaded.orders, known),
+    },
+    ({ worker, qty, hours, wo }) => {
+      atDevice.worker = worker
+      Object.assign(typed, { code, qty, hours, wo })
+      page.draw()
+    },
+  )
+}
+
+/**
+ * How much of each material the work needs, as far as that is known, and what of it needn't come from the stock: it was
+ * picked for the work order, or issued to the worker.
+ */
+function cover({ station, orders }: Loaded, { draft }: Work) {
+  const { ins } = station.step
+  const needs = ins.map((input) => neededOf(input, station.routing.base, draft))
+  const wanted = ins.map((input, at) => ({ ...input, qty: needs[at] ?? input.qty }))
+  const ofOrder = coveredBy(orders.find(({ no }) => no === draft.wo)?.picked, wanted)
+  const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))
+  const duty = onDutyList(station.code).find(({ worker }) => worker === draft.worker)
+  const issued = coveredBy(duty?.issued, rest)
+  return new Map(
+    ins.map((input, at) => [input, { needed: needs[at], ofOrder: ofOrder[at]!, issued: issued[at]! }]),
+  )
+}
+
+function summary({ ins }: RoutingStep, { draft: { qty = 0, hours = 0 } }: Work) {
+  return callout(
+    [
+      `· 完成 ${fmt(qty)} ｜ 工时 ${hours} h`,
+      `· 效率 ${qty && hours ? `${round(qty / hours, 0)}/小时` : '—'}`,
+      `· 领料 ${ins.length} 项${ins.length ? '（提交时从线边仓/原料仓扣减）' : ''}`,
+      '提交后生成报工记录 + 领料单',
+    ].join('\n'),
+    'gray',
+  )
+}
+
+function materials(loaded: Loaded, work: Work, picked: Picked) {
+  const { ins } = loaded.station.step
+  if (!ins.length) return html`<p class="note">本工序无耗材（纯能耗工序）</p>`
+  const covered = cover(loaded, work)
+  const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
+  return table(ins, [
+    ['类型', ({ kind }) => kindTag(kind), 'state'],
+    ['物料', ({ name }) => wrapping(name), 'name'],
+    [
+      '应领',
+      (input) => {
+        const { needed = standard(input), ofOrder, issued } = covered.get(input)!
+        const given = [ofOrder && `已随工单领料 ${ofOrder}`, issued && `已发料 ${issued}`]
+          .filter(Boolean)
+          .join('，')
+        return given ? html`${needed} <small class="note">（${given}）</small>` : needed
+      },
+      'n',
+    ],
+    ['实领', picked.field, 'entry'],
+    ['库存', (input) => stockCell(stockOf({ ...input, qty: covered.get(input)!.needed ?? input.qty })), 'n'],
+    ['来源', (input) => storeName(storeOf(input))],
+  ])
+}
+
+const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
+  work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
+    const { station, newest } = loaded
+    const { routing, step, code } = station
+    if (qty <= 0) return toast('请填写完成数量', false)
+    const shown = String(picked.values())
+    // A report whose answer was lost goes out as it was, whatever it has taken meanwhile.
+    if (!isLost('/floor/quick-report')) {
+      const { data: now } = await here(loadOrdersAt(code))
+      if (now.length) loaded.orders = now
+      await page.lookAgain()
+    }
+    if (shown !== String(picked.values())) return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
+    const inputs = picked.read()
+    if (!inputs) return undefined
+    const order = { wo: orderChosen(loaded.orders, wo), seen: seenOf(newest, 'newest') }
+    const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
+    return saved(apiPost('/floor/quick-report', report), {
+      async next(reported) {
+        delete typed.code
+        await show('vRoutingDetail', routing.code)
+        void say(receipt(step, reported))
+      },
+      // The network may have been away when the page was opened.
+      async refused() {
+        if (loaded.orders.length) return
+        loaded.orders = (await here(loadOrdersAt(code))).data
+        work.set({ wo: orderPreset(loaded.orders) })
+        page.draw()
+      },
+    })
+  })
 
 function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
   const taken = picks.filter(({ qty }) => qty)

@@ -58,7 +58,7 @@ function drawStep(
   newest: { newest: number },
 ) {
   const { routing, step, code } = station
-  const report = quickReport(station, orders, newest, draw, lookAgain)
+  const report = quickReport({ station, orders, newest }, { draw, lookAgain })
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {

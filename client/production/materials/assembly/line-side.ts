@@ -7,7 +7,6 @@ import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../../api/production/states'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
-import { isLow } from '../../../../api/warehouse/rules'
 import { actions, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
@@ -26,7 +25,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import { lowCodes, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
 import { ROUTINGS } from '../../structure/records'
 import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
@@ -44,10 +43,12 @@ export async function tellBooked(title: string, ...lines: View[]) {
 
 export async function vLineWork() {
   state.v = 'linework'
-  const [{ today, assembled, semis, outputs, assemblies }] = await ready(
+  const [{ today, assembled, semis, outputs, assemblies }, scarce] = await ready(
     [WAREHOUSES],
     apiGet('/lineside/work'),
+    apiGet('/stock/scarce'),
   )
+  const low = lowCodes(scarce)
   const enter = () =>
     ifMay(
       'mes.edit',
@@ -90,7 +91,7 @@ export async function vLineWork() {
             ['半成品', ({ name, sku }) => named(name, sku)],
             ['库位', ({ loc }) => loc],
             ['数量', amount, 'n'],
-            ['状态', (row) => (isLow(row) ? tag('偏少', 'amber') : tag('正常', 'green'))],
+            ['状态', ({ sku }) => (low.has(sku) ? tag('偏少', 'amber') : tag('正常', 'green'))],
           ],
           { none: '暂无半成品' },
         ),
@@ -226,7 +227,8 @@ function saveOutput(entry: NewOutput) {
 
 export async function vSemiLedger() {
   state.v = 'semiledger'
-  const [ledger] = await ready([WSTOCK], apiGet('/lineside/ledger'))
+  const [ledger, scarce] = await ready([WSTOCK], apiGet('/lineside/ledger'), apiGet('/stock/scarce'))
+  const low = lowCodes(scarce)
   c(
     page(
       { back: toLineWork(), title: '📦 半成品线边库', sub: '入库增加 · 组装减少 · 实时结存' },
@@ -245,7 +247,11 @@ export async function vSemiLedger() {
             ['库位', ({ loc }) => loc],
             ['结存', amount, 'n'],
             ['下限', ({ min }) => min, 'n'],
-            ['状态', (row) => (isLow(row) ? toned('低于下限', 'red') : toned('正常', 'green')), 'state'],
+            [
+              '状态',
+              ({ sku }) => (low.has(sku) ? toned('低于下限', 'red') : toned('正常', 'green')),
+              'state',
+            ],
           ],
           { none: '线边仓暂无半成品' },
         ),

@@ -9,6 +9,7 @@ import { LINE_STATES, WORK_ORDER_STATES } from '../../../../api/production/state
 import type { Line } from '../../../../api/production/structure/lines'
 import { statesWith } from '../../../../api/states'
 import { isLow } from '../../../../api/warehouse/rules'
+import type { StockLevel } from '../../../../api/warehouse/stock'
 import { button, ways } from '../../../kit/buttons'
 import { nowHM, todayHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../../kit/figures'
@@ -26,7 +27,6 @@ import { BRAND, state } from '../../../shell/state'
 import { simulated } from '../../../shell/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
-import { WSTOCK } from '../../../warehouse/stock/records'
 import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices/records'
 import { LINES } from '../../structure/records'
 import { ofEachState } from '../pieces'
@@ -39,21 +39,28 @@ const boardReach = reach()
 const ON_TV = 12
 const TICK = 10_000
 
-const LISTS = [LINES, WSTOCK, DEVICES, MAINTENANCE_PLANS]
+const LISTS = [LINES, DEVICES, MAINTENANCE_PLANS]
 const loadCounts = () => apiGet('/prod/wo/counts')
+const loadScarce = () => apiGet('/stock/scarce')
 /** Those in production come before those that wait. */
 const TV_STATES = statesWith(WORK_ORDER_STATES, 'open').toReversed()
 const tvRequests = () =>
-  [loadWorkOrders(ON_TV), loadCounts(), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
+  [
+    loadWorkOrders(ON_TV),
+    loadCounts(),
+    loadScarce(),
+    ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st)),
+  ] as const
 
 export async function vBoard() {
   state.v = 'board'
-  const [{ rows: workOrders, more }, counts] = await ready(
+  const [{ rows: workOrders, more }, counts, scarce] = await ready(
     LISTS,
     windowOf('workOrders', { newest: boardReach.newest }),
     loadCounts(),
+    loadScarce(),
   )
-  const { faulty, due, low, running } = plant()
+  const { faulty, due, low, running } = plant(scarce)
   const output = todaysOutput(counts)
   const exceptions = [
     [`设备故障 ${faulty.length} 台`, faulty, 'red'],
@@ -146,10 +153,10 @@ export async function vBoardTV() {
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
-    const [latest, counts, ...open] = shown
+    const [latest, counts, scarce, ...open] = shown
     // Once there are more than fit, those in production come first, and finished ones are left out.
     const workOrders = counts.total > ON_TV ? open.flat().slice(0, ON_TV) : latest
-    const { faulty, due, low, running } = plant()
+    const { faulty, due, low, running } = plant(scarce)
     const output = todaysOutput(counts)
     const exceptions = [
       ...faulty.map(({ name, st }) => `⚠ ${name} ${st}`),
@@ -208,14 +215,14 @@ function todaysOutput({ output }: Counts) {
 }
 
 /** How the plant stands. */
-function plant() {
+function plant(scarce: StockLevel[]) {
   return {
     faulty: DEVICES.filter(isStopped),
     due: MAINTENANCE_PLANS.filter(isDue).map((plan) => ({
       name: deviceOf(plan.dev).name,
       st: planStatus(plan),
     })),
-    low: WSTOCK.filter(isLow),
+    low: scarce.filter(isLow),
     running: LINES.filter(({ st }) => LINE_STATES[st].runs).length,
   }
 }

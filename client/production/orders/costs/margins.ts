@@ -1,5 +1,6 @@
 /** What the work orders earn. */
 import { html, nothing } from 'lit-html'
+import { unsetPrices } from '../../../../api/hr/pay-rules'
 import { inLargeUnit } from '../../../../api/money'
 import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
@@ -37,7 +38,7 @@ function earned(margin: Margin): Earned {
   return { ...margin, ...marginOf(margin), prod: firstWord(margin.prod) }
 }
 
-function report({ more, unpriced, ...margins }: Margins) {
+function report({ more, unpriced, unset, ...margins }: Margins) {
   const all = margins.rows.map(earned)
   const total = marginOf(margins.total)
   const largest = all.reduce((most, each) => Math.max(most, each.revenue), 1)
@@ -49,6 +50,7 @@ function report({ more, unpriced, ...margins }: Margins) {
       kpi('低毛利工单', fmt(margins.low), '单', '毛利 <15%', margins.low ? 'dn' : ''),
     ),
     unpriced ? callout(UNPRICED, 'amber') : nothing,
+    unset.length ? callout(unsetPrices(unset), 'amber') : nothing,
     card(
       '毛利明细',
       table(

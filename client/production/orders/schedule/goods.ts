@@ -12,7 +12,7 @@ import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
-import { askQuantity, drawUnlocked, told, TOO_MANY } from './pieces'
+import { askQuantity, drawUnlocked, toastIfKept, TOO_MANY } from './pieces'
 import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 
@@ -65,7 +65,7 @@ async function issueGoods(goods: Goods) {
   const qty = await askQuantity(`出库数量（当前 ${goods.qty}）：`, goods)
   if (!qty) return
   const held = holding(FINISHED_GOODS, goods, qty, '未找到成品')
-  if (held) told(takeOut(FINISHED_GOODS, held, qty), '已出库')
+  if (held) toastIfKept(takeOut(FINISHED_GOODS, held, qty), '已出库')
   vFinHome()
 }
 
@@ -76,7 +76,7 @@ async function assemble(goods: Goods) {
   const held = holding(SEMI_FINISHED, goods, qty, '未找到半成品')
   if (held) {
     const kept = [takeOut(SEMI_FINISHED, held, qty), addFinished(name, '组装', qty)]
-    told(kept.every(Boolean), `已组装成品 ${qty} 件`)
+    toastIfKept(kept.every(Boolean), `已组装成品 ${qty} 件`)
   }
   vSemiHome()
 }

@@ -21,7 +21,7 @@ import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
-import { drawUnlocked, told } from './pieces'
+import { drawUnlocked, toastIfKept } from './pieces'
 import { LOCAL_MATERIALS, LOCAL_MOVEMENTS, moveMaterial, nextNo, saveMaterials } from './records'
 import type { LocalMaterial, Movement } from './types'
 
@@ -125,7 +125,7 @@ function openMaterialForm() {
         note,
       })
       box.close()
-      told(saveMaterials(), '已新增')
+      toastIfKept(saveMaterials(), '已新增')
       return draw()
     }),
   )
@@ -147,7 +147,7 @@ function openMovementForm(material: LocalMaterial, type: Movement['type']) {
       if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
       moveMaterial(held, type, qty, values.note || purpose)
       box.close()
-      told(saveMaterials(), `${way}成功`)
+      toastIfKept(saveMaterials(), `${way}成功`)
       return draw()
     }),
   )

@@ -10,7 +10,7 @@ import { loadLists } from '../../../shell/mirrors'
 import { here } from '../../../shell/routing'
 import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../pieces'
-import { told } from './pieces'
+import { toastIfKept } from './pieces'
 import {
   addFinished,
   addSemiFinished,
@@ -150,6 +150,6 @@ export function saveReport(
 
 function finish(box: Layer, changed: Changed, isKept: boolean, text: string) {
   box.close()
-  told(isKept, text)
+  toastIfKept(isKept, text)
   changed()
 }

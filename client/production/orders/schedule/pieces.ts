@@ -20,7 +20,7 @@ export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[])
 }
 
 /** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */
-export function told(isKept: boolean, text: string) {
+export function toastIfKept(isKept: boolean, text: string) {
   if (isKept) toast(text)
 }
 

@@ -11,11 +11,12 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c, doNav, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
-import { WSTOCK } from '../../../warehouse/stock/records'
+import { lowCodes, WSTOCK } from '../../../warehouse/stock/records'
 import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
 import { sideBySide, stack } from '../pieces'
@@ -24,7 +25,10 @@ import { resultPanel } from './result'
 export async function vPaperCalc() {
   state.v = 'papercalc'
   const papers = isDemoCompany()
-    ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸'))
+    ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸')).map((each) => ({
+        ...each,
+        isLow: each.stock <= each.warn,
+      }))
     : await papersInStock()
   const figure = (label: string, value: number) => field.number(label, { value })
   const paper = form(
@@ -81,23 +85,25 @@ export async function vPaperCalc() {
   draw()
 }
 
-type StockedPaper = Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'stock' | 'warn'>
+interface StockedPaper extends Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'stock' | 'warn'> {
+  isLow: boolean
+}
 
 /** The company's paper, with what all its warehouses hold of it. */
 async function papersInStock(): Promise<StockedPaper[]> {
-  await ready([MATERIALS, WSTOCK])
+  const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'))
+  const low = lowCodes(scarce)
   const held = groupBy(WSTOCK, ({ sku }) => sku)
   return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(
     ({ sku, name, spec, unit, price = 0, min }) => {
       const stock = sum(held.get(sku) ?? [], ({ qty }) => qty)
-      return { name, spec, unit, price, stock, warn: min }
+      return { name, spec, unit, price, stock, warn: min, isLow: low.has(sku) }
     },
   )
 }
 
-function paperRow({ name, spec, price, unit: given, stock, warn }: StockedPaper, use: () => unknown) {
+function paperRow({ name, spec, price, unit: given, stock, warn, isLow }: StockedPaper, use: () => unknown) {
   const unit = given || '令'
-  const isLow = stock <= warn
   return row({
     title: name,
     mark: [

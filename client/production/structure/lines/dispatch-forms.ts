@@ -28,8 +28,21 @@ import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
 
+interface Dispatching extends ReturnType<typeof dispatchForm> {
+  newest: { newest: number }
+  /** Everything is ticked at first, also after another line or product is chosen. */
+  unticked: Set<unknown>
+}
+
 export async function vDispatchNew(preset?: string) {
   const [, newest] = await ready([LINES, ROUTINGS], loadWorkers(), newestIn('lineDispatches'))
+  const entry = dispatchForm(preset, () => draw(dispatching))
+  const dispatching: Dispatching = { ...entry, newest, unticked: new Set() }
+  draw(dispatching)
+}
+
+/** `works` are the work orders at the product's first step, to one of which the dispatch belongs. */
+function dispatchForm(preset: string | undefined, draw: () => void) {
   const lines = LINES.map(
     ({ id, name, type, members }) => [id, `${name}（${type && `${type} · `}${members.length}人）`] as const,
   )
@@ -37,10 +50,6 @@ export async function vDispatchNew(preset?: string) {
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
   const works = dispatchOrders(() => (order.set({ wo: undefined }), propose()))
-  const propose = () => {
-    const qty = works.quantity(order.draft)
-    if (qty !== order.draft.qty) order.set({ qty })
-  }
   const order = form(
     {
       lineId: field.select('生产线', lines, {
@@ -59,73 +68,96 @@ export async function vDispatchNew(preset?: string) {
     },
     () => (lookForOrders(), propose(), draw()),
   )
-  const routing = () => routingOf(order.draft.rt ?? '')
-  const steps = () => routing()?.steps ?? []
-  /** The dispatch belongs to one of the work orders at its first step. */
   function lookForOrders() {
-    const [first] = steps()
-    if (first) void works.look(stepCode(order.draft.rt ?? '', first))
+    const routing = routingOf(order.draft.rt ?? '')
+    if (routing?.steps[0]) void works.look(stepCode(routing.code, routing.steps[0]))
   }
-  const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
+  function propose() {
+    const qty = works.quantity(order.draft)
+    if (qty !== order.draft.qty) order.set({ qty })
+  }
+  lookForOrders()
+  return { order, works }
+}
 
-  // Everything is ticked at first, also after another line or product is chosen.
-  const unticked = new Set<unknown>()
-  const memberKey = ({ id, name }: Worker) => `${order.draft.lineId} ${id || name}`
-  const tick = (key: unknown) => ({
+function draw(dispatching: Dispatching) {
+  const { order } = dispatching
+  const { routing, steps, members } = chosenIn(dispatching)
+  c(
+    page(
+      {
+        back: backTo('返回生产线', 'vLineDispatch'),
+        title: '＋ 新建派工单',
+        sub: '选线 · 选产品 · 定工序 · 点人',
+      },
+      card(
+        '',
+        stack(order.fields('lineId', 'rt', 'wo'), sideBySide(order.fields('qty', 'shift', 'by', 'note'))),
+      ),
+      html`<div class="two">
+        ${card(
+          `本单工序（${steps.length} 道）`,
+          rows(
+            steps,
+            (step) =>
+              row({
+                title: `${step.seq}. ${step.name}`,
+                text: termsOf(routing!, step),
+                ...tick(dispatching, step),
+              }),
+            '请先新增工艺路线',
+          ),
+        )}
+        ${card(
+          `参与人员（本线 ${members.length} 人）`,
+          rows(
+            members,
+            (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
+            '请先新增生产线',
+          ),
+        )}
+      </div>`,
+      button('确认派工', () => saveDispatch(dispatching), 'main'),
+    ),
+  )
+}
+
+/** The steps of the chosen product, and the members of the chosen line. */
+function chosenIn({ order }: Dispatching) {
+  const routing = routingOf(order.draft.rt ?? '')
+  return { routing, steps: routing?.steps ?? [], members: lineOf(order.draft.lineId ?? '')?.members ?? [] }
+}
+
+const memberKey = ({ order }: Dispatching, { id, name }: Worker) => `${order.draft.lineId} ${id || name}`
+
+function tick(dispatching: Dispatching, key: unknown) {
+  const { unticked } = dispatching
+  return {
     ticked: !unticked.has(key),
     open() {
       if (!unticked.delete(key)) unticked.add(key)
-      draw()
+      draw(dispatching)
     },
-  })
-
-  const saveDispatch = () =>
-    order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, ...rest }) => {
-      const chosen = {
-        steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
-        members: members().filter((each) => !unticked.has(memberKey(each))),
-        wo: works.sent(wo),
-        seen: seenOf(newest, 'newest'),
-      }
-      return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
-        next(dispatch) {
-          void say(dispatched(dispatch))
-          return show('vLineDispatchDetail', lineId)
-        },
-      })
-    })
-
-  const stepRow = (step: RoutingStep) =>
-    row({ title: `${step.seq}. ${step.name}`, text: termsOf(routing()!, step), ...tick(step) })
-  const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回生产线', 'vLineDispatch'),
-          title: '＋ 新建派工单',
-          sub: '选线 · 选产品 · 定工序 · 点人',
-        },
-        card(
-          '',
-          stack(order.fields('lineId', 'rt', 'wo'), sideBySide(order.fields('qty', 'shift', 'by', 'note'))),
-        ),
-        html`<div class="two">
-          ${card(`本单工序（${steps().length} 道）`, rows(steps(), stepRow, '请先新增工艺路线'))}
-          ${card(
-            `参与人员（本线 ${members().length} 人）`,
-            rows(
-              members(),
-              (each) => row({ title: nameNow(each), ...tick(memberKey(each)) }),
-              '请先新增生产线',
-            ),
-          )}
-        </div>`,
-        button('确认派工', saveDispatch, 'main'),
-      ),
-    )
-  lookForOrders()
-  draw()
+  }
 }
+
+const saveDispatch = (dispatching: Dispatching) =>
+  dispatching.order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, ...rest }) => {
+    const { works, newest, unticked } = dispatching
+    const { steps, members } = chosenIn(dispatching)
+    const chosen = {
+      steps: steps.flatMap((step) => (unticked.has(step) ? [] : step.id)),
+      members: members.filter((each) => !unticked.has(memberKey(dispatching, each))),
+      wo: works.sent(wo),
+      seen: seenOf(newest, 'newest'),
+    }
+    return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
+      next(dispatch) {
+        void say(dispatched(dispatch))
+        return show('vLineDispatchDetail', lineId)
+      },
+    })
+  })
 
 function termsOf(routing: Routing, step: RoutingStep) {
   const { outKind, outName, mode, rate, yield: good } = step

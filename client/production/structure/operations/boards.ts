@@ -29,7 +29,7 @@ interface Kind {
   sub: string
   sheetTitle: string
   /** A new form of the machine's settings, which hands over what the report's remark says of them. */
-  settings(): { view: View; submit(act: (told: (string | 0)[]) => unknown): Promise<void> }
+  settings(): { view: View; submit(act: (notes: (string | 0)[]) => unknown): Promise<void> }
 }
 
 const FOIL: Kind = {
@@ -144,8 +144,8 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, relo
     const opBoardSubmit = () =>
       report.submit(({ good = 0, bad = 0, remark: typed }) => {
         if (good + bad <= 0) return toast('请填写完成数量', false)
-        return settings.submit((told) => {
-          const remark = dotted(...told, typed).slice(0, 200)
+        return settings.submit((notes) => {
+          const remark = dotted(...notes, typed).slice(0, 200)
           const body = { wo_no, op_seq, op_name: asStored(kind.op), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
             done: `${worded(kind.op)}报工已提交，待确认`,

@@ -79,7 +79,7 @@ function head({ customer, sales_total, order_count, ar, unbilled, opps }: CrmDet
 }
 
 /** The head tells most of these; the others only the form. */
-type ToldElsewhere =
+type ShownElsewhere =
   | 'name'
   | 'short_name'
   | 'level'
@@ -94,15 +94,15 @@ type ToldElsewhere =
   | 'next_follow'
 
 function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }: CrmDetail) {
-  const told = {
+  const details = {
     contact: ['联系人', contact],
     phone: ['电话', phone && html`${phone} <a href=${dialAddress(phone)} aria-label="拨打 ${phone}">📞</a>`],
     addr: ['地址', addr],
     taxno: ['税号', taxno],
     remark: remark ? ['备注', remark] : undefined,
-  } satisfies Record<Exclude<keyof CustomerFields, ToldElsewhere>, [string, unknown] | undefined>
+  } satisfies Record<Exclude<keyof CustomerFields, ShownElsewhere>, [string, unknown] | undefined>
   return [
-    card('基本信息', facts(...Object.values(told).filter((fact) => fact !== undefined))),
+    card('基本信息', facts(...Object.values(details).filter((fact) => fact !== undefined))),
     countedRows('联系人', contacts, ({ name, title, is_primary, phone }) =>
       row({ title: dotted(name, title), mark: is_primary ? tag('主', 'blue') : nothing, end: phone }),
     ),

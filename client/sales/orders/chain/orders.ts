@@ -148,8 +148,8 @@ async function deliverOrder(order: ListedOrder, next: Reload) {
     if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, false, next)
     return
   }
-  const told = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
-  const close = await askWhich(told, [
+  const message = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
+  const close = await askWhich(message, [
     [false, '做好后再发'],
     [true, '不再生产，就此结单'],
   ])
@@ -164,9 +164,9 @@ async function closeShort(order: ListedOrder, next: Reload) {
 function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
   return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, close, confirmed }), {
     done({ amount, again, moving }) {
-      const told = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
+      const message = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
       return [
-        told,
+        message,
         again && `${fmt(again)} 的成品已被其他订单发走，请重新生产`,
         moving && `在途 ${moving}，到货后再发`,
       ]

@@ -130,11 +130,11 @@ function nextStep(invoice: Invoice) {
 }
 
 async function issueInvoice({ id, title, total }: Invoice) {
-  const told = `${title}\n价税合计 ${whole(total)}`
-  if (await ask(`确认开具发票 ${id}？\n${told}`))
+  const message = `${title}\n价税合计 ${whole(total)}`
+  if (await ask(`确认开具发票 ${id}？\n${message}`))
     await saved(apiPost('/sales/invoice/issue', { id }), {
       alert: true,
-      done: `发票已开具\n${id}\n${told}`,
+      done: `发票已开具\n${id}\n${message}`,
       next: redraw,
     })
 }

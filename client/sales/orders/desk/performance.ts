@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { inLargeUnit } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
-import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
+import { marketOf, paidShare, shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
@@ -12,6 +12,7 @@ import { card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -26,14 +27,15 @@ const soldOf = ({ prod, amount = 0, sold }: SalesOrder): { prod: string; amount:
 export async function vSalesPerf() {
   state.v = 'cus'
   const month = ymd().slice(0, 7)
-  const [ordered, payments] = await ready(
+  const [{ due }, ordered, payments] = await ready(
     [],
+    apiGet('/sales/desk'),
     windowOf('orders', { during: month }),
     windowOf('payments', { during: month }),
   )
   const orders = ordered.rows.toReversed()
   const [sales, received] = [amountOf(orders), amountOf(payments.rows)]
-  const rate = shareOf(received, sales)
+  const rate = paidShare({ amt: sales, back: received, due })
   c(
     page(
       { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },

@@ -1,10 +1,12 @@
 /** A shipment out of a finished-goods warehouse. */
 import { nothing } from 'lit-html'
+import type { Rejected } from '../../../../api/equipment/quality'
 import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
+import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/desk'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
-import { type Draft, field, form } from '../../../kit/form'
+import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
@@ -30,124 +32,37 @@ import { may } from '../../../shell/may'
 import { askWhich } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/in-sight'
 
+interface Shipping {
+  /** Those of the chosen customer. */
+  orders: CustomerOrder[]
+  /** What the lists of orders and of locations were last filled for. */
+  chosen: { party?: string; goods?: string; whId?: string }
+  /** What was last written by itself into "发货数量（展示）". */
+  shownQuantity: string
+}
+type ShipmentFields = ReturnType<typeof shipmentFields>
+
 export async function vShipNew() {
   state.v = 'cus'
-  const [customers, firstOrders, rejected, newest] = await ready(
+  const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
     loadOrdersOf(),
     loadRejected(),
     newestIn('shipments'),
   )
-  let orders = firstOrders
-  /** Whether the order has these goods. Others may travel with them, but are billed by themselves. */
-  const has = (order: string | undefined, key?: string) => {
-    const row = stockByKey(key)
-    const known = orders.find(({ id }) => id === order)
-    if (!row || !known) return false
-    const { goods = [row.sku] } = known
-    return goods.includes(row.sku) || goods.includes(row.name)
-  }
-  /** The customer's orders that aren't settled yet, newest first. What is sent for another one is billed no more. */
-  const awaited = (key?: string) =>
-    orders.filter(({ id, st }) => ORDER_STATES[st].open && has(id, key)).map(({ id }) => id)
-  const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
-  /** What the lists of orders and of locations were last filled for. */
-  let chosen: { party?: string; goods?: string; whId?: string } = {
-    party: customers[0]?.id,
-    whId: goodsStores()[0]?.id,
-  }
-
-  /** What was last written by itself into "发货数量（展示）". */
-  let shownQuantity = ''
-
-  const fields = {
-    party: customerField(customers),
-    order: field.select(
-      '关联订单',
-      () => orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
-      {
-        none: '不关联订单',
-      },
-    ),
-    goods: field.select('发货物料', stockChoices(goodsInStock()), {
-      required: '请选择发货物料',
-      none: '— 选择成品/物料 —',
-    }),
-    whId: field.select(
-      '发货仓库',
-      goodsStores().map(({ id, name }) => [id, name] as const),
-      { value: chosen.whId, required: true },
-    ),
-    loc: field.select('出库仓位', () => locationsOf(heldIn(chosen.whId), stockByKey(chosen.goods)?.sku), {
-      value: heldIn(chosen.whId)[0]?.loc,
-      none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
-    }),
-    qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
-    qty: field.text('发货数量（展示）', {
-      hint: inTrade('如 8 万副', '如 800 件'),
-      required: '请填写发货数量',
-      max: 40,
-    }),
-    amount: field.amount('金额（元）', { min: 0 }),
-    carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
-    st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
-      value: '已发货',
-      required: true,
-    }),
-  }
-  const entry = form(fields, (draft) => followChoices(draft))
-
-  /**
-   * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
-   * to be shown is the one that leaves the store, unless somebody words it otherwise.
-   */
-  function followChoices({ party, order, goods, whId, qtyN, qty = '' }: Draft<typeof fields>) {
-    const before = chosen
-    const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
-    if (quantity !== shownQuantity && qty === shownQuantity) entry.set({ qty: quantity })
-    shownQuantity = quantity
-    const picked = goods === before.goods ? undefined : stockByKey(goods)
-    chosen = { party, goods, whId: picked?.wh ?? whId }
-    if (party !== before.party)
-      void offerOrdersOf(party, (own) => {
-        orders = own
-        entry.set({ order: awaited(chosen.goods)[0] })
-      })
-    else if (picked) {
-      const own = has(order, goods) ? order : awaited(goods)[0]
-      entry.set({ whId: picked.wh, loc: picked.loc, order: own })
-    } else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
-  }
-
-  function rejectionHint(goods?: string) {
-    const sku = stockByKey(goods)?.sku
-    const told = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
-    return told ? callout(told, 'red') : nothing
-  }
-
-  function besideHint({ order, goods }: Draft<typeof fields>) {
-    const row = stockByKey(goods)
-    if (!order || !row || has(order, goods)) return nothing
-    return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
-  }
-
-  const view = entry.view(
-    '确认发货并出库',
-    ({ goods, order = '', loc = '', amount = 0, ...values }) => {
-      const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
-      return savedAfterAsking(
-        (confirmed) =>
-          apiPost('/sales/shipment/save', { ...shipment, seen: seenOf(newest, 'newest'), confirmed }),
-        {
-          done: ({ name, unit, wh, left }) =>
-            `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-          next: ({ no, billers }) => leadOn(no, awaited(goods).includes(order) ? order : '', billers),
-        },
-      )
-    },
-    { live: (draft) => [stockHint(draft), besideHint(draft), rejectionHint(draft.goods)] },
+  const chosen = { party: customers[0]?.id, whId: goodsStores()[0]?.id }
+  const shipping: Shipping = { orders, chosen, shownQuantity: '' }
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, customers), (draft) =>
+    followChoices(shipping, entry, draft),
   )
+  const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
+    live: (draft) => [
+      stockHint(draft),
+      besideHint(shipping.orders, draft),
+      rejectionHint(rejected, draft.goods),
+    ],
+  })
   c(
     page(
       { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
@@ -163,13 +78,113 @@ export async function vShipNew() {
   )
 }
 
+const shipmentFields = (shipping: Shipping, customers: CustomerName[]) => ({
+  party: customerField(customers),
+  order: field.select(
+    '关联订单',
+    () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
+    { none: '不关联订单' },
+  ),
+  goods: field.select('发货物料', stockChoices(goodsInStock()), {
+    required: '请选择发货物料',
+    none: '— 选择成品/物料 —',
+  }),
+  whId: field.select(
+    '发货仓库',
+    goodsStores().map(({ id, name }) => [id, name] as const),
+    { value: shipping.chosen.whId, required: true },
+  ),
+  loc: field.select('出库仓位', () => locationsOf(shipping.chosen), {
+    value: heldIn(shipping.chosen.whId)[0]?.loc,
+    none: () => (heldIn(shipping.chosen.whId).length ? '请选择' : '该仓无库存'),
+  }),
+  qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
+  qty: field.text('发货数量（展示）', {
+    hint: inTrade('如 8 万副', '如 800 件'),
+    required: '请填写发货数量',
+    max: 40,
+  }),
+  amount: field.amount('金额（元）', { min: 0 }),
+  carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
+  st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
+    value: '已发货',
+    required: true,
+  }),
+})
+
+const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
+
 /** Where the chosen goods lie; before any are chosen, each location once, as many goods may lie in one. */
-function locationsOf(held: ReturnType<typeof rowsIn>, sku?: string) {
-  const byPlace = groupBy(sku ? held.filter((row) => row.sku === sku) : held, ({ loc }) => loc)
-  return Array.from(byPlace, ([loc, [first, ...others]]) => {
-    const { name, qty, unit } = first!
-    return [loc, `${loc}（${others.length ? `${others.length + 1} 种` : `${name} ${qty} ${unit}`}）`] as const
-  })
+function locationsOf({ goods, whId }: Shipping['chosen']) {
+  const sku = stockByKey(goods)?.sku
+  const held = heldIn(whId).filter((row) => !sku || row.sku === sku)
+  return Array.from(
+    groupBy(held, ({ loc }) => loc),
+    ([loc, [first, ...others]]) => {
+      const { name, qty, unit } = first!
+      return [
+        loc,
+        `${loc}（${others.length ? `${others.length + 1} 种` : `${name} ${qty} ${unit}`}）`,
+      ] as const
+    },
+  )
+}
+
+/**
+ * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
+ * to be shown is the one that leaves the store, unless somebody words it otherwise.
+ */
+function followChoices(
+  shipping: Shipping,
+  entry: Form<ShipmentFields>,
+  { party, order, goods, whId, qtyN, qty = '' }: Draft<ShipmentFields>,
+) {
+  const before = shipping.chosen
+  const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
+  if (quantity !== shipping.shownQuantity && qty === shipping.shownQuantity) entry.set({ qty: quantity })
+  shipping.shownQuantity = quantity
+  const picked = goods === before.goods ? undefined : stockByKey(goods)
+  shipping.chosen = { party, goods, whId: picked?.wh ?? whId }
+  if (party !== before.party)
+    void offerOrdersOf(party, (orders) => {
+      shipping.orders = orders
+      entry.set({ order: awaiting(orders, shipping.chosen.goods)[0] })
+    })
+  else if (picked) {
+    const own = has(shipping.orders, order, goods) ? order : awaiting(shipping.orders, goods)[0]
+    entry.set({ whId: picked.wh, loc: picked.loc, order: own })
+  } else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
+}
+
+/** Whether the order has these goods. Others may travel with them, but are billed by themselves. */
+function has(orders: CustomerOrder[], order?: string, key?: string) {
+  const row = stockByKey(key)
+  const known = orders.find(({ id }) => id === order)
+  if (!row || !known) return false
+  const { goods = [row.sku] } = known
+  return goods.includes(row.sku) || goods.includes(row.name)
+}
+
+/** The orders for these goods that aren't settled yet, newest first. What is sent for another one is billed no more. */
+const awaiting = (orders: CustomerOrder[], key?: string) =>
+  orders.filter(({ id, st }) => ORDER_STATES[st].open && has(orders, id, key)).map(({ id }) => id)
+
+function ship(
+  shipping: Shipping,
+  newest: { newest: number },
+  { goods, order = '', loc = '', amount = 0, ...values }: Values<ShipmentFields>,
+) {
+  const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
+  return savedAfterAsking(
+    (confirmed) =>
+      apiPost('/sales/shipment/save', { ...shipment, seen: seenOf(newest, 'newest'), confirmed }),
+    {
+      done: ({ name, unit, wh, left }) =>
+        `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
+      next: ({ no, billers }) =>
+        leadOn(no, awaiting(shipping.orders, goods).includes(order) ? order : '', billers),
+    },
+  )
 }
 
 /** The goods have left, and nobody has billed them yet. */
@@ -200,4 +215,16 @@ function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?
     `${row.name}：${whOf(row.wh).name} 库位 ${row.loc} 现有 ${row.qty} ${row.unit}${after}`,
     left < 0 ? 'red' : 'blue',
   )
+}
+
+function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string; goods?: string }) {
+  const row = stockByKey(goods)
+  if (!order || !row || has(orders, order, goods)) return nothing
+  return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
+}
+
+function rejectionHint(rejected: Rejected[], goods?: string) {
+  const sku = stockByKey(goods)?.sku
+  const note = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
+  return note ? callout(note, 'red') : nothing
 }

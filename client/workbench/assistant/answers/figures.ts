@@ -6,12 +6,10 @@ import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
 import { fmt } from '../../../kit/figures'
 import { syncEmployees } from '../../../org/people/employees'
-import { loadLists } from '../../../shell/mirrors'
 import { whyNot } from '../../../shell/may'
 import { apiGet, settled } from '../../../shell/rest'
 import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsAsked } from '../understanding/commands'
 import { type Choice, tell, wayTo } from '../conversation'
 import { dayText, leftText, rankingText, stockText } from './figure-texts'
@@ -41,9 +39,9 @@ export async function tellStock(text: string) {
 export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   lowStock: () =>
     answer(
-      loadLists(WSTOCK),
-      () => {
-        const low = WSTOCK.filter(isLow)
+      apiGet('/stock/scarce'),
+      (scarce) => {
+        const low = scarce.filter(isLow)
         const first = low.slice(0, 5).map(({ name, qty, min }) => `${name}（${qty}/${min}）`)
         return `当前有 ${low.length} 项低于安全库存${low.length ? `：${first.join('、')}` : ''}。要打开库存看看吗？`
       },
@@ -99,8 +97,8 @@ async function answer<Data>(
 ) {
   const reply = await settled(request)
   if (reply.ok) {
-    const told = text(reply.data)
-    const [said, ...ways] = typeof told === 'string' ? [told] : told
+    const spoken = text(reply.data)
+    const [said, ...ways] = typeof spoken === 'string' ? [spoken] : spoken
     if (offers && said.endsWith('？')) ways.push(wayTo(...offers))
     tell(
       said,

@@ -23,7 +23,6 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
-import { renewRows, type Upgrade } from '../../../base/upgrades'
 import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
 import { seesWagesOf } from '../../structure/process-logs'
@@ -37,7 +36,7 @@ const ASSEMBLY_REPORTS = list('assemblyReports', {
   at: ({ date }) => date,
 })
 
-const summed = ASSEMBLY_REPORTS.telling(({ filedBy, qty, unit, wage }) => {
+const summed = ASSEMBLY_REPORTS.derived(({ filedBy, qty, unit, wage }) => {
   return { worker: workerId(filedBy), pieces: qty * piecesIn(unit), wage }
 })
 
@@ -136,12 +135,6 @@ export const logReport = (change: InCompany, report: AssemblyReport) => ASSEMBLY
 
 const unitsOfGoods = async (reading: InCompany) =>
   new Map((await finishedGoods(reading)).map(({ sku, unit }) => [sku, unit]))
-
-/** The reports that were stored without a unit get that of their product. */
-export const unitsOfReports: Upgrade = async (change) => {
-  const units = await unitsOfGoods(change)
-  await renewRows(change, ASSEMBLY_REPORTS, (report) => ({ ...report, unit: units.get(report.fg) ?? '件' }))
-}
 
 function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof goodsNamed>>): AssemblyStep {
   const { crew, workMode, energy: type, rate, price, kw, motors, flow, desc } = entry

@@ -15,7 +15,7 @@ import { billsOf, needsOf } from '../../../sales/orders/product-bills'
 import { ORDERS } from '../../../sales/orders/orders'
 import { chainOrderOf } from '../../../sales/orders/records'
 import { materialsByCode } from '../../../warehouse/materials'
-import { stockRows } from '../../../warehouse/stock'
+import { stockRows } from '../../../warehouse/stock-rows'
 import { demoRegister } from '../assembly/demo'
 import { demoRecipes } from './demo'
 

@@ -14,18 +14,10 @@ import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
-import {
-  bookStock,
-  freeRowsOf,
-  inStockUnit,
-  stockAt,
-  stockByCode,
-  type StockLine,
-  stockRows,
-  storeFor,
-  takenFrom,
-  toldInStock,
-} from '../../../warehouse/stock'
+import { bookStock, type StockLine } from '../../../warehouse/stock'
+import { freeRowsOf, stockAt, stockByCode, stockRows } from '../../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
+import { takenByDate } from '../../../warehouse/taken'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -42,7 +34,7 @@ export const recipes: Endpoints<RecipesApi> = {
       for (const recipe of await allRecipes(reading)) {
         const items = []
         for (const item of recipe.items)
-          items.push({ ...item, stock: await toldIn(reading, item, stock.get(item.sku)) })
+          items.push({ ...item, stock: await totalIn(reading, item, stock.get(item.sku)) })
         listed.push({ ...recipe, items })
       }
       return listed
@@ -83,7 +75,7 @@ export const recipes: Endpoints<RecipesApi> = {
         const rows = await storedRows(change, sku)
         const { name, cat, unit: own } = rows[0]!
         const needed = await inStockUnit(change, { qty, unit }, rows[0]!)
-        const taken = takenFrom(rows, needed, storeFor(rows, needed, RAW_STORE))
+        const taken = await takenByDate(change, rows, needed, RAW_STORE)
         const from = taken.map(({ wh }) => stores.get(wh) ?? wh)
         for (const store of from) left.add(store)
         const fresh = { name, unit: own, cat: cat || '原料', min: 0 }
@@ -125,8 +117,8 @@ export async function needsOf(
     const { sku } = item
     const own = picks.filter((each) => each.sku === sku)
     known.set(sku, {
-      picked: await toldIn(reading, item, own),
-      stock: await toldIn(reading, item, rows.get(sku)),
+      picked: await totalIn(reading, item, own),
+      stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
@@ -138,12 +130,12 @@ const storedRows = async (reading: InCompany, sku: string) =>
   (await freeRowsOf(reading, sku)).filter(({ wh }) => wh !== LINE_STORE)
 
 /** What these amounts of an item are together, in the item's unit. */
-async function toldIn(
+async function totalIn(
   reading: InCompany,
   { sku, unit }: RecipeItem,
   amounts: readonly { qty: number; unit: string }[] = [],
 ) {
   let total = 0
-  for (const each of amounts) total += (await toldInStock(reading, each, { sku, unit })) ?? 0
+  for (const each of amounts) total += (await inStockUnitIfKnown(reading, each, { sku, unit })) ?? 0
   return round(total, 6)
 }

@@ -14,7 +14,7 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { type Acting, isDemoCompany } from '../../../base/lists'
 import { materialsByCode } from '../../../warehouse/materials'
 import { WEIGHTS } from '../../../warehouse/weights'
-import { stockRows } from '../../../warehouse/stock'
+import { stockRows } from '../../../warehouse/stock-rows'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../structure/records'
 

@@ -22,7 +22,7 @@ import { demoDowntime, demoStepStates } from './demo'
 import { fedLines } from './feeds'
 import { edit, read } from '../records'
 
-export const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
+const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
 export const DOWNTIME = list('downtime', {
   key: 'id',
   read,
@@ -30,7 +30,7 @@ export const DOWNTIME = list('downtime', {
   at: ({ date }) => date,
   demo: demoDowntime,
 })
-const stops = DOWNTIME.telling(({ reason, min }) => ({ reason, min }))
+const stops = DOWNTIME.derived(({ reason, min }) => ({ reason, min }))
 
 export const running: Endpoints<RunningApi> = {
   'GET /mat/lines': { right: read, run: fedLines },

@@ -13,12 +13,14 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type Acting, list } from '../../../base/lists'
 import { monthly } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
-import { bookStock, inStockUnit, stockAt, toldInStock } from '../../../warehouse/stock'
+import { bookStock } from '../../../warehouse/stock'
+import { stockAt } from '../../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
 import { rowServing } from '../../floor/picks'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
-export const CONSUMABLE_PICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
+const CONSUMABLE_PICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
 
 export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick': {
@@ -47,7 +49,8 @@ export const consumables: Endpoints<ConsumablesApi> = {
       for (const row of wanted) {
         // One material may be wanted in two units, so its row is read anew.
         const source = await sourceOf(change, row)
-        const needed = source && (await toldInStock(change, { qty: row.suggest, unit: row.unit }, source))
+        const needed =
+          source && (await inStockUnitIfKnown(change, { qty: row.suggest, unit: row.unit }, source))
         if (!source || needed === undefined || source.qty < needed) continue
         await moveToLine(change, row, source)
         moved.push({ row, source })

@@ -15,7 +15,8 @@ import { whoSeesTo } from '../../../org/people'
 import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
 import { materialsByCode } from '../../../warehouse/materials'
-import { bookStock, documentNumber, freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock'
+import { bookStock, documentNumber } from '../../../warehouse/stock'
+import { freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock-rows'
 import { keepersOf, warehouseOf } from '../../../warehouse/warehouses'
 import { demoLots } from '../recipes/demo'
 
@@ -49,7 +50,7 @@ export const lots: Endpoints<LotsApi> = {
           rel: `${no} 保质期处置`,
           st: '已完成',
         })
-        taken = Math.abs(sum(lines, ({ told }) => told))
+        taken = Math.abs(sum(lines, ({ converted }) => converted))
       }
       if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)
@@ -57,8 +58,8 @@ export const lots: Endpoints<LotsApi> = {
       const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE))
       const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
-      const told = `${no} ${name}：${way}`
-      const owed = way === '退货' ? `${told} ${taken} ${lot.unit}，付款前请扣除这部分货款` : told
+      const disposed = `${no} ${name}：${way}`
+      const owed = way === '退货' ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
       await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)
       return { taken }
     },

@@ -14,14 +14,14 @@ import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { WEIGHTS } from '../../../warehouse/weights'
-import { stockRows } from '../../../warehouse/stock'
+import { stockRows } from '../../../warehouse/stock-rows'
 import { demoAudits } from '../running/demo'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
-export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
+const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
-const differences = USAGE_AUDITS.telling(({ mat, unit, ...audit }) => ({
+const differences = USAGE_AUDITS.derived(({ mat, unit, ...audit }) => ({
   mat,
   unit,
   ...auditDifference(audit),

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { dayText, thisMonth } from '../../../api/times'
+import type { Customer } from '../../../api/sales/customers/parties'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { CUSTOMERS } from '../customers/parties'
+import { PAYMENTS } from './records'
+import { linkBills } from './upgrades'
+
+test('bills and advances from before their customer had a record are the customer’s, and settle each other', async () => {
+  const app = await shareTestApp()
+  const { inside, get } = await openCompany(app, 960)
+  const customer = { id: 'C-1', name: '远山', amt: 900, back: 900, realDue: 0 } as Customer
+  await inside(async (change) => {
+    for (const [id, name] of Object.entries({ 'C-1': '远山', 'C-2': '近水', 'C-3': '近水' }))
+      await CUSTOMERS.put(change, { ...customer, id, name })
+    for (const [id, name, received] of [
+      [1, '远山', 100],
+      [2, '近水', 0],
+    ] as const)
+      // prettier-ignore
+      await change.sql`insert into receivables (company, id, party, customer, amount, received, receipted, order_no,
+          invoice_no, bill_date, due_date)
+        values (960, ${id}, '', ${name}, 80000, ${received * 100}, 0, '', '', ${dayText()}, ${dayText()})`
+    const payment = { party: '', cus: '远山', at: dayText(), amount: 500, way: '现金', note: '', by: '' }
+    await PAYMENTS.put(change, { ...payment, no: 'R-1', advance: 500 } as never)
+  })
+  await app.database.change((change) => linkBills({ ...change, session: { company: 960 } }))
+  await inside(async (change) => {
+    expect(await CUSTOMERS.get(change, 'C-1')).toMatchObject({ back: 1500, realDue: 200 })
+    expect(await CUSTOMERS.get(change, 'C-2')).toMatchObject({ back: 900, realDue: 0 })
+    expect(await PAYMENTS.get(change, 'R-1')).toMatchObject({ party: 'C-1', advance: 0 })
+  })
+  const { list, balanced } = await get(`/fin/trial?period=${thisMonth()}`)
+  expect([balanced, list.map(({ code, end }: any) => `${code} ${end}`)]).toEqual([
+    true,
+    ['1122 -500', '2203 -500'],
+  ])
+})

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
+import type { Batch } from '../../api/warehouse/batches'
+import { shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
+import { material, newStore } from '../testing/materials'
+
+const app = await shareTestApp()
+
+test('a dairy with lots of all ages uses each by its date through ten orders, and stock, books and bills agree', async () => {
+  const { post, get } = await openCompany(app, 7150)
+  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+  const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '青山牧场' })
+  const { id: cold } = await post('/wms/warehouse/save', newStore('冷库', '冷库'))
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 0 }))
+
+  /** What is left of each lot, in the order in which the dairy has to use them. */
+  const book = [
+    { batch_no: '后天', days: 2, qty: 60, wh: 'WH-01' },
+    { batch_no: '下周', days: 6, qty: 40, wh: cold },
+    { batch_no: '月底', days: 12, qty: 100, wh: 'WH-01' },
+    { batch_no: '昨天', days: -1, qty: 10, wh: 'WH-01' },
+  ]
+  // They come in another order than their dates.
+  for (const { batch_no, days, qty, wh } of book.toReversed()) {
+    const order = { supplier_id, expect_date: dayText(), wh, items: [{ sku, qty, price: 5 }] }
+    const { id } = await post('/pur/order/save', order)
+    const [{ iid }] = (await get(`/lists/window?list=purchases&of=${id}`)).rows
+    await post('/pur/receipt/create', { iid, total: qty, good: qty, why: '—', wh, loc: '' })
+    await post('/inv/batch/in', { sku, qty, batch_no, exp_date: dayText(days) })
+  }
+  async function expectAsInBook() {
+    const left = new Map<string, number>()
+    for (const { batch_no, qty } of (await get('/inv/batch')).list as Batch[])
+      left.set(batch_no, (left.get(batch_no) ?? 0) + qty)
+    expect(Object.fromEntries(left)).toEqual(
+      Object.fromEntries(book.flatMap(({ batch_no, qty }) => (qty ? [[batch_no, qty]] : []))),
+    )
+  }
+  // A part of what has to be used first is put into the cold store.
+  const { no } = await post('/wms/move/send', {
+    sku,
+    fromWh: 'WH-01',
+    toWh: cold,
+    qty: 40,
+    toLoc: '',
+    note: '',
+  })
+  await post('/wms/move/receive', { no })
+  await expectAsInBook()
+
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '晨光超市' })
+  const bill = { product_code: '', product_name: '酸奶', mat_name: '', loss_pct: 0 }
+  await post('/cost/bom/save', { ...bill, product_code: 'SN', sku, qty: 0.2 })
+  for (let turn = 0; turn < 10; turn++) {
+    const qty = 50 + turn * 10
+    const item = { product_code: '', product_name: '酸奶', unit: turn ? '' : '杯', qty, price: 3 }
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id } = await post('/so/save', { ...head, items: [item] })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    let used = qty / 5
+    for (const lot of book) {
+      const part = Math.min(lot.qty, used)
+      lot.qty -= part
+      used -= part
+    }
+    await expectAsInBook()
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    expect(await post('/so/deliver', { order_id })).toEqual({ amount: qty * 3 })
+    const [owed] = (await get('/ar/list')).list
+    await post('/ar/receive', { id: owed.id, amount: String(owed.bal), way: '现金', at: dayText() })
+  }
+
+  const spoilt = (await get('/lot/list')).find((lot: { no: string }) => lot.no === '昨天')
+  expect(await post('/lot/dispose', { id: spoilt.id, way: '报废' })).toEqual({ taken: 10 })
+  book[3]!.qty = 0
+  await expectAsInBook()
+  expect((await get('/ar/list')).sum).toMatchObject({ total: 2850, bal: 0 })
+  // 210 litres at ¥5, of which 190 were used and 10 thrown away.
+  const causes = [{ what: '报废', amount: -50 }]
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 50, booked: 100, causes })
+})

@@ -1,0 +1,151 @@
+/** The rows of the stock: their tables, the devices' copy, and the ways to find them. `bookStock` alone changes them. */
+import { groupBy } from '../../api/groups'
+import { round } from '../../api/money'
+import { LINE_STORE } from '../../api/warehouse/rules'
+import type { StockRow } from '../../api/warehouse/stock'
+import { type InCompany, mirrored } from '../base/lists'
+import { theOneNamed } from '../base/references'
+import { freeFor, sharedInAll } from './shares'
+import { retold } from './stock-units'
+
+/** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
+export const stockTables = [
+  `create table stock (
+    company bigint not null, sku text not null, wh text not null, name text not null, cat text not null,
+    unit text not null, qty double precision not null check (qty >= 0), min double precision not null,
+    loc text not null, upd text not null, demo bigint not null, place bigint not null, version bigint not null,
+    primary key (company, sku, wh));
+  create index stock_by_version on stock (company, version);
+  create index stock_that_is_low on stock (company, place) where qty < min;
+  create table stock_docs (
+    company bigint not null, id bigint not null, no text not null, kind text not null, mat text not null,
+    sku text not null, qty double precision not null check (qty >= 0), unit text not null, loc text not null,
+    wh text not null, handler text not null, user_id bigint not null, rel text not null, at text not null,
+    st text not null, demo bigint not null, primary key (company, id));
+  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty);
+  create index stock_docs_by_sku on stock_docs (company, sku, id)`,
+  `alter table stock_docs add column vid text not null default '';
+  create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
+  // What concerns a warehouse is counted by this index alone.
+  `drop index stock_docs_by_sku;
+  create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
+  `drop index stock_docs_by_sku;
+  create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
+  // How many documents there are, so that nobody has to count them: without a count's own rows, 盘盈 and 盘亏.
+  `create table stock_doc_counts (
+    company bigint not null, sku text not null, wh text not null, loc text not null, documents bigint not null,
+    primary key (company, sku, wh, loc));
+  insert into stock_doc_counts (company, sku, wh, loc, documents)
+    select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
+    group by company, sku, wh, loc`,
+  `drop index stock_that_is_low`,
+]
+
+type Columns = StockRow & { place: number; version: number }
+
+// Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
+mirrored('stock', {
+  read: 'member',
+  async changes({ sql, session }, since, most) {
+    const rows = await sql<Columns>`
+      select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
+    return rows.map((row) => ({
+      place: row.place,
+      version: row.version,
+      data: JSON.stringify({ ...rowOf(row), rev: row.version }),
+    }))
+  },
+})
+
+/** The row of a code in a warehouse. */
+export async function stockAt({ sql, session }: InCompany, sku: string, wh: string) {
+  const [row] =
+    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} and wh = ${wh}`
+  return row && rowOf(row)
+}
+
+/** The oldest row of a code, whatever its warehouse. */
+export async function stockRowOf({ sql, session }: InCompany, sku: string) {
+  const [row] =
+    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place limit 1`
+  return row && rowOf(row)
+}
+
+/** All rows of a code, oldest first. */
+export async function rowsOf({ sql, session }: InCompany, sku: string) {
+  const rows =
+    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place`
+  return rows.map(rowOf)
+}
+
+/** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */
+export async function freeRowsOf(reading: InCompany, sku: string) {
+  const rows = await rowsOf(reading, sku)
+  const free = []
+  for (const row of rows) {
+    const qty = row.wh === LINE_STORE ? await freeFor(reading, row) : row.qty
+    free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
+  }
+  return free
+}
+
+/** The warehouse `first`, unless it lacks some of the quantity and another one holds it all. */
+export function storeFor(rows: readonly StockRow[], qty: number, first: string) {
+  const whole = rows.filter((row) => row.wh !== LINE_STORE && row.qty >= qty)
+  return whole.some(({ wh }) => wh === first) ? first : (whole[0]?.wh ?? first)
+}
+
+/** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */
+export function takenFrom(rows: readonly StockRow[], qty: number, first: string) {
+  const lines: Pick<StockRow, 'sku' | 'wh' | 'unit' | 'qty'>[] = []
+  let missing = qty
+  const inTurn = rows.toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
+  for (const { sku, wh, unit, qty: held } of inTurn) {
+    const taken = Math.min(held, missing)
+    missing = round(missing - taken, 6)
+    if (taken > 0) lines.push({ sku, wh, unit, qty: -taken })
+  }
+  return lines
+}
+
+/** The company's rows, or one warehouse's, oldest first. */
+export async function stockRows({ sql, session }: InCompany, wh = '') {
+  const rows = await sql<Columns>`
+    select * from stock where company = ${session.company} and (wh = ${wh} or ${wh} = '') order by place`
+  return rows.map(rowOf)
+}
+
+/** The rows of each code, in all warehouses, without what lies at the line for a work order. */
+export async function stockByCode(reading: InCompany) {
+  const shared = await sharedInAll(reading)
+  const free = (row: StockRow) =>
+    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (shared.get(row.sku) ?? 0), 6)) } : row
+  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
+}
+
+/** The oldest row of each code that has this name now. */
+export async function codesNamed(reading: InCompany, name: string) {
+  const rows = await stockNamed(reading, { name })
+  return [...groupBy(rows, ({ sku }) => sku).values()].map(([first]) => first!)
+}
+
+/** What somebody typed for a code: the code itself, or the name of the goods that have it. Unknown goods keep the text. */
+export async function codeMeant(reading: InCompany, typed: string) {
+  const text = typed.trim()
+  if (await stockRowOf(reading, text)) return text
+  return theOneNamed(await codesNamed(reading, text), text, '种物料')?.sku ?? text
+}
+
+/** The rows that have this name or this code, oldest first. */
+export async function stockNamed(
+  { sql, session }: InCompany,
+  { name, sku = '' }: { name: string; sku?: string },
+) {
+  const rows = await sql<Columns>`
+    select * from stock where company = ${session.company} and (name = ${name} or sku = ${sku}) order by place`
+  return rows.map(rowOf)
+}
+
+function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd }: Columns): StockRow {
+  return { sku, name, cat, unit, qty, min, wh, loc, upd }
+}

@@ -1,0 +1,42 @@
+/** Quantities of goods in the unit in which the stock keeps them. */
+import type { StockRow } from '../../api/warehouse/stock'
+import { inUnit, isWeight, wholePieces } from '../../api/warehouse/units'
+import { refuse } from '../base/endpoints'
+import type { InCompany } from '../base/lists'
+import { weightOf } from './weights'
+
+/** A quantity as somebody named it; in the stock's own unit where nobody could name another. */
+interface Named {
+  qty: number
+  unit?: string
+}
+
+/** The quantity in the unit in which the material is kept there. Refuses one that can’t be. */
+export async function inStockUnit(change: InCompany, line: Named, row: Partial<StockRow>) {
+  const converted = await inStockUnitIfKnown(change, line, row)
+  const { unit: given = '' } = line
+  const { name, unit = '' } = row
+  if (converted !== undefined) return wholePieces(converted, given, unit)
+  const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
+  return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
+}
+
+/** As `inStockUnit`, but answers nothing where that refuses. */
+export async function inStockUnitIfKnown(
+  reading: InCompany,
+  { qty, unit }: Named,
+  { sku = '', unit: own }: Partial<StockRow>,
+) {
+  if (!unit || !own) return qty
+  return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
+}
+
+/** The quantity of one row, converted to the unit of another. Where nobody knows how, the figure stands. */
+export async function retold(
+  reading: InCompany,
+  qty: number,
+  from?: Partial<StockRow>,
+  to?: Partial<StockRow>,
+) {
+  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
+}

@@ -1,0 +1,174 @@
+/**
+ * Bought goods whose invoice hasn't come: what they cost, by their supplier, and where they are by now. The invoice may tell
+ * another price, and a tax that is deducted. Whoever holds the goods then bears the difference.
+ */
+import { sum } from '../../api/money'
+import type { InCompany } from '../base/lists'
+import { newId } from '../base/ids'
+import { noteUnbooked } from './values'
+
+/** A place is one of these, or the sales order for which production has the goods: an empty one where they are for none. */
+const STOCK = 'stock'
+const GONE = 'gone'
+
+export const uninvoicedTables = [
+  // Of what was there before this table, `supplyGoods` finds the suppliers.
+  `create table stock_uninvoiced (
+    company bigint not null, vid text not null, sku text not null, place text not null, cents double precision not null,
+    primary key (company, sku, place, vid));
+  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place);
+  create table stock_corrected (
+    company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
+    place text not null, bought double precision not null, cents bigint not null, primary key (company, id));
+  create index stock_corrected_by_voucher on stock_corrected (company, voucher);
+  insert into stock_uninvoiced (company, vid, sku, place, cents)
+    select company, '', sku, 'stock', cents from stock_values where cents > 0;
+  insert into stock_uninvoiced (company, vid, sku, place, cents)
+    select company, '', sku, order_no, cents from stock_at_work where cents > 0 and order_no <> '';
+  drop table stock_at_work;
+  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
+    select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
+  drop table stock_corrections`,
+]
+
+interface Held {
+  vid: string
+  sku: string
+  place: string
+  cents: number
+}
+
+const add = ({ sql, session }: InCompany, { vid, sku, place, cents }: Held) => sql`
+  insert into stock_uninvoiced (company, vid, sku, place, cents)
+  values (${session.company}, ${vid}, ${sku}, ${place}, ${cents})
+  on conflict (company, sku, place, vid) do update set cents = stock_uninvoiced.cents + excluded.cents`
+
+export const noteBought = (change: InCompany, vid: string, sku: string, cents: number) =>
+  add(change, { vid, sku, place: STOCK, cents })
+
+/** Goods of this cost have left the stock, or came back below 0: for an order's production, or sold and used. */
+export async function noteLeft(change: InCompany, sku: string, cents: number, order = GONE) {
+  const { sql, session } = change
+  const [from, to] = cents > 0 ? [STOCK, order] : [order, STOCK]
+  const rows = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+    where company = ${session.company} and sku = ${sku} and place = ${from} and cents > 0`
+  if (!rows.length) return
+  const [value] = await sql<{ cents: number }>`
+    select cents from stock_values where company = ${session.company} and sku = ${sku}`
+  // The invoiced ones lie among them.
+  const held = from === STOCK ? cents + Number(value?.cents ?? 0) : sum(rows, (row) => row.cents)
+  await move(change, rows, Math.min(1, Math.abs(cents) / held), to)
+}
+
+/** So much of an order has been delivered. */
+export async function leaveWork(change: InCompany, order: string, share: number) {
+  const rows = await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+    where company = ${change.session.company} and place = ${order}`
+  await move(change, rows, Math.min(1, share), GONE)
+}
+
+async function move(change: InCompany, rows: readonly Held[], share: number, place: string) {
+  for (const row of rows) {
+    await lessen(change, row, share)
+    await add(change, { ...row, place, cents: row.cents * share })
+  }
+}
+
+function lessen({ sql, session }: InCompany, { vid, sku, place, cents }: Held, share: number) {
+  const left = cents * (1 - share)
+  return left < 0.5
+    ? sql`delete from stock_uninvoiced
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid}`
+    : sql`update stock_uninvoiced set cents = ${left}
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid}`
+}
+
+export interface Correction {
+  /** In cents; below 0 the goods turned out to be cheaper. */
+  cents: number
+  /** What was paid for the goods that it concerns. */
+  bought: number
+  /** Those who may have delivered them; anybody without it. */
+  vids?: readonly string[]
+  /** Their invoice has come, so no other one concerns them. */
+  invoiced?: boolean
+}
+
+/** Who bears a correction: the goods in stock, each order in production, and what is sold and used. */
+export interface Bearers {
+  stock: number
+  orders: { order: string; cents: number }[]
+  gone: number
+}
+
+/**
+ * Corrects the cost of goods in stock, and tells who else bears how much. It belongs to the voucher that `correctedBy` names
+ * afterwards.
+ */
+export async function correctCost(change: InCompany, correction: Correction): Promise<Bearers> {
+  const { cents, bought, vids, invoiced } = correction
+  const { sql, session } = change
+  const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+    where company = ${session.company} and cents > 0 order by sku, place, vid`
+  const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
+  const held = sum(rows, (row) => row.cents)
+  const taken = invoiced && held ? Math.min(1, bought / held) : 0
+  const borne = new Map([[STOCK, 0]])
+  for (const row of rows) {
+    let part = Math.round((cents * row.cents) / Math.max(held, bought))
+    if (row.place === STOCK) part = await addToValue(change, row.sku, part)
+    if (row.place !== GONE) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
+    if (taken) await lessen(change, row, taken)
+    await noteCorrected(change, { ...row, bought: row.cents * taken, cents: row.place === GONE ? 0 : part })
+  }
+  const { stock = 0, ...orders } = Object.fromEntries(borne)
+  return {
+    stock,
+    orders: Object.entries(orders).map(([order, own]) => ({ order, cents: own })),
+    gone: cents - sum([...borne.values()]),
+  }
+}
+
+/** Answers what the goods in stock could take: they are never worth less than nothing. */
+async function addToValue({ sql, session }: InCompany, sku: string, cents: number) {
+  const [value] = await sql<{ cents: number }>`
+    select cents from stock_values where company = ${session.company} and sku = ${sku}`
+  const before = Number(value?.cents ?? 0)
+  const part = before ? Math.max(cents, -before) : 0
+  await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${sku}`
+  return part
+}
+
+const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number }) => sql`
+  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
+  values (${session.company}, ${newId()}, 0, ${row.vid}, ${row.sku}, ${row.place}, ${row.bought}, ${row.cents})`
+
+/** What was corrected just now is booked by this voucher. What has gone waits for the accountant, where that is told. */
+export async function correctedBy(change: InCompany, voucher: number, month = '', gone = 0) {
+  const { sql, session } = change
+  if (gone) {
+    await noteUnbooked(change, 'tax', -gone, month)
+    await noteCorrected(change, { vid: '', sku: '', place: GONE, bought: 0, cents: gone })
+  }
+  await sql`update stock_corrected set voucher = ${voucher} where company = ${session.company} and voucher = 0`
+}
+
+/**
+ * That voucher is out of the books, and the goods cost what they did. What has left since bears the rest. Answers what it had
+ * corrected in all.
+ */
+export async function undoCorrection(change: InCompany, voucher: number, month?: string) {
+  const { sql, session } = change
+  const rows = await sql<Held & { bought: number }>`delete from stock_corrected
+    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, bought, cents`
+  let rest = 0
+  for (const { bought, ...row } of rows) {
+    const cents = Number(row.cents)
+    if (row.place === STOCK) rest += cents + (await addToValue(change, row.sku, -cents))
+    if (row.place === GONE) rest += cents
+    if (bought) await add(change, { ...row, cents: bought })
+  }
+  if (rest) await noteUnbooked(change, 'tax', rest, month)
+  return sum(rows, ({ cents }) => Number(cents))
+}
