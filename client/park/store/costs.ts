@@ -227,7 +227,7 @@ function openPurchaseForm() {
       unit: field.text('单位', { value: '斤', max: 10 }),
       price: field.number('单价', { min: 0 }),
       amount: field.amount('金额（自动算，可改）'),
-      pdate: field.date('日期', { value: ymd() }),
+      pdate: field.date('日期', { value: ymd(), required: true }),
       supplier: field.text('供应商', { hint: '选填', max: 100 }),
     },
     // An amount that the user has overwritten stays until the quantity or the price changes.

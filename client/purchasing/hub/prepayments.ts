@@ -35,7 +35,7 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
       { value: chosenOrder, none: '— 不关联 —' },
     ),
     amt: field.amount('预付金额', { hint: '0.00', required: true }),
-    date: field.date('付款日期', { value: dayText() }),
+    date: field.date('付款日期', { value: dayText(), required: true }),
     way: field.select('付款方式', PREPAY_WAYS, { value: '银行转账', none: false }),
     budgetItem: field.select('预算科目', [USUAL_BUDGET_ITEM, '设备维修', '办公费用'], {
       value: USUAL_BUDGET_ITEM,

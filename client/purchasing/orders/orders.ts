@@ -225,7 +225,7 @@ export async function vPoNew() {
       WAREHOUSES.map(({ id, name }) => [id, name] as const),
       { value: WAREHOUSES[0]?.id, required: true },
     ),
-    due: field.date('交期', { value: dayText(7) }),
+    due: field.date('交期', { value: dayText(7), required: true }),
   }
   const entry = form(fields, ({ sku }) => {
     if (sku === chosen) return

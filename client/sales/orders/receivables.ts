@@ -117,7 +117,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
       above: 0,
     }),
     way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
-    at: field.date('收款日期', { value: ymd() }),
+    at: field.date('收款日期', { value: ymd(), required: true }),
   })
   sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
     entry.view('确认', ({ amount, ...values }) =>

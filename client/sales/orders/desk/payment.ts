@@ -27,7 +27,7 @@ export async function vPayNew(party?: string) {
       check: (amount) => amount <= 0 && NO_AMOUNT,
     }),
     way: field.select('回款方式', PAY_WAYS, { value: '银行转账', required: true }),
-    at: field.date('日期', { value: ymd() }),
+    at: field.date('日期', { value: ymd(), required: true }),
     note: field.text('说明', { hint: '如 订单 A2026112401 首款 30%', max: 200 }),
   })
   const view = entry.view('确认登记', (payment) => {
