@@ -11,17 +11,17 @@ const server = { include: ['server/**/*.test.ts'], ...patience }
 const readers = ['dompurify', 'fflate', 'mammoth', '@e965/xlsx', 'pdfjs-dist/legacy/build/pdf{,.worker}.mjs']
 
 const speed = 'client/**/*.speed.test.ts'
-/** Reads the client's sources, and needs no browser. */
-const styles = 'client/styles.test.ts'
+/** These read the client's sources, and need no browser. */
+const readingSources = ['client/styles.test.ts', 'client/ways.test.ts']
 
 export default defineConfig({
   root: import.meta.dirname,
   test: {
     projects: [
-      inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed, styles] }),
+      inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed, ...readingSources] }),
       // What is timed runs when everything else has ended.
       inBrowser({ name: 'speed', include: [speed], sequence: { groupOrder: 1 } }),
-      { test: { name: 'rules', include: ['api/**/*.test.ts', styles] } },
+      { test: { name: 'rules', include: ['api/**/*.test.ts', ...readingSources] } },
       { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
       {
         test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },

@@ -56,7 +56,8 @@ export type Reply<Data = unknown, Beside = unknown> =
       offline?: boolean
       stands?: object
       twin?: Twin
-      dropped?: boolean
+      /** The user has said that it is entered already, or has cancelled: nothing has failed. */
+      dropped?: 'known' | 'cancelled'
     } & Partial<Beside>)
 
 export type Method = 'GET' | 'POST' | 'PUT'

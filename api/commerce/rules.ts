@@ -1,6 +1,7 @@
 /** The choices and the arithmetic that the back office, the back end and the public pages share. */
 import { round, sum } from '../money'
 import { NUMBER, typedNumber } from '../numbers'
+import { statesWith } from '../states'
 import type { Coupon } from './shop/marketing'
 
 export const THEMES = ['orange', 'blue', 'green'] as const
@@ -25,47 +26,56 @@ export const UNLIMITED = -1
 interface OrderState {
   /** The company can put an order into this state. */
   step?: true
-  /** The shop still has to do something, and the customer can still come for the goods. */
+  /** Nobody has taken it up yet. */
+  waiting?: true
+  /** There is still something to do, and the customer can still come for the goods. */
   open?: true
+  /** It was sold and counts as takings. */
+  done?: true
+  cancelled?: true
 }
-const stepsOf = <State extends string>(states: Record<State, OrderState>) =>
-  (Object.keys(states) as State[]).filter((state) => states[state].step)
 
 /** The orders of the web shops. */
-const ORDER_STATES = {
-  待接单: { open: true },
+export type OrderStatus = '待接单' | '已接单' | '配送中' | '已完成' | '已取消'
+export const ORDER_STATES: Record<OrderStatus, OrderState> = {
+  待接单: { waiting: true, open: true },
   已接单: { open: true, step: true },
   配送中: { open: true, step: true },
-  已完成: { step: true },
-  已取消: { step: true },
-} satisfies Record<string, OrderState>
-export type OrderStatus = keyof typeof ORDER_STATES
-export const ORDER_STEPS = stepsOf(ORDER_STATES)
-export const isOpen = ({ status }: { status: OrderStatus }) => 'open' in ORDER_STATES[status]
+  已完成: { step: true, done: true },
+  已取消: { step: true, cancelled: true },
+}
+export const ORDER_STEPS = statesWith(ORDER_STATES, 'step')
+export const isOpen = ({ status }: { status: OrderStatus }) => ORDER_STATES[status].open === true
 
 /** The orders that are taken at the stores' counters. */
-const BRANCH_STATES = {
-  待确认: {},
-  已下单: { step: true },
-  生产中: { step: true },
-  待提货: { step: true },
-  已完成: { step: true },
-  已取消: {},
-} satisfies Record<string, OrderState>
-export type BranchStatus = keyof typeof BRANCH_STATES
-export const BRANCH_STEPS = stepsOf(BRANCH_STATES)
+export type BranchStatus = '待确认' | '已下单' | '生产中' | '待提货' | '已完成' | '已取消'
+export const BRANCH_STATES: Record<BranchStatus, OrderState> = {
+  待确认: { waiting: true, open: true },
+  已下单: { open: true, step: true },
+  生产中: { open: true, step: true },
+  待提货: { open: true, step: true },
+  已完成: { step: true, done: true },
+  已取消: { cancelled: true },
+}
+export const BRANCH_STEPS = statesWith(BRANCH_STATES, 'step')
 
 /** What customers have asked for on the inquiry page. */
-const INQUIRY_STATES = {
-  待报价: {},
+export type InquiryStatus = '待报价' | '已报价' | '已下单'
+export const INQUIRY_STATES: Record<InquiryStatus, OrderState> = {
+  待报价: { waiting: true },
   已报价: { step: true },
   已下单: { step: true },
-} satisfies Record<string, OrderState>
-export type InquiryStatus = keyof typeof INQUIRY_STATES
-export const INQUIRY_STEPS = stepsOf(INQUIRY_STATES)
+}
+export const INQUIRY_STEPS = statesWith(INQUIRY_STATES, 'step')
 
-/** What the question about toll work offers; any other word is taken as well. */
-export const TOLL_STATES = ['待加工', '加工中', '已完成', '已结算'] as const
+/** What the question about toll work offers; any other word is taken as well, and leaves the order open. */
+export type TollStatus = '待加工' | '加工中' | '已完成' | '已结算'
+export const TOLL_STATES: Record<TollStatus, { done?: true }> = {
+  待加工: {},
+  加工中: {},
+  已完成: { done: true },
+  已结算: { done: true },
+}
 export const MOST_PICTURE_BYTES = 5 * 1024 * 1024
 
 export const isMerchantNumber = (text: string) => /^\d{8,12}$/.test(text)

@@ -154,7 +154,7 @@ export type Paid = Pick<Employee, 'pos' | 'salary'>
 
 /** Tells of work that was paid before anybody had set its price. */
 export const unsetPrices = (steps: readonly string[]) =>
-  `${steps.join('、')} 还没有计件单价，暂按 ¥${PIECE_RATE}/件 计，请在工艺路线或「行业标准工序」里填写`
+  `${steps.join('、')} 报工时没有计件单价，按 ¥${PIECE_RATE}/件 计。单价在工艺路线或「行业标准工序」里填写，以后的报工照此计`
 
 /** What the screens tell about the reckoning of a slip. */
 export interface AutoPay {

@@ -21,6 +21,13 @@ export type NewAnnouncement = Static<typeof NewAnnouncement>
 
 export const NewTime = Type.Object({ id: Type.Integer(), when: Text('发布时间', 100) })
 
+export type AnnouncementState = 'published' | 'scheduled' | 'draft'
+export const ANNOUNCEMENT_STATES: Record<AnnouncementState, { published?: true; scheduled?: true }> = {
+  published: { published: true },
+  scheduled: { scheduled: true },
+  draft: {},
+}
+
 export interface Announcement {
   id: number
   title: string
@@ -37,7 +44,7 @@ export interface Announcement {
   needRead: boolean
   imgUrl?: string
   files: Attached[]
-  st: 'published' | 'scheduled' | 'draft'
+  st: AnnouncementState
   when?: string
 }
 

@@ -18,8 +18,15 @@ export interface Release {
   content: string
   hits: string[]
   at: string
-  st: '待审批' | '已放行' | '已驳回'
+  st: ReleaseState
   decidedBy: string
+}
+
+export type ReleaseState = '待审批' | '已放行' | '已驳回'
+export const RELEASE_STATES: Record<ReleaseState, { waiting?: true }> = {
+  待审批: { waiting: true },
+  已放行: {},
+  已驳回: {},
 }
 
 export const ReleaseDecision = Type.Object({ id: Type.Integer(), pass: Type.Boolean() })

@@ -1,6 +1,6 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
 import { html, nothing } from 'lit-html'
-import { TOLL_STATES } from '../../api/commerce/rules'
+import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
@@ -22,7 +22,7 @@ import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
-const COLOURS: Record<(typeof TOLL_STATES)[number], Colour> = {
+const COLOURS: Record<TollStatus, Colour> = {
   待加工: '#f59e0b',
   加工中: '#2563eb',
   已完成: '#16a34a',
@@ -163,7 +163,7 @@ async function noteProgress({ id }: TollOrder, next: () => unknown) {
   if (out_qty === null) return
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
-  const status = await askText(`状态：${TOLL_STATES.join(' / ')}`, '加工中')
+  const status = await askText(`状态：${Object.keys(TOLL_STATES).join(' / ')}`, '加工中')
   if (status === null) return
   const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
   await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {

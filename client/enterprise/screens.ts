@@ -18,7 +18,6 @@ export const screens = {
   vApprDetail: () => import('./dingtalk/approvals'),
   vDingAttendance: () => import('./dingtalk/attendance'),
   vAgent: () => import('./providers/centre'),
-  agRender: () => import('./providers/centre'),
   agGate: () => import('./providers/gate'),
   agApplyPage: () => import('./providers/application'),
   agPendingPage: () => import('./providers/application'),

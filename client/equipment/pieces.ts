@@ -9,13 +9,13 @@ import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
-import { here, redrawInPlace } from '../shell/routing'
+import { here, redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
 export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {
   await here(saved(request, { alert: true, done }))
-  await redrawInPlace()
+  await redraw()
 }
 
 /** Whoever enters readings and downtimes on the boards. */

@@ -15,6 +15,9 @@ export const givesWay = () => reason !== undefined
 /** The user has just tapped the page's ‹. */
 export const tappedBack = () => reason === 'back link'
 
+/** The page's form has just been saved. */
+export const hasSaved = () => reason === 'saved'
+
 export const stay = () => void (reason = undefined)
 
 export const leadsOn = () => void (reason = 'opening')

@@ -43,9 +43,10 @@ export function findPlace({ scrolled, records }: Place) {
     if (acting.signal.aborted) return
     const time = Date.now()
     if (!stillShown() || time - began > PATIENCE || (foundAt && time - foundAt > RESTS)) return acting.abort()
+    // Of records that read alike, the nearest one counts, so this begins near the place.
+    if (!foundAt) scrollTo(0, scrolled)
     const distance = distanceTo(records)
     if (distance === undefined) {
-      scrollTo(0, scrolled)
       // Its part of a long list may not be drawn.
       if (!hasSought && time - began > RESTS && !document.querySelector('#content [data-rest]')) {
         hasSought = true

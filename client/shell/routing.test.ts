@@ -16,6 +16,7 @@ import {
   nav,
   newest,
   passOver,
+  redraw,
   render,
   show,
   useScreens,
@@ -281,9 +282,15 @@ describe('going back', () => {
   })
 
   test.each([
-    ['by ‹', () => document.querySelector<HTMLElement>('.back')!.click()],
-    ['by Back', () => void goBack()],
-  ])('%s finds the next record of a long list under the thumb, and the filter', async (_, back) => {
+    ['by ‹', () => document.querySelector<HTMLElement>('.back')!.click(), []],
+    [
+      'by ‹ that names what it begins with',
+      () => document.querySelector<HTMLElement>('.back')!.click(),
+      ['all'],
+    ],
+    ['by Back', () => void goBack(), []],
+    ['by saving a record', () => document.querySelector<HTMLElement>('#content .btn')!.click(), []],
+  ])('%s finds the next record of a long list under the thumb, and the filter', async (_, back, named) => {
     let orders = Array.from({ length: 300 }, (_, at) => `SO-${at}`)
     const line = (no: string) =>
       row({ title: no, text: html`<div .style=${`height: ${20 + (Number(no.slice(3)) % 7) * 30}px`}></div>` })
@@ -295,7 +302,17 @@ describe('going back', () => {
         c([chosen.only, rows(orders, line)])
       },
     })
-    own.vOrder = async () => ({ vOrder: () => c(page({ back: backTo('返回订单', 'vOrders' as 'vErp') })) })
+    own.vOrder = async () => ({
+      vOrder: () =>
+        c(
+          page(
+            { back: ['返回订单', () => open('vOrders', ...named)] },
+            form({ name: field.text('备注') }).view('保存', () =>
+              saved(Promise.resolve({ ok: true, data: null }), { next: () => open('vOrders') }),
+            ),
+          ),
+        ),
+    })
     const topOf = (no: string) =>
       Math.round(
         [...document.querySelectorAll('.row')]
@@ -319,6 +336,20 @@ describe('going back', () => {
     await open('vOther')
     await open('vOrders')
     expect(scrollY).toBe(0)
+  })
+
+  test('finds the place among records that read alike', async () => {
+    const logs = Array.from({ length: 60 }, (_, at) => ['拜访客户', '整理仓库', '外出送货'][at % 3]!)
+    own.vLogs = async () => ({ vLogs: () => c(rows(logs, (title) => row({ title }))) })
+    await open('vLogs')
+    scrollTo(0, 1200)
+    await open('vLog')
+    await goBack()
+    await later(0, 100)
+    expect(scrollY).toBe(1200)
+    // As after an action on one of them.
+    await redraw()
+    expect(scrollY).toBe(1200)
   })
 
   test('reaches forty screens, then the current tab', async () => {

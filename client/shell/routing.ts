@@ -4,7 +4,7 @@ import { failed, loading, locked, page } from '../kit/page'
 import { toast } from '../kit/toast'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
-import { endLeadingOn, givesWay, leadsOn, stay, tappedBack } from './giving-way'
+import { endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot } from './may'
 import {
   beginOpening,
@@ -90,17 +90,13 @@ export function embed(name: PlainScreen) {
   return show(name)
 }
 
-/** Opens the screen that is shown again: what it draws from has changed under it. */
-export function redraw() {
+/** Loads and draws the shown screen again, as what it draws from has changed. The user stays where they are on it. */
+export async function redraw() {
   const { name, values, kept } = opened().step
-  return open({ name, values, kept })
-}
-
-/** Loads and draws the screen again, and leaves the user where they were on it. */
-export async function redrawInPlace() {
+  const step = { name, values, kept }
   const place = notePlace()
-  await redraw()
-  findPlace(place)
+  await open(step)
+  if (opened().step === step) findPlace(place)
 }
 
 /**
@@ -115,8 +111,11 @@ export function chosenHere<Chosen extends object>(first: Chosen): Chosen {
 async function open(step: Step): Promise<void> {
   const { name, values } = step
   const { step: shown } = opened()
-  // A page's ‹ names the screen from which most users came: who did so finds it as they left it.
-  const earlier = tappedBack() && trail.findLast((each) => each !== shown && isReturn(step, each))
+  // A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
+  // they left it. That screen may have been opened without naming what it begins with.
+  const behind = trail.at(-2)
+  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
+  const earlier = (tappedBack() || hasSaved()) && trail.findLast((each) => each !== shown && isNamed(each))
   if (earlier) return returnTo(earlier)
   const last = trail.at(-1)
   if (last && last === shown) {

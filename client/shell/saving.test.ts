@@ -30,7 +30,7 @@ test('a long refusal stays long enough to be read', async () => {
 test('a form whose event is entered already closes without entering it again', async () => {
   const layer = sheet('出库单', () => 'form')
   const next = vi.fn()
-  const reply = { ok: false, msg: '是同一批，没有重复登记', dropped: true } as const
+  const reply = { ok: false, msg: '是同一批，没有重复登记', dropped: 'known' } as const
   expect(await saved(Promise.resolve(reply), { done: '已出库', next })).toBe(false)
   await expect.poll(() => $('dialog')).toBeNull()
   expect([next.mock.calls.length, $('.toast')?.textContent]).toEqual([

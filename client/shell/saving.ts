@@ -79,7 +79,7 @@ async function follow<Data>(
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {
     toast(reply.msg!, true)
-    if (form.isShown()) closeForm(form.isPage)
+    if (reply.dropped === 'known' && form.isShown()) closeForm(form.isPage)
     return false
   }
   if (!reply.ok) {

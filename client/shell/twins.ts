@@ -20,8 +20,8 @@ export async function afterTwin(
     ['same', `是${same}`],
     ['other', '是另外的'],
   ])
-  if (!answer) return { ok: false, msg: '还没有提交' }
-  if (answer === 'same' && drops) return { ok: false, msg: `是${same}，没有重复登记`, dropped: true }
+  if (!answer) return { ok: false, msg: '还没有提交', dropped: 'cancelled' }
+  if (answer === 'same' && drops) return { ok: false, msg: `是${same}，没有重复登记`, dropped: 'known' }
   const given = JSON.parse(body) as { twins?: TwinAnswers }
   return again(JSON.stringify({ ...given, twins: { ...given.twins, [id]: answer } }))
 }

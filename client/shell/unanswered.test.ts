@@ -266,8 +266,10 @@ test('whoever is asked whether a colleague has entered the same books it once, o
   await tap('知道了')
   expect([booked, next.mock.calls.length]).toEqual([[1, 2], 2])
 
-  const paper = page.send({ qty: 3 })
+  const cancelled = saved(page.send({ qty: 3 }), { done: '已领料', next })
   await expect.poll(dialog).toContain('李敏 已登记过')
   await tap('取消')
-  expect([await paper, booked]).toEqual([{ ok: false, msg: '还没有提交' }, [1, 2]])
+  expect([await cancelled, booked, next.mock.calls.length]).toEqual([false, [1, 2], 2])
+  const told = [...document.querySelectorAll('.toast')].at(-1)!
+  expect([told.textContent, told.role]).toEqual(['还没有提交', 'status'])
 })

@@ -1,7 +1,8 @@
 /** Flows, templates and documents under way go on meaning whom they meant when departments join or a post is renamed. */
 import type { Condition } from '../../api/approval/model'
 import { namedBy } from '../../api/approval/conditions'
-import type { ApprovalDocument } from '../../api/approval/documents/record'
+import { type ApprovalDocument, DOCUMENT_STATES } from '../../api/approval/documents/record'
+import { states } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { renewRows } from '../base/upgrades'
 import { onDepartmentsJoined, onPostRenamed } from '../org/departments'
@@ -85,7 +86,7 @@ async function renewOpen(
   const open = await sql<{ id: number; dept_id: number; data: string }>`
     select d.id, d.dept_id, c.data from approval_documents d
     join approval_contents c on c.company = d.company and c.doc = d.id
-    where d.company = ${company} and d.st <> '已通过'`
+    where d.company = ${company} and d.st not in ${states(DOCUMENT_STATES, 'passed')}`
   for (const { id, dept_id: deptId, data } of open) {
     const doc: ApprovalDocument = JSON.parse(data)
     await sql`update approval_contents set data = ${JSON.stringify({ ...doc, ...more(doc, deptId) })}

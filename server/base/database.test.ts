@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { type Database, openDatabase } from './database'
+import { type Database, openDatabase, states } from './database'
 import { freshDatabase } from '../testing/app'
 
 let place: Awaited<ReturnType<typeof freshDatabase>>
@@ -166,6 +166,26 @@ test('a newer step runs once, an older program leaves newer tables alone', async
   const steps = ['create table tools (name text)', `insert into tools (name) values ('saw')`]
   for (const known of [1, 2, 1, 2]) await at.migrate({ tools: steps.slice(0, known) })
   expect(await at.sql`select name from tools`).toEqual([{ name: 'saw' }])
+})
+
+test('names of states stand in a query’s text, beside values and other names', async () => {
+  const table: Record<string, { open?: true; odd?: true }> = {
+    待检: { open: true },
+    "it's": { open: true, odd: true },
+    合格: {},
+  }
+  for (const sku of Object.keys(table)) await add(sku, 7)
+  const found = async (meaning: 'open' | 'odd', but: 'open' | 'odd') => {
+    const rows = await at.sql<{ sku: string }>`select sku from stock
+      where sku in ${states(table, meaning)} and qty = ${7}
+        and sku not in ${states(table, but)} order by sku`
+    return rows.map(({ sku }) => sku)
+  }
+  expect([await found('open', 'odd'), await found('odd', 'open'), await found('open', 'odd')]).toEqual([
+    ['待检'],
+    [],
+    ['待检'],
+  ])
 })
 
 test('values need no declared type, and a change may start several queries at once', async () => {

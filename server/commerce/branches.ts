@@ -8,7 +8,7 @@ import {
   BranchStep,
   NewBranchOrder,
 } from '../../api/commerce/branches'
-import type { BranchStatus } from '../../api/commerce/rules'
+import { BRANCH_STATES, type BranchStatus } from '../../api/commerce/rules'
 import { round, sum } from '../../api/money'
 import { ById, Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
@@ -20,6 +20,7 @@ import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../base/audit'
+import { states } from '../base/database'
 import { checkedName } from '../org/people'
 import { setTakings } from '../park/store/costs'
 import { found, MOST_LISTED } from './checks'
@@ -86,7 +87,7 @@ export const branches: Endpoints<BranchesApi> = {
       const store = Number(query.store_id ?? 0)
       return json<BranchOrder>`select id, order_no, store_id, store_name, customer, phone, product, spec, qty, price, amount, need_date, remark, status
         from branch_orders where company = ${company} and (store_id = ${store} or cast(${store} as bigint) = 0)
-          and (status not in ('已完成', '已取消') or id >= (select min(id) from (select id from branch_orders
+          and (status in ${states(BRANCH_STATES, 'open')} or id >= (select min(id) from (select id from branch_orders
             where company = ${company} and (store_id = ${store} or cast(${store} as bigint) = 0)
             order by id desc limit ${limitOf(query.limit, MOST_LISTED)}) newest))
         order by id desc`
@@ -105,7 +106,7 @@ export const branches: Endpoints<BranchesApi> = {
       await change.sql`insert into branch_orders (company, id, order_no, store_id, store_name, customer, phone, product, spec,
           qty, price, amount, need_date, remark, status, day)
         values (${change.session.company}, ${newId()}, ${no}, ${store_id}, ${store?.name ?? ''}, ${checkedName(customer, '客户')}, ${phone},
-          ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期') || null}, ${remark}, '待确认', ${dayText()})`
+          ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期') || null}, ${remark}, ${'待确认' satisfies BranchStatus}, ${dayText()})`
       await audit(change, '门店接单', `${no} ${customer}`)
       return null
     },
@@ -151,7 +152,7 @@ export const branches: Endpoints<BranchesApi> = {
       } = reading
       const taken = await sql<{ day: string; store_id: number; amt: number; n: number }>`
         select day, store_id, sum(amount) as amt, count(*) as n from branch_orders
-        where company = ${company} and day >= ${dayText(-31)} and status <> '已取消' group by day, store_id`
+        where company = ${company} and day >= ${dayText(-31)} and status not in ${states(BRANCH_STATES, 'cancelled')} group by day, store_id`
       const totals = (rows: typeof taken) => ({
         amt: round(sum(rows, ({ amt }) => amt)),
         n: sum(rows, ({ n }) => n),
@@ -183,7 +184,7 @@ const saleOf = ({ id }: ById) => `counter ${id}`
 
 /** What is sold at a counter belongs to the month's takings as the web shops' orders do: once it is completed. */
 function countTakings(change: InCompany, { id, status, day, amount }: TakenOrder) {
-  return setTakings(change, saleOf({ id }), status === '已完成' ? { day, amount } : undefined)
+  return setTakings(change, saleOf({ id }), BRANCH_STATES[status].done ? { day, amount } : undefined)
 }
 
 function branchesOf({ sql, session }: InCompany) {

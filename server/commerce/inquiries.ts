@@ -1,6 +1,6 @@
 /** The company's side of its customers' inquiries. `public/inquiry.ts` takes them in. */
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
-import type { InquiryStatus } from '../../api/commerce/rules'
+import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { round } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
@@ -8,9 +8,11 @@ import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
+import { states } from '../base/database'
 import { settleNoticesOf } from '../messaging/notices'
 import { found, MOST_LISTED } from './checks'
 
+const WAITING = states(INQUIRY_STATES, 'waiting')
 export const inquiriesTables = [
   `create table inquiries (
     company bigint not null, id bigint not null, receipt text not null unique, customer text not null, product text not null,
@@ -33,7 +35,7 @@ export const waitingInquiries: Waiting<'inquiry'> = {
   async find(sql, { company }, most) {
     const rows = await sql<{ customer: string; product: string; qty: string; time: string; count: number }>`
       select customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
-      from inquiries where company = ${company} and status = '待报价' order by id limit ${most}`
+      from inquiries where company = ${company} and status in ${WAITING} order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
       items: rows.map(({ customer, product, qty, time }) => ({ customer, product, qty, time })),
@@ -47,7 +49,7 @@ export const inquiries: Endpoints<InquiriesApi> = {
     right: { module: 'crm' },
     run: ({ json, session: { company }, query }) => json<Inquiry>`
       select id, customer, product, qty, spec, phone, need_date, remark, substr(created_at, 1, 16) as created_at, quote, status
-      from inquiries where company = ${company} and (status = '待报价' or id >= (select min(id) from (
+      from inquiries where company = ${company} and (status in ${WAITING} or id >= (select min(id) from (
         select id from inquiries where company = ${company} order by id desc
         limit ${limitOf(query.limit, MOST_LISTED)}) newest))
       order by id desc`,

@@ -3,6 +3,7 @@ import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '..
 import { groupBy } from '../../api/groups'
 import { round, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
+import { TOLL_STATES } from '../../api/commerce/rules'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -12,6 +13,7 @@ import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
+import { states } from '../base/database'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { found, MOST_LISTED } from './checks'
@@ -77,7 +79,7 @@ export const tollWork: Endpoints<TollWorkApi> = {
       const { company } = reading.session
       const orders = await reading.sql<TollOrder>`
         select id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
-        from toll_orders where company = ${company} and (status not in ('已完成', '已结算') or id >= (select min(id) from (
+        from toll_orders where company = ${company} and (status not in ${states(TOLL_STATES, 'done')} or id >= (select min(id) from (
           select id from toll_orders where company = ${company} order by id desc
           limit ${limitOf(reading.query.limit, MOST_LISTED)}) newest))
         order by id desc`
@@ -154,8 +156,8 @@ function byUnit(sums: Sums[]) {
   const units = new Map<string, Sums[]>()
   for (const each of sums) {
     const unit = [...units.keys()].find((held) => inUnit(1, each.unit, held)) ?? each.unit
-    const converted = (qty: number) => inUnit(qty, each.unit, unit) ?? qty
-    const same = { ...each, inq: converted(each.inq), used: converted(each.used), lost: converted(each.lost) }
+    const told = (qty: number) => inUnit(qty, each.unit, unit)!
+    const same = { ...each, inq: told(each.inq), used: told(each.used), lost: told(each.lost) }
     units.set(unit, [...(units.get(unit) ?? []), same])
   }
   return [...units]

@@ -39,6 +39,8 @@ export const chatsTables = [
   alter table release_requests add column st text not null default '待审批';
   alter table release_requests add column decided_by text not null default ''`,
   `create index release_requests_that_wait on release_requests (company, id) where st = '待审批'`,
+  `drop index release_requests_that_wait;
+  create index release_requests_that_wait on release_requests (company, id) where st in ('待审批')`,
 ]
 
 const PAGE = 100

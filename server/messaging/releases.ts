@@ -1,6 +1,12 @@
 /** A message with a listed word goes out only when an administrator lets it pass. */
 import { RUNS_COMPANY } from '../../api/rights'
-import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../../api/messaging/releases'
+import {
+  NewRelease,
+  type Release,
+  RELEASE_STATES,
+  ReleaseDecision,
+  type ReleasesApi,
+} from '../../api/messaging/releases'
 import { hitsIn } from '../../api/messaging/screening'
 import { timeText } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -9,8 +15,10 @@ import type { Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
 import { audit } from '../base/audit'
+import { states } from '../base/database'
 import { notify, notifyThoseWho, settleNoticesOf } from './notices'
 
+const WAITING = states(RELEASE_STATES, 'waiting')
 interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
   user_id: number
   ckey: string
@@ -29,7 +37,7 @@ export const waitingReleases: Waiting<'release'> = {
     const rows = await sql<{ by: string | null; at: number; count: number }>`
       select m.name as "by", r.at, count(*) over () as count
       from release_requests r left join members m on m.company = r.company and m.user_id = r.user_id
-      where r.company = ${company} and r.st = '待审批' order by r.id limit ${most}`
+      where r.company = ${company} and r.st in ${WAITING} order by r.id limit ${most}`
     const items = rows.map(({ by, at }) => ({ by: by ?? GONE, time: timeText(at).slice(0, 16) }))
     return { count: rows[0]?.count ?? 0, items }
   },
@@ -66,7 +74,7 @@ export const releases: Endpoints<ReleasesApi> = {
       const names = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
       const rows =
         await reading.sql<Row>`select * from release_requests where company = ${reading.session.company}
-        order by st <> '待审批', id desc limit 200`
+        order by st not in ${WAITING}, id desc limit 200`
       return rows.map(({ id, user_id, ckey, content, at, st, decided_by }) => ({
         id,
         by: names.get(user_id) ?? GONE,
@@ -91,7 +99,7 @@ export const releases: Endpoints<ReleasesApi> = {
       } = change
       const st = pass ? '已放行' : '已驳回'
       const [request] = await sql<Row>`update release_requests set st = ${st}, decided_by = ${name}
-        where company = ${company} and id = ${id} and st = '待审批' returning user_id, ckey, content`
+        where company = ${company} and id = ${id} and st in ${WAITING} returning user_id, ckey, content`
       if (!request) refuse('这条申请已被处理')
       await settleNoticesOf(change, '放行', id)
       const { user_id: user, ckey, content } = request

@@ -15,13 +15,13 @@ interface Meaning {
 }
 
 /** What each state means, of a document and of the records that follow theirs. */
-const STATES = {
+export const DOCUMENT_STATES: Record<Status, Meaning> = {
   待审批: { waits: true, takes: true, colour: 'amber' },
   已通过: { passed: true, takes: true, colour: 'green' },
   已驳回: { colour: 'red' },
   已撤回: { colour: 'gray' },
-} satisfies Record<Status, Meaning>
-export const stateOf = (st: Status): Meaning => STATES[st]
+}
+export const stateOf = (st: Status) => DOCUMENT_STATES[st]
 
 export interface ApprovalDocument {
   no: string

@@ -28,6 +28,8 @@ export const USUAL_MINUTES = { sms_after_min: 5, wechat_after_min: 15, wait_remi
 
 interface VisitState {
   colour: string
+  /** They are still to come. */
+  expected: boolean
   inside: boolean
   /** The visit is history: its host keeps the name of that day. */
   over: boolean
@@ -37,9 +39,15 @@ interface VisitState {
 
 /** Where a visitor is. */
 export const WHEREABOUTS = {
-  预约: { colour: 'amber', inside: false, over: false, barred: '' },
-  在厂: { colour: 'green', inside: true, over: false, barred: '该访客已在厂内' },
-  已离开: { colour: 'gray', inside: false, over: true, barred: '该访客已离场，通行码已失效' },
+  预约: { colour: 'amber', expected: true, inside: false, over: false, barred: '' },
+  在厂: { colour: 'green', expected: false, inside: true, over: false, barred: '该访客已在厂内' },
+  已离开: {
+    colour: 'gray',
+    expected: false,
+    inside: false,
+    over: true,
+    barred: '该访客已离场，通行码已失效',
+  },
 } as const satisfies Record<string, VisitState>
 export type Whereabouts = keyof typeof WHEREABOUTS
 

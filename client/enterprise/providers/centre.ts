@@ -68,12 +68,6 @@ async function reload(): Promise<void> {
   )
 }
 
-/** The centre as it was last loaded. */
-export function agRender() {
-  state.v = 'agent'
-  return CENTRE.centre ? draw(CENTRE.centre) : vAgent()
-}
-
 function draw(centre: Centre) {
   const { agent, summary, leads, team } = centre
   const own = leads.agent.length + leads.staff.length

@@ -54,7 +54,7 @@ export function agNew() {
 
 export function vLeadFile(id: number) {
   return service({
-    frame: (content) => page({ back: ['返回', () => show('agRender')], title: '客户档案' }, content),
+    frame: (content) => page({ back: ['返回', toCentre], title: '客户档案' }, content),
     load: () => sellerGet(`/agent/lead/detail?id=${id}`),
     content({ lead, visits, me }) {
       const { text, urgent } = activityOf(lead)

@@ -15,7 +15,7 @@ import { sellerGet, sellerPost } from './session'
 
 export function agProfilePage() {
   return service({
-    frame: (content) => page({ back: ['返回', () => show('agRender')], title: '我的档案' }, content),
+    frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的档案' }, content),
     load: () => sellerGet('/agent/profile'),
     content({ profile, isBoss }) {
       const about = card(

@@ -19,7 +19,7 @@ import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redrawInPlace, show } from '../../shell/routing'
+import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
@@ -51,7 +51,7 @@ export async function vInspectPlan() {
 }
 
 function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: PatrolPoint) {
-  const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }), { next: redrawInPlace })
+  const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }), { next: redraw })
   return row({
     title: point,
     text: [
@@ -218,13 +218,13 @@ async function addForm() {
   await saved(apiPost('/patrol/form/add', { name }), {
     alert: true,
     done: `已新增类型：${name}`,
-    next: redrawInPlace,
+    next: redraw,
   })
 }
 
 async function addCheck({ id }: PatrolForm) {
   const item = (await askText('新增检查项：'))?.trim()
-  if (item) await saved(apiPost('/patrol/form/item', { id, item }), { next: redrawInPlace })
+  if (item) await saved(apiPost('/patrol/form/item', { id, item }), { next: redraw })
 }
 
 function deleteForm({ id, name }: PatrolForm) {
@@ -232,7 +232,7 @@ function deleteForm({ id, name }: PatrolForm) {
     saved(apiPost('/patrol/form/del', { id }), {
       alert: true,
       done: `已删除类型：${name}`,
-      next: redrawInPlace,
+      next: redraw,
     })
   menu(html`确定删除巡检类型「${name}」？<br /><small>已使用该类型的巡检点不受影响</small>`, [
     ['确认删除', deleteConfirmed, 'danger'],

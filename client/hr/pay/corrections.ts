@@ -41,7 +41,7 @@ export async function vPayEdit(no: string) {
   c(
     page(
       {
-        back: back(),
+        back: backTo('返回工资管理', 'vSalary', { vSalaryCalc: '返回核算' }),
         title: '编辑工资条',
         sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
       },

@@ -41,7 +41,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
   const demo = demoDetails(employee)
   return page(
     {
-      back: backTo('返回人员列表', 'vHr'),
+      back: backTo('返回人员列表', 'vHr', { vHrRisk: '返回风险预警', vContractsHub: '返回合同管理' }),
       title: html`${name} 的资料`,
       tools: [
         messageButton(employee),

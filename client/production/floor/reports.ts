@@ -19,7 +19,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { FIRST_STEP } from '../orders/pieces'
+import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons } from './pieces'
@@ -66,7 +66,7 @@ export async function vReport(filledIn?: number) {
     job: field.select('工序', choices, {
       value: another ? undefined : only?.[0],
       none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
-      note: jobs.size || more ? undefined : FIRST_STEP,
+      note: jobs.size || more ? undefined : firstStep(),
     }),
     remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })

@@ -25,7 +25,7 @@ import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
-import { entries, FIRST_STEP, ofEachState, statusTag } from './pieces'
+import { entries, firstStep, ofEachState, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 
@@ -149,7 +149,7 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           ['状态', statusTag],
         ],
         {
-          none: ['暂无在产工单', html`<p class="note">${FIRST_STEP}</p>`],
+          none: ['暂无在产工单', html`<p class="note">${firstStep()}</p>`],
           open: ({ no }) => show('vWoOps', no),
         },
       ),

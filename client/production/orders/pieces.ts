@@ -11,6 +11,7 @@ import { entrances } from '../../kit/rows'
 import { DEVICES } from '../../equipment/devices/records'
 import { DEPTS } from '../../org/departments/departments'
 import { asStored } from '../../shell/demo-words'
+import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
@@ -21,8 +22,12 @@ import './orders.css'
 export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 
 /** How a sales order reaches the floor, for whoever finds nothing there yet. */
-export const FIRST_STEP =
-  '管理层在 ERP 的订单详情点「派工安排生产」后，工单和工序出现在这里。业务全链路「转生产」的工单在那里领料、完工。'
+export const firstStep = () =>
+  leading(
+    '管理层在「ERP 业务」的订单详情点“派工安排生产”后，工单和工序出现在这里。在「业务全链路」转生产的工单在那里领料、完工。',
+    'vErp',
+    'vChain',
+  )
 
 export const titleLine = ({ no, prod }: Pick<WorkOrder, 'no' | 'prod'>) => `${no} · ${prod}`
 

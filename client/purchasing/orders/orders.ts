@@ -17,6 +17,7 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
+import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
@@ -216,7 +217,7 @@ export async function vPoNew() {
     sku: field.select('物料', materials, {
       value: chosen,
       required: true,
-      note: materials.length ? undefined : '还没有物料，请先在「原料档案」中建立',
+      note: materials.length ? undefined : leading('还没有物料，请先在「原料档案」中建立', 'vMaterials'),
     }),
     qty: field.number('数量', { value: 100 }),
     price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),

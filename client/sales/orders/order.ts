@@ -32,7 +32,7 @@ export async function openOrder(id: string) {
     rowOf('orders', id),
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
   )
-  const back = backTo('返回订单列表', 'vErp')
+  const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
   const { del, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const steps = tl.map(([title, time, reached]) => {

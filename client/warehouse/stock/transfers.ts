@@ -82,7 +82,7 @@ export async function vWMove() {
       card(
         '调拨规则',
         notes(
-          html`仅<b>成品仓之间</b>可互调（${goodsStores()
+          html`<b>成品仓之间</b>可互调（${goodsStores()
             .map(({ name }) => name)
             .join(' / ')}）`,
           html`<b>原料仓之间</b>（含冷库）也可互调，批次和有效期随货走`,

@@ -32,6 +32,7 @@ import './todos.css'
 
 export function vTodo() {
   state.v = 'todo'
+  state.tab = 'todo'
   const view = chosenHere({ tab: 'all' })
   let sub = ''
   let next: ReturnType<typeof setTimeout>

@@ -54,67 +54,19 @@ export const decisions: Endpoints<DecisionsApi> = {
     body: NewDecision,
     limit: 14_000_000,
     async run(change) {
-      const { no, step: seen, ok, op, mentions: chosen, next = [], sign, proof } = change.body
+      const { no, next = [] } = change.body
       const doc = await seenDocument(change, no)
-      const vals = changedValues(doc, change.body.vals)
-      const fault =
-        isClaim({ id: doc.template ?? '', name: doc.type }) && claimFault({ ...doc.vals, ...vals })
-      if (fault && ok && Object.keys(vals).length) refuse(fault)
-      const { all, next: allowed } = await peopleAround(change, doc)
-      const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
-      const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
-      // Who stands at the following node already may stay there, whatever the scope.
-      const named = all.filter(({ id }) => next.includes(id) && (allowed.includes(id) || isTheirs(id)))
-      const mentions = await mentioned(change, doc, op, chosen)
-      const decision: Decision = {
-        do: 'decide',
-        seen,
-        ok,
-        op: op.trim(),
-        vals,
-        means: await meantIn(change, doc.form ?? [], { vals }),
-        mentions,
-        next: named.map(whoOf),
-      }
-      if (sign)
-        Object.assign(decision, {
-          sign: (await keepPictures(change, [sign.picture]))[0],
-          signDev: sign.device,
-        })
-      if (proof) {
-        const { amt, date, way, serial, imgs } = proof
-        if (!instantOf(date)) refuse('请填写打款日期')
-        decision.proof = {
-          amt: round(amt) || refuse('请填写实付金额'),
-          date,
-          way,
-          serial,
-          imgs: await keepPictures(change, imgs),
-        }
-      }
-
+      const { named, added } = await namedNext(change, doc, next)
+      const decision = await decisionOf(change, doc, named)
       const after = await carryOut(change, doc, decision)
       if (named.length < new Set(next).size) refuse('所选的下一级审批人不在可选范围内')
       const { name } = change.session
       if (after.log.slice(doc.log.length).some(({ kind }) => kind === 'designation')) {
-        const added = idsOf(named).filter((id) => !isTheirs(id))
-        await notify(
-          change,
-          added,
-          `📌 您被指定为「${doc.type}」下一级审批人`,
-          `单号 ${no} · 指定人 ${name}`,
-          '审批',
-          no,
-        )
+        const title = `📌 您被指定为「${doc.type}」下一级审批人`
+        await notify(change, idsOf(added), title, `单号 ${no} · 指定人 ${name}`, '审批', no)
       }
-      await notify(
-        change,
-        idsOf(mentions),
-        `💬 ${name} 在《${doc.type}》${no} 中@了你`,
-        op.trim(),
-        '审批',
-        no,
-      )
+      const title = `💬 ${name} 在《${doc.type}》${no} 中@了你`
+      await notify(change, idsOf(decision.mentions ?? []), title, decision.op, '审批', no)
       return shownTo(await readerOf(change), after)
     },
   },
@@ -287,6 +239,50 @@ async function handOver(change: Acting, { no, name, id }: Handover, how: 'transf
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
   if (how === 'transfer' && to.id === doc.byId && to.id !== owner.id) refuse('不能转交给提交人本人')
   return shownTo(await readerOf(change), await carryOut(change, doc, { do: how, to: whoOf(to) }))
+}
+
+/** The people whom the approver names for the following node, and those of them who didn't stand there yet. */
+async function namedNext(change: Acting, doc: ApprovalDocument, chosen: number[]) {
+  const { all, next: allowed } = await peopleAround(change, doc)
+  const standing = idsOf(followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))?.users ?? [])
+  // Who stands there already may stay, whatever the scope.
+  const named = all.filter(({ id }) => chosen.includes(id) && (allowed.includes(id) || standing.includes(id)))
+  return { named, added: named.filter(({ id }) => !standing.includes(id)) }
+}
+
+/** What the approver has decided, with its pictures kept. */
+async function decisionOf(
+  change: Acting & { body: NewDecision },
+  doc: ApprovalDocument,
+  next: Who[],
+): Promise<Decision> {
+  const { step: seen, ok, op, mentions, sign, proof } = change.body
+  const vals = changedValues(doc, change.body.vals)
+  const fault = isClaim({ id: doc.template ?? '', name: doc.type }) && claimFault({ ...doc.vals, ...vals })
+  if (fault && ok && Object.keys(vals).length) refuse(fault)
+  return {
+    do: 'decide',
+    seen,
+    ok,
+    op: op.trim(),
+    vals,
+    means: await meantIn(change, doc.form ?? [], { vals }),
+    mentions: await mentioned(change, doc, op, mentions),
+    next: next.map(whoOf),
+    ...(sign && { sign: (await keepPictures(change, [sign.picture]))[0], signDev: sign.device }),
+    ...(proof && { proof: await proofOf(change, proof) }),
+  }
+}
+
+async function proofOf(change: Acting, { amt, date, way, serial, imgs }: NonNullable<NewDecision['proof']>) {
+  if (!instantOf(date)) refuse('请填写打款日期')
+  return {
+    amt: round(amt) || refuse('请填写实付金额'),
+    date,
+    way,
+    serial,
+    imgs: await keepPictures(change, imgs),
+  }
 }
 
 async function peopleAround(reading: Acting, doc: ApprovalDocument) {

@@ -3,8 +3,8 @@ import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { openChannel } from './postgres-channel'
 import { openPool, outageLog, type Query, type Statement } from './postgres-pool'
-import { applySteps, carryOut, codeOf, collided, runEffect } from './shared'
-import { type Database, type Effect, Json, type Sql, type Value, type Work } from './types'
+import { applySteps, carryOut, codeOf, collided, runEffect, written } from './shared'
+import { type Database, type Effect, Json, type Names, type Sql, type Value, type Work } from './types'
 
 const UNIQUE_VIOLATION = '23505'
 
@@ -49,7 +49,8 @@ export async function openPostgres(url: string): Promise<Database> {
   const underWay = new Set<Promise<unknown>>()
   return {
     sql: sqlOf(pool.query),
-    async json(strings, ...values) {
+    async json(template, ...given) {
+      const [strings, values] = written(template, given)
       const [row] = await pool.query<{ json: string }>({
         ...jsonStatement(strings),
         values: values.map(plain),
@@ -81,7 +82,10 @@ export async function openPostgres(url: string): Promise<Database> {
 }
 
 function sqlOf(query: Query): Sql {
-  return (strings, ...values) => query({ ...rowsStatement(strings), values: values.map(plain) })
+  return (template, ...given) => {
+    const [strings, values] = written(template, given)
+    return query({ ...rowsStatement(strings), values: values.map(plain) })
+  }
 }
 
 const rowsStatement = statements((text) => text)
@@ -103,7 +107,7 @@ function statements(wrap: (text: string) => string) {
   }
 }
 
-function plain(value: Value) {
+function plain(value: Exclude<Value, Names>) {
   if (typeof value === 'boolean') return Number(value)
   // PostgreSQL can't store the NUL character in a text.
   return typeof value === 'string' ? value.replaceAll('\0', '') : value

@@ -1,5 +1,5 @@
 /** What both engines do alike. */
-import { type Effect, type Sql, Unavailable, type Work } from './types'
+import { type Effect, Names, type Sql, Unavailable, type Value, type Work } from './types'
 
 /** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */
 export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): Promise<T> {
@@ -27,6 +27,31 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
   } finally {
     hasEnded = true
   }
+}
+
+type Plain = Exclude<Value, Names>
+
+const withNames = new WeakMap<TemplateStringsArray, Map<string, TemplateStringsArray>>()
+
+/** Writes the names into a query's text. As with other templates, the same text is the same object at every call. */
+export function written(strings: TemplateStringsArray, values: Value[]): [TemplateStringsArray, Plain[]] {
+  const names = values.filter((value): value is Names => value instanceof Names)
+  if (!names.length) return [strings, values as Plain[]]
+  const known = withNames.get(strings) ?? new Map<string, TemplateStringsArray>()
+  withNames.set(strings, known)
+  const key = names.map(({ text }) => text).join()
+  const plain = values.filter((value): value is Plain => !(value instanceof Names))
+  const before = known.get(key)
+  if (before) return [before, plain]
+  const parts = [strings[0]!]
+  for (const [at, value] of values.entries()) {
+    const next = strings[at + 1]!
+    if (value instanceof Names) parts.push(parts.pop()! + value.text + next)
+    else parts.push(next)
+  }
+  const text = Object.assign(parts, { raw: parts })
+  known.set(key, text)
+  return [text, plain]
 }
 
 /** Runs the steps of each list that this database hasn't run yet. */

@@ -6,7 +6,7 @@ import { chmodSync, closeSync, mkdirSync, openSync, readdirSync, statSync } from
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { CannotStart } from '../settings'
-import { applySteps, carryOut, codeOf, runEffect } from './shared'
+import { applySteps, carryOut, codeOf, runEffect, written } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
 
 export async function openSqlite(folder: string): Promise<Database> {
@@ -211,7 +211,8 @@ function readingFrom(connection: Sqlite.Database) {
 /** Each text is prepared once: a template's strings are the same object at every call. */
 function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
   const prepared = new WeakMap<TemplateStringsArray, Sqlite.Statement<unknown[]>>()
-  return (strings: TemplateStringsArray, values: Value[]): unknown[] => {
+  return (template: TemplateStringsArray, given: Value[]): unknown[] => {
+    const [strings, values] = written(template, given)
     let statement = prepared.get(strings)
     if (!statement) prepared.set(strings, (statement = prepare(strings.join('?'))))
     for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = Number(values[i])

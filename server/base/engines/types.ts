@@ -1,6 +1,17 @@
 /** What every engine offers. The rest of the back end imports it from `../database`. */
 
-export type Value = string | number | boolean | null | Uint8Array
+/**
+ * Names that stand in the text of a query, as in `status in ${WAITING}`, so that an index can hold those rows alone. They
+ * are written in the code: nothing that anybody has typed becomes one.
+ */
+export class Names {
+  readonly text: string
+  constructor(names: readonly string[]) {
+    this.text = `(${names.map((name) => `'${name.replaceAll("'", "''")}'`).join(', ')})`
+  }
+}
+
+export type Value = string | number | boolean | null | Uint8Array | Names
 export type Sql = <Row = Record<string, unknown>>(
   text: TemplateStringsArray,
   ...values: Value[]

@@ -1,10 +1,10 @@
 /** Takes a customer's order. The customer only names products and quantities; every amount is worked out here. */
 import { randomInt } from 'node:crypto'
-import { billOf, UNLIMITED } from '../../../api/commerce/rules'
+import { billOf, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { barePhone, isPhone } from '../../../api/phones'
 import { dayText, timeText } from '../../../api/times'
-import type { Sql } from '../../base/database'
+import { type Sql, states } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { nextCount, padded } from '../../base/numbers'
 import { notifyThoseWho } from '../../messaging/notices'
@@ -72,7 +72,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   if (delivers && goods < shop.min_order) refuse(`满 ¥${shop.min_order} 起送，也可以选择${PICKUP}`)
   if (coupon) {
     const [again] = await sql`select 1 as one from shop_orders
-      where company = ${company} and shop = ${shop.id} and phone = ${phone} and coupon = ${coupon.id} and status <> '已取消'`
+      where company = ${company} and shop = ${shop.id} and phone = ${phone} and coupon = ${coupon.id} and status not in ${states(ORDER_STATES, 'cancelled')}`
     if (again) refuse('每个手机号限用这张优惠券一次')
   }
   const id = await nextCount(change, 'shop orders')
@@ -84,7 +84,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
       coupon, total, otype, address, remark, created_at, status, is_open)
     values (${company}, ${id}, ${shop.id}, ${shop.name}, ${no},
       ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(taken)},
-      ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, '待接单', 1)`
+      ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, ${'待接单' satisfies OrderStatus}, 1)`
   const text = `${shop.name} ${no}：${items}，共 ¥${total}，${delivers ? DELIVERY : PICKUP}`
   await notifyThoseWho(change, edit, `${customer}在网店下了单，请接单`, text, '网店', no)
 }

@@ -10,7 +10,8 @@ import {
 import { round } from '../../../api/money'
 import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
-import type { Sql } from '../../base/database'
+import { ORDER_STATES } from '../../../api/commerce/rules'
+import { type Sql, states } from '../../base/database'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -20,6 +21,7 @@ import { checkedName } from '../../org/people'
 import { found } from '../checks'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
 
+const CANCELLED = states(ORDER_STATES, 'cancelled')
 export const couponsTables = [
   `create table shop_coupons (
     company bigint not null, shop bigint not null, id bigint not null, name text not null, ctype text not null,
@@ -72,7 +74,7 @@ export const marketing: Endpoints<MarketingApi> = {
       const members = await reading.sql<ShopMember & { members: number }>`
         select m.phone, o.customer as name, order_cnt, substr(o.created_at, 1, 16) as last_at, total_amt, members
         from (select phone, count(*) as order_cnt, sum(total) as total_amt, max(id) as newest, count(*) over () as members
-          from shop_orders where company = ${company} and shop = ${await currentId(reading)} and status <> '已取消'
+          from shop_orders where company = ${company} and shop = ${await currentId(reading)} and status not in ${CANCELLED}
           group by phone order by total_amt desc, phone limit 30) m
         join shop_orders o on o.company = ${company} and o.id = m.newest order by total_amt desc, m.phone`
       const list = members.map(({ phone, name, order_cnt, last_at, total_amt }) => ({
@@ -105,8 +107,8 @@ export const marketing: Endpoints<MarketingApi> = {
 
 export function couponsOf({ sql, session }: InCompany, shop: number) {
   return sql<Coupon>`select id, name, ctype, threshold, amount, discount, total, end_date,
-      (select count(*) from shop_orders o where o.company = c.company and o.coupon = c.id and status <> '已取消') as taken,
-      (select count(*) from shop_orders o where o.company = c.company and o.coupon = c.id and status = '已完成') as used
+      (select count(*) from shop_orders o where o.company = c.company and o.coupon = c.id and status not in ${CANCELLED}) as taken,
+      (select count(*) from shop_orders o where o.company = c.company and o.coupon = c.id and status in ${states(ORDER_STATES, 'done')}) as used
     from shop_coupons c where company = ${session.company} and shop = ${shop} order by id desc`
 }
 

@@ -1,6 +1,6 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
 import { Type } from '@sinclair/typebox'
-import { isOpen, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
+import { isOpen, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
@@ -13,6 +13,7 @@ import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { states } from '../../base/database'
 import { settleNoticesOf } from '../../messaging/notices'
 import { setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
@@ -20,6 +21,8 @@ import { found, MOST_LISTED } from '../checks'
 import { dropRecipe, recipeOf } from './catalogue'
 import { edit, view } from './records'
 
+const CANCELLED = states(ORDER_STATES, 'cancelled')
+const WAITING = states(ORDER_STATES, 'waiting')
 export const shopOrdersTables = [
   `create table shop_orders (
     company bigint not null, id bigint not null, shop bigint not null, shop_name text not null, order_no text not null,
@@ -70,11 +73,11 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
       >`
         select count(*) as month, count(case when created_at >= ${today} then 1 end) as n,
           coalesce(sum(case when created_at >= ${today} then total end), 0) as amt, coalesce(sum(total), 0) as earned,
-          (select coalesce(sum(total), 0) from shop_orders where company = ${company} and status <> '已取消'
+          (select coalesce(sum(total), 0) from shop_orders where company = ${company} and status not in ${CANCELLED}
             and created_at >= ${`${monthBefore(month)}-01`} and created_at < ${`${month}-01`}) as earlier,
-          (select count(*) from shop_orders where company = ${company} and status = '待接单') as pending,
+          (select count(*) from shop_orders where company = ${company} and status in ${WAITING}) as pending,
           (select coalesce(max(id), 0) from shop_orders where company = ${company}) as received
-        from shop_orders where company = ${company} and created_at >= ${`${month}-01`} and status <> '已取消'`
+        from shop_orders where company = ${company} and created_at >= ${`${month}-01`} and status not in ${CANCELLED}`
       const { n, amt, earned, earlier, pending, received } = row!
       return {
         today: { n, amt: round(amt) },
@@ -106,7 +109,10 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
         await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
       )
       const { status } = edited(OrderStep, order, body)
-      const missing = order.status === '已取消' && status !== '已取消' ? await missingFor(change, order) : ''
+      const missing =
+        ORDER_STATES[order.status].cancelled && !ORDER_STATES[status].cancelled
+          ? await missingFor(change, order)
+          : ''
       if (missing && !body.confirmed) return { question: `${missing}\n仍要恢复这个订单吗？` }
       await moveOrder(change, order, status)
       return null
@@ -123,7 +129,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
         const orders = await sql<StoredOrder>`select * from shop_orders
           where company = ${session.company} and code = ${body.code.trim()} order by id desc`
         const order = orders.find(isOpen) ?? orders[0] ?? refuse('核销码不存在，请和客户核对')
-        if (!isOpen(order)) refuse(order.status === '已完成' ? '这个核销码已经用过了' : '该订单已取消')
+        if (!isOpen(order)) refuse(ORDER_STATES[order.status].done ? '这个核销码已经用过了' : '该订单已取消')
         await moveOrder({ sql, session }, order, '已完成')
         return order
       })
@@ -143,7 +149,7 @@ export const waitingOrders: Waiting<'shop'> = {
   async find(sql, { company }, most) {
     const rows = await sql<{ no: string; customer: string; items: string; time: string; count: number }>`
       select order_no as no, customer, items, substr(created_at, 1, 16) as time, count(*) over () as count
-      from shop_orders where company = ${company} and status = '待接单' order by id limit ${most}`
+      from shop_orders where company = ${company} and status in ${WAITING} order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
       items: rows.map(({ no, customer, items, time }) => ({ no, customer, items, time })),
@@ -156,9 +162,9 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
   if (status === order.status) return
   await settleNoticesOf(change, '网店', order.order_no)
   let lines: OrderLine[] = JSON.parse(order.lines)
-  const isDone = status === '已完成'
-  if (status === '已取消') lines = await putBack(change, lines)
-  if (order.status === '已取消') lines = await takeFromShelves(change, lines)
+  const isDone = ORDER_STATES[status].done === true
+  if (ORDER_STATES[status].cancelled) lines = await putBack(change, lines)
+  if (ORDER_STATES[order.status].cancelled) lines = await takeFromShelves(change, lines)
   if (isDone && !order.consumed) {
     for (const { id, name, qty } of lines) {
       const note = `订单 ${order.order_no} ${name}×${qty}`

@@ -13,6 +13,7 @@ import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { states } from '../../base/database'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
@@ -107,7 +108,7 @@ export const inspections: Endpoints<InspectionsApi> = {
       // What was accepted of a delivery is in the stock and in the books.
       if (judged.source_type === 'purchase') refuse('来料检验已随到货入库，不能撤回')
       const [waiting] = await sql<InspectionOrder>`update inspection_orders
-        set result = '待检', ok_qty = 0, ng_qty = 0, defect_type = '', note = '', inspector = '', hat = ''
+        set result = ${'待检' satisfies InspectionResult}, ok_qty = 0, ng_qty = 0, defect_type = '', note = '', inspector = '', hat = ''
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(waiting!))
       await settleNoticesOf(change, '质检', judged.qc_no)
@@ -145,7 +146,7 @@ export const waitingInspections: Waiting<'qc'> = {
   async find(sql, { company }, most) {
     const rows = await sql<InspectionOrder & { count: number }>`
       select mat_name, qc_no, batch_no, qty, unit, count(*) over () as count
-      from inspection_orders where company = ${company} and result = '待检' order by id limit ${most}`
+      from inspection_orders where company = ${company} and result in ${states(INSPECTION_STATES, 'waiting')} order by id limit ${most}`
     const items = rows.map(({ mat_name, qc_no, batch_no, qty, unit }) => {
       return { name: mat_name, no: qc_no, batch: batch_no, qty, unit }
     })

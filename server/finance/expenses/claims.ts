@@ -3,7 +3,7 @@ import { SEES_BUDGETS, BUDGETING } from '../../../api/finance/expenses/duties'
 import { PAYING } from '../../../api/purchasing/duties'
 import { notify } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
-import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, DOCUMENT_STATES, stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
   type ClaimsApi,
@@ -21,6 +21,7 @@ import { DAY, dayText, instantOf } from '../../../api/times'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
+import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { firstIdAt } from '../../base/ids'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
@@ -39,6 +40,7 @@ import {
   tellFiler,
 } from './records'
 
+const WAITING = states(DOCUMENT_STATES, 'waits')
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
   dept_id: number
@@ -215,7 +217,7 @@ async function expensesOf(
 async function waitingDocuments({ sql, session }: InCompany) {
   const [all] = await sql<{ count: number; cents: number }>`
     select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from claim_figures
-    where company = ${session.company} and st = '待审批' and handed_on = 0`
+    where company = ${session.company} and st in ${WAITING} and handed_on = 0`
   return { count: all!.count, amt: toYuan(all!.cents) }
 }
 
@@ -228,7 +230,7 @@ async function claimedAlike({ sql, session }: InCompany, rows: readonly Row[]) {
         select no, by_name as by, started_at as at, cents from claim_figures as figures
         join approval_documents as document on document.company = figures.company and document.id = doc
         where figures.company = ${session.company} and doc >= ${firstIdAt(first - NEAR)} and handed_on = 0
-          and figures.st in ('待审批', '已通过')`
+          and figures.st in ${states(DOCUMENT_STATES, 'takes')}`
     : []
   return ({ date, cents, st }: Row) => {
     const isNear = (at: number) => Math.abs(at - instantOf(date)) < NEAR
@@ -256,7 +258,7 @@ export const waitingClaims: Waiting<'expense'> = {
   async find(sql, session, most) {
     if (!holds(session, 'fin.edit')) return { count: 0, items: [] }
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
-      where company = ${session.company} and st = '待审批' and by_id <> ${session.owner ? -1 : session.user}
+      where company = ${session.company} and st in ${WAITING} and by_id <> ${session.owner ? -1 : session.user}
       order by id limit ${most}`
     if (!rows.length) return { count: 0, items: [] }
     return { count: rows[0]!.count, items: rows.map(await expensesNamed({ sql, session })) }

@@ -5,6 +5,8 @@ import type { Payslip } from '../../../api/hr/payroll'
 import { round, sum, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
+import { REPORT_STATES } from '../../../api/production/states'
+import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { monthWages, unpricedWork } from '../../production/structure/process-logs'
@@ -51,7 +53,7 @@ async function accountsOf({ sql, session }: InCompany) {
 export async function whoseReportsWait(reading: InCompany, month: string) {
   const { sql, session } = reading
   const waiting = await sql<{ user: number }>`select distinct user_id as "user" from prod_reports
-    where company = ${session.company} and status = '待确认' and wd <= ${lastDayOf(month)}`
+    where company = ${session.company} and status in ${states(REPORT_STATES, 'waiting')} and wd <= ${lastDayOf(month)}`
   const users = new Set(waiting.map(({ user }) => user))
   return new Set([...(await accountsOf(reading))].flatMap(([no, user]) => (users.has(user) ? no : [])))
 }

@@ -29,11 +29,13 @@ import { notify, readNoticesOf } from '../notices'
 import {
   addressees,
   markRead,
-  publishDue,
   parsed,
   pending,
   publish,
+  publishDue,
+  PUBLISHED,
   recipientsOf,
+  SCHEDULED,
   SCHEDULING,
   seen,
   store,
@@ -54,14 +56,14 @@ export const announcements: Endpoints<AnnouncementsApi> = {
           select a.data, a.readers, r.user_id as own from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
           where a.company = ${company}
-            and (a.st = 'published' or a.user_id = ${user} or a.st = 'scheduled' and ${schedules} = 1)
+            and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)
           order by a.top desc, a.id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
         sql<{ count: number; unread: number; toConfirm: number }>`
           select count(*) as count, count(*) filter (where r.user_id is null) as unread,
             count(*) filter (where r.user_id is null and a.need_read = 1) as "toConfirm" from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
           where a.company = ${company}
-            and (a.st = 'published' or a.user_id = ${user} or a.st = 'scheduled' and ${schedules} = 1)`,
+            and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)`,
       ])
       return {
         list: rows.map((row) => ({
@@ -347,7 +349,7 @@ export async function readFigures(reading: Acting, mostNames: number, newest?: s
   const { sql, session } = reading
   const people = await addressees(reading)
   const rows = await sql<{ data: string }>`select data from announcements
-    where company = ${session.company} and (st = 'published' or user_id = ${session.user})
+    where company = ${session.company} and (st in ${PUBLISHED} or user_id = ${session.user})
     order by id desc limit ${limitOf(newest, Number.MAX_SAFE_INTEGER)}`
   const announcements = rows.map(parsed)
   const readers = await readersSince(reading, announcements.at(-1)?.id ?? 0)
@@ -373,6 +375,6 @@ export async function readFigures(reading: Acting, mostNames: number, newest?: s
 /** How many announcements the caller sees. */
 export async function announcementCount({ sql, session }: Acting) {
   const [all] = await sql<{ count: number }>`select count(*) as count from announcements
-    where company = ${session.company} and (st = 'published' or user_id = ${session.user})`
+    where company = ${session.company} and (st in ${PUBLISHED} or user_id = ${session.user})`
   return all!.count
 }

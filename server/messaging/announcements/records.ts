@@ -2,10 +2,10 @@
 import { isWorking } from '../../../api/org/employee-rules'
 import { type Addressee, addressed } from '../../../api/messaging/announcement-rules'
 import { isEmployee, type Who } from '../../../api/org/who'
-import type { Announcement } from '../../../api/messaging/announcements'
+import { type Announcement, ANNOUNCEMENT_STATES } from '../../../api/messaging/announcements'
 import { instantOf } from '../../../api/times'
 import { type Caller, mayUse } from '../../base/caller'
-import type { Sql } from '../../base/database'
+import { type Sql, states } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { memoryOf } from '../../base/held-rows'
 import { newId } from '../../base/ids'
@@ -16,6 +16,8 @@ import { activeMembers, memberById } from '../../org/people'
 import { audit } from '../../base/audit'
 import { notify } from '../notices'
 
+export const PUBLISHED = states(ANNOUNCEMENT_STATES, 'published')
+export const SCHEDULED = states(ANNOUNCEMENT_STATES, 'scheduled')
 export const announcementsTables = [
   `create table announcements (
     company bigint not null, id bigint not null, user_id bigint not null, st text not null, top bigint not null,
@@ -65,8 +67,8 @@ export const SCHEDULING = { role: 'admin', module: 'notice', edit: true } as con
 /** The announcement, unless it is somebody else's and isn't published yet. */
 export async function seen({ sql, session }: Acting, id: number) {
   const [row] = await sql<{ data: string }>`select data from announcements
-    where company = ${session.company} and id = ${id} and (st = 'published' or user_id = ${session.user}
-      or st = 'scheduled' and ${mayUse(session, SCHEDULING)} = 1)`
+    where company = ${session.company} and id = ${id} and (st in ${PUBLISHED} or user_id = ${session.user}
+      or st in ${SCHEDULED} and ${mayUse(session, SCHEDULING)} = 1)`
   return row ? parsed(row) : refuse('公告不存在')
 }
 
@@ -167,7 +169,7 @@ function unconfirmedRows({ sql, session: { company, user } }: Acting) {
     asked.get(sql) ??
     sql<Unconfirmed>`
       select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
-      where a.company = ${company} and a.need_read = 1 and a.st = 'published' and a.id not in (
+      where a.company = ${company} and a.need_read = 1 and a.st in ${PUBLISHED} and a.id not in (
         select announcement from announcement_reads where company = ${company} and user_id = ${user})
       order by a.id desc`
   if (memoryOf(sql)) asked.set(sql, rows)

@@ -8,11 +8,11 @@ import {
   type Passage,
   Sync,
 } from '../../../api/park/access/doors'
-import { canBeCalled, doorBrandName } from '../../../api/park/access/labels'
+import { canBeCalled, doorBrandName, WHEREABOUTS } from '../../../api/park/access/labels'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import type { Database, Sql } from '../../base/database'
+import { type Database, type Sql, states } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -50,7 +50,7 @@ export const doors: Endpoints<DoorsApi> = {
     async run({ sql, session: { company } }) {
       const [stats] = await sql<AccessStats>`
         select doors.*, passages.*,
-          (select count(*) from visitors where company = ${company} and status = '在厂') as "inFactory"
+          (select count(*) from visitors where company = ${company} and status in ${states(WHEREABOUTS, 'inside')}) as "inFactory"
         from (
           select count(*) as doors, coalesce(max(demo), 0) as demo,
             count(*) filter (where demo = 1 or heard_at > ${Date.now() - SILENCE}) as online

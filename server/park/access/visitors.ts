@@ -1,6 +1,6 @@
 /** The gate's register of visitors, and the host's decision without which nobody is let in. */
 import { isEdit } from '../../../api/edits'
-import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
+import { DECISIONS, WHEREABOUTS, type Whereabouts } from '../../../api/park/access/labels'
 import {
   Decision,
   PassCode,
@@ -14,7 +14,7 @@ import { Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
-import type { Sql } from '../../base/database'
+import { type Sql, states } from '../../base/database'
 import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -47,7 +47,7 @@ export const visitors: Endpoints<VisitorsApi> = {
           case when ${mayUse(session, RUNS_PARK)} = 1 then v.idcard else '' end as idcard
         from visitors v left join members m on m.company = v.company and m.user_id = v.host_id
         where v.company = ${session.company} and v.id in (
-          select id from visitors where company = ${session.company} and status = '在厂' union all
+          select id from visitors where company = ${session.company} and status in ${states(WHEREABOUTS, 'inside')} union all
           select id from (select id from visitors where company = ${session.company} order by id desc limit 300) newest)
         order by v.id desc`
       return visits.map(withHostToday)
@@ -122,7 +122,7 @@ export const visitors: Endpoints<VisitorsApi> = {
     async run({ sql, session: { company }, body: { id } }) {
       const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
       if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
-      await sql`update visitors set status = '已离开', out_time = ${timeText()} where company = ${company} and id = ${id}`
+      await sql`update visitors set status = ${'已离开' satisfies Whereabouts}, out_time = ${timeText()} where company = ${company} and id = ${id}`
       return null
     },
   },
@@ -201,7 +201,7 @@ async function letIn(sql: Sql, visit: StoredVisit) {
   if (isPast(visit)) refuse(`预约的来访时间是 ${visit.visit_at}，通行码已过期，请重新登记`)
   const isHostHere = visit.demo || (await memberById({ sql, session: { company } }, host_id))
   if (!isHostHere) refuse(`${host}已离职，请在访客登记中改选被访人`)
-  await sql`update visitors set status = '在厂', in_time = ${timeText()} where company = ${company} and id = ${id}`
+  await sql`update visitors set status = ${'在厂' satisfies Whereabouts}, in_time = ${timeText()} where company = ${company} and id = ${id}`
   return null
 }
 
@@ -209,7 +209,7 @@ async function letIn(sql: Sql, visit: StoredVisit) {
 async function visitsTo({ sql, session }: InCompany, { userId }: Leaver) {
   const visits = await sql<StoredVisit>`select * from visitors
     where company = ${session.company} and host_id = ${userId ?? 0} and host_id > 0 and approve_status <= 1
-      and status = '预约' order by id`
+      and status in ${states(WHEREABOUTS, 'expected')} order by id`
   return visits.filter((visit) => visit.approve_status === 0 || !isPast(visit))
 }
 

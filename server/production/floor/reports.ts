@@ -10,7 +10,7 @@ import {
 } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
+import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
@@ -20,6 +20,7 @@ import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { states } from '../../base/database'
 import { notify } from '../../messaging/notices'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -28,6 +29,7 @@ import type { Pay } from '../wages'
 import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
+const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 export const reportTables = [
   `create table prod_reports (
     company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
@@ -46,6 +48,8 @@ export const reportTables = [
   `alter table prod_reports add column newest bigint not null default 9007199254740991`,
   // What it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
   `alter table prod_reports add column pay text not null default ''`,
+  `drop index prod_reports_that_wait;
+  create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
 ]
 
 export type ReportColumns = Report &
@@ -74,7 +78,7 @@ export const reports: Endpoints<ReportsApi> = {
           good_qty, bad_qty, remark, wd, hm, status, demo, newest, pay)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${body.remark.trim()}, ${day},
-          ${timeText().slice(11, 16)}, '待确认', 0, ${await newestReport(change)},
+          ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
           ${JSON.stringify(pay)})`
       return null
     },
@@ -117,7 +121,7 @@ export const reports: Endpoints<ReportsApi> = {
       const today = await dayOfShift(reading, workerId(session.user))
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and status = '待确认' order by id limit ${most}`
+            where company = ${session.company} and status in ${UNCONFIRMED} order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
@@ -237,8 +241,8 @@ export const waitingReports: Waiting<'report'> = {
   async find(sql, { company }, most) {
     const rows = await sql<TodoItems['report'] & { count: number }>`
       select wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
-        where company = ${company} and status = '待确认') as count
-      from prod_reports where company = ${company} and status = '待确认' order by id limit ${most}`
+        where company = ${company} and status in ${UNCONFIRMED}) as count
+      from prod_reports where company = ${company} and status in ${UNCONFIRMED} order by id limit ${most}`
     return { count: rows[0]?.count ?? 0, items: rows.map(({ no, op, qty, by }) => ({ no, op, qty, by })) }
   },
 }

@@ -1,6 +1,8 @@
 /** Reports on work orders that wait for a supervisor, who confirms their pay with them. */
 import { stepOfOperation } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
+import { REPORT_STATES } from '../../../api/production/states'
+import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
@@ -11,7 +13,7 @@ import { workerId } from './steps'
 export async function workersUnpaidAt(reading: InCompany, { code }: Routing, step: RoutingStep) {
   const waiting = await reading.sql<Pick<ReportColumns, 'user_id' | 'wo_no' | 'op_id' | 'op_name'>>`
     select distinct user_id, wo_no, op_id, op_name from prod_reports
-    where company = ${reading.session.company} and status = '待确认'`
+    where company = ${reading.session.company} and status in ${states(REPORT_STATES, 'waiting')}`
   const routings = await ROUTINGS.all(reading)
   const workers = new Set<string>()
   for (const { user_id, wo_no, op_id, op_name: name } of waiting) {

@@ -4,17 +4,19 @@
  */
 import { exact } from '../../../api/money'
 import { percentDone } from '../../../api/production/orders/rules'
-import { OPERATION_STATES } from '../../../api/production/states'
+import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
 import type { Report } from '../../../api/production/floor/reports'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
 import { piecesIn } from '../../../api/warehouse/units'
+import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type ReportColumns, reportOf } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
 
+const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 interface Pieces {
   good: number
   bad: number
@@ -38,7 +40,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       const word = query.op || refuse('请指定工序')
       const reported = await sql<Pieces & { wo_no: string; cnt: number }>`
         select wo_no, count(*) as cnt, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
-        where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status = '待确认'
+        where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status in ${UNCONFIRMED}
         group by wo_no`
       const today = { cnt: 0, good: 0, bad: 0 }
       function count(cnt: number, { good, bad }: Pieces, unit?: string) {
@@ -54,7 +56,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       for (const { qty: good, bad, unit } of done) count(1, { good, bad }, unit)
       const waiting = await sql<Pieces & { wo_no: string }>`
         select wo_no, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
-        where company = ${session.company} and op_name = ${word} and status = '待确认' group by wo_no`
+        where company = ${session.company} and op_name = ${word} and status in ${UNCONFIRMED} group by wo_no`
       const recent = await sql<ReportColumns>`
         select * from prod_reports where company = ${session.company} and op_name = ${word}
         order by id desc limit ${MOST_RECENT}`

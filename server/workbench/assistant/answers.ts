@@ -8,8 +8,10 @@ import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
+import { FIELD_RECORD_STATES, REPORT_STATES } from '../../../api/production/states'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
+import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { daysOf } from '../../hr/days'
@@ -148,7 +150,7 @@ async function production(
     counts(worker, day),
   )
   const unconfirmed = await reading.sql<{ user_id: number }>`
-    select user_id from prod_reports where company = ${reading.session.company} and wd = ${today} and status = '待确认'`
+    select user_id from prod_reports where company = ${reading.session.company} and wd = ${today} and status in ${states(REPORT_STATES, 'waiting')}`
   const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter((worker) => counts(worker))
   const on = (wanted: string) => made.filter(({ day }) => day === wanted)
   const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
@@ -195,6 +197,6 @@ async function fieldWork({ sql, session }: Acting, counts: Counts): Promise<DayF
     .map(({ data }): FieldRecord => JSON.parse(data))
     .filter(({ status }) => status !== '已驳回')
   const ofKind = (kind: FieldRecord['kind']) => ({ cnt: records.filter((each) => each.kind === kind).length })
-  const pending = records.filter(({ status }) => status === '待处理').length
+  const pending = records.filter(({ status }) => FIELD_RECORD_STATES[status].waiting).length
   return { pick: ofKind('pick'), in: ofKind('in'), out: ofKind('out'), pending }
 }

@@ -30,7 +30,6 @@ export const OF_TRADES: SideWays = {
     screens: [
       'agPendingPage',
       'agProfilePage',
-      'agRender',
       'agNew',
       'vLeadFile',
       'vLeadEdit',
@@ -76,7 +75,6 @@ export const OF_TRADES: SideWays = {
       await check(page, 'vLeadEdit')
       await tap(page, '返回')
       await tap(page, '返回')
-      await check(page, 'agRender')
       await tap(page, '我的档案')
       await check(page, 'agProfilePage')
       await tap(page, '返回')

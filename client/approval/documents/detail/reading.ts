@@ -9,7 +9,7 @@ import { mapLink } from '../../../kit/links'
 import { callout, card, facts, page, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, doNav, show } from '../../../shell/routing'
+import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
@@ -30,7 +30,11 @@ export async function vDocView(no?: string) {
   }
   c(
     page(
-      { back: ['返回消息', () => doNav('msg')], title: type, sub: `${no} · 抄送查看` },
+      {
+        back: backTo('返回消息', 'vChatList', { vApprovalChat: '返回审批通知' }),
+        title: type,
+        sub: `${no} · 抄送查看`,
+      },
       confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
       card(
         '单据内容',

@@ -23,7 +23,7 @@ import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
-import { c, doNav, here, redraw, show } from '../../../shell/routing'
+import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
@@ -42,8 +42,9 @@ export async function vTodoDetail(no?: string) {
   if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
   const values = await here(typedFacts(doc.source, doc, 0))
   const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
+  const back = backTo('返回待办', 'vTodo', { vApprovalCenter: '返回审批' })
   async function todoAct(ok: boolean, { op } = said.draft) {
-    await ((await decide(doc, ok, op)) ? doNav('todo') : redraw())
+    await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
   const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
   const onward =
@@ -56,7 +57,7 @@ export async function vTodoDetail(no?: string) {
 
   return c(
     page(
-      { back: ['返回待办', () => doNav('todo')], title: TITLES[doc.source], tools: statusTag(doc.st) },
+      { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
       card('', facts(...values, ['单据编号', no])),
       card(
         link('审批流程 ›', () => show('vFlowInfo', no)),

@@ -11,7 +11,7 @@ import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redrawInPlace } from '../../../shell/routing'
+import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { costsLocked } from '../../orders/pieces'
@@ -23,8 +23,7 @@ export async function vSemiCost() {
   const [goods] = await ready([], apiGet('/mat/semi-costs'))
   if (!goods) return c(page(head, costsLocked()))
   const sourced = goods.filter(({ auto }) => auto.source).length
-  const adopt = () =>
-    saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值', next: redrawInPlace })
+  const adopt = () => saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值', next: redraw })
   c(
     page(
       head,

@@ -16,7 +16,7 @@ import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, redrawInPlace } from '../../../shell/routing'
+import { c, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
@@ -54,7 +54,7 @@ export async function vStepAction(lineId: string, id: number) {
   const save = ({ reason, ...times }: typeof stop.draft) =>
     saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {
       done: ({ min }) => `已登记：${reason ?? '其他'} ${min} 分钟`,
-      next: redrawInPlace,
+      next: redraw,
     })
   // A downtime record that is being typed stays as it is.
   const setStepState = (st: RunState) =>

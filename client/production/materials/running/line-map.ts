@@ -14,7 +14,7 @@ import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, redrawInPlace, show } from '../../../shell/routing'
+import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -93,7 +93,7 @@ function stationsOf({ line, feeds }: FedLine): Station[] {
 function lineToggle({ id, name }: Line, st: RunState) {
   return saved(apiPost('/mat/step-state', { line: id, st }), {
     done: `${name} 已设为全部${st}`,
-    next: redrawInPlace,
+    next: redraw,
   })
 }
 

@@ -21,7 +21,7 @@ import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, here, redrawInPlace, show } from '../../../shell/routing'
+import { c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -120,7 +120,7 @@ function pickLog(picks: ConsumablePick[]) {
 async function pickOne({ mat, name, unit }: PickRow) {
   const done = ({ qty }: { qty: number }) => `已领用：${name} ${qty}${unit}（原料仓 −，线边仓 +）`
   await here(saved(apiPost('/mat/pick', { mat, unit }), { done }))
-  await redrawInPlace()
+  await redraw()
 }
 
 async function pickAll() {
@@ -129,7 +129,7 @@ async function pickAll() {
       done: ({ moved, skipped }) => `已补领 ${moved} 种${skipped ? `，${skipped} 种原料仓不足` : ''}`,
     }),
   )
-  await redrawInPlace()
+  await redraw()
 }
 
 type Demand = ReturnType<typeof materialDemand>

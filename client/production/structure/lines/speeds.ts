@@ -17,15 +17,29 @@ import { saved } from '../../../shell/saving'
 import { gone, stack } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
+interface Speeds {
+  line: NonNullable<ReturnType<typeof lineOf>>
+  /** What stands on the back end. Adding and removing a step change it at once. */
+  stored: StepSpeed[]
+  /** One form for each step. */
+  rows: StepRow[]
+  added: ReturnType<typeof newStepForm>
+  editor: Editor
+}
+type StepRow = ReturnType<typeof stepRow>
+
 export async function vStepCfg(id: string) {
   await ready([WORKSHOPS, LINES])
   const line = lineOf(id)
   if (!line) return gone('产线')
-  /** What stands on the back end. Adding and removing a step change it at once. */
-  let stored = line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
-  const editor = new Editor()
-  const rows = stored.map(stepRow)
-  const fresh = form({
+  const stored = line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
+  const rows = stored.map((step) => stepRow(step, () => draw(speeds)))
+  const speeds: Speeds = { line, stored, rows, added: newStepForm(), editor: new Editor() }
+  draw(speeds)
+}
+
+const newStepForm = () =>
+  form({
     name: field.text('新增工序', {
       hint: inTrade('新增工序名，如 压纹', '新增工序名，如 包装'),
       max: 40,
@@ -33,91 +47,88 @@ export async function vStepCfg(id: string) {
     }),
   })
 
-  const stepAdd = ({ name }: { name: string }) =>
-    saved(apiPost('/line/step/add', { id, name }), {
-      next(made) {
-        const step = { id: made.id, name, speed: 0, unit: '件/小时' }
-        stored = [...stored, step]
-        rows.push(stepRow(step))
-        fresh.reset()
-        draw()
+function stepRow({ id, name, speed, unit }: StepSpeed, draw: () => void) {
+  const fields = {
+    name: field.text('工序名', { value: name, max: 40 }),
+    speed: field.number('速度', { value: speed || undefined, min: 0 }),
+    unit: field.text('单位', { value: unit, max: 20 }),
+  }
+  return Object.assign(form(fields, draw), { id })
+}
+
+function draw(speeds: Speeds) {
+  const { line, rows, added } = speeds
+  const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
+  const slowest = bottleneckOf(steps)
+  const entry = (row: StepRow, at: number) =>
+    html`<div class="line plant-three" role="group" aria-label="第 ${at + 1} 道">
+      ${row.fields()}
+      <button
+        class="off"
+        aria-label="删除第 ${at + 1} 道"
+        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => removeStep(speeds, row))}
+      >
+        ✕
+      </button>
+    </div>`
+  c(
+    page(
+      {
+        back: ['返回配置', () => show('vLineSetup')],
+        title: html`${line.name} · 工序与速度`,
+        sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
       },
-    })
-
-  function stepDel(removed: StepRow) {
-    if (rows.length <= 1) return toast('至少保留一道工序', false)
-    return saved(apiPost('/line/step/del', { id, step: removed.id }), {
-      next() {
-        stored = stored.filter((step) => step.id !== removed.id)
-        rows.splice(rows.indexOf(removed), 1)
-        draw()
-      },
-    })
-  }
-
-  async function stepSave() {
-    const steps: StepSpeed[] = []
-    for (const row of rows) {
-      const entered = await row.complete()
-      if (!entered) return
-      steps.push({ ...entered, id: row.id, speed: entered.speed ?? 0 })
-    }
-    await saved(apiPost('/line/steps', { id, ...editor.edit({ steps: stored }, { steps }) }), {
-      done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,
-      next: () => show('vLineSetup'),
-    })
-  }
-
-  function stepRow({ id, name, speed, unit }: StepSpeed) {
-    const fields = {
-      name: field.text('工序名', { value: name, max: 40 }),
-      speed: field.number('速度', { value: speed || undefined, min: 0 }),
-      unit: field.text('单位', { value: unit, max: 20 }),
-    }
-    return Object.assign(
-      form(fields, (): void => draw()),
-      { id },
-    )
-  }
-  type StepRow = ReturnType<typeof stepRow>
-
-  function draw(): void {
-    const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
-    const slowest = bottleneckOf(steps)
-    const entry = (row: StepRow, at: number) =>
-      html`<div class="line plant-three" role="group" aria-label="第 ${at + 1} 道">
-        ${row.fields()}
-        <button
-          class="off"
-          aria-label="删除第 ${at + 1} 道"
-          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => stepDel(row))}
-        >
-          ✕
-        </button>
-      </div>`
-    c(
-      page(
-        {
-          back: ['返回配置', () => show('vLineSetup')],
-          title: html`${line!.name} · 工序与速度`,
-          sub: html`${id} · ${workshopOf(line!.wsId)?.name ?? '—'}`,
-        },
-        callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
-        card(
-          '',
-          stack(
-            repeat(rows, (row) => row, entry),
-            fresh.fields(),
-            button('＋ 加工序', () => fresh.submit(stepAdd)),
-          ),
+      callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
+      card(
+        '',
+        stack(
+          repeat(rows, (row) => row, entry),
+          added.fields(),
+          button('＋ 加工序', () => addStep(speeds)),
         ),
-        notes(
-          html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-          `8 小时产能：${fmt(lineCapacity({ steps }))}`,
-        ),
-        button('保存工序与速度', stepSave, 'main'),
       ),
-    )
+      notes(
+        html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
+        `8 小时产能：${fmt(lineCapacity({ steps }))}`,
+      ),
+      button('保存工序与速度', () => saveSpeeds(speeds), 'main'),
+    ),
+  )
+}
+
+const addStep = (speeds: Speeds) =>
+  speeds.added.submit(({ name }) =>
+    saved(apiPost('/line/step/add', { id: speeds.line.id, name }), {
+      next({ id }) {
+        const step = { id, name, speed: 0, unit: '件/小时' }
+        speeds.stored.push(step)
+        speeds.rows.push(stepRow(step, () => draw(speeds)))
+        speeds.added.reset()
+        draw(speeds)
+      },
+    }),
+  )
+
+function removeStep(speeds: Speeds, { id }: StepRow) {
+  if (speeds.rows.length <= 1) return toast('至少保留一道工序', false)
+  return saved(apiPost('/line/step/del', { id: speeds.line.id, step: id }), {
+    next() {
+      speeds.stored = speeds.stored.filter((step) => step.id !== id)
+      speeds.rows = speeds.rows.filter((row) => row.id !== id)
+      draw(speeds)
+    },
+  })
+}
+
+async function saveSpeeds({ line: { id }, stored, rows, editor }: Speeds) {
+  const steps: StepSpeed[] = []
+  for (const row of rows) {
+    const entered = await row.complete()
+    if (!entered) return
+    steps.push({ ...entered, id: row.id, speed: entered.speed ?? 0 })
   }
-  draw()
+  await saved(apiPost('/line/steps', { id, ...editor.edit({ steps: stored }, { steps }) }), {
+    done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,
+    next: () => show('vLineSetup'),
+  })
 }

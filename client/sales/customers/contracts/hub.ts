@@ -20,7 +20,7 @@ import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, here, redrawInPlace, show } from '../../../shell/routing'
+import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, loadDirectory } from '../records'
@@ -51,7 +51,7 @@ export async function vContractsHub() {
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
   const due = totals.即将到期.count + labourDue
   const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)
-  const choose = (key: Tab) => ((tab = key), redrawInPlace())
+  const choose = (key: Tab) => ((tab = key), redraw())
   let summaries: Record<number, NodeSummary> = {}
 
   function draw() {

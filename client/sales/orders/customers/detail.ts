@@ -9,7 +9,7 @@ import { card, facts, page } from '../../../kit/page'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
 import { ownerFact } from '../../customers/archive/owners'
@@ -17,7 +17,7 @@ import { productsSection } from '../../customers/archive/products'
 import { visitsSection } from '../../customers/archive/visits'
 import { contractsSection } from '../../customers/contracts/pieces'
 import { dialAddress } from '../../customers/pieces'
-import { orderTable, paymentTable, toCustomers } from '../pieces'
+import { orderTable, paymentTable } from '../pieces'
 import { creditColour, creditUse, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
@@ -35,7 +35,11 @@ export async function vCustomerDetail(id: string) {
   ${/\d/.test(phone) ? html`<a class="link" href=${dialAddress(phone)}>📞 拨打</a>` : nothing}`
   c(
     page(
-      { back: toCustomers(), title: html`🏬 ${name}`, sub: customerTags(customer) },
+      {
+        back: backTo('返回客户档案', 'openCustomers', { vAging: '返回账龄' }),
+        title: html`🏬 ${name}`,
+        sub: customerTags(customer),
+      },
       html`<div class="two">
         ${card(
           '',

@@ -1,0 +1,28 @@
+/** A screen that no way leads to works, and passes every other test, but nobody sees it. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { SCREEN_NAMES } from '../scripts/screen-names.mjs'
+
+const sources = readdirSync('client', { recursive: true, encoding: 'utf8' })
+  .filter((file) => file.endsWith('.ts') && !/\.test\.ts$|screen-rights\.ts$/.test(file))
+  .map((file) => readFileSync(`client/${file}`, 'utf8'))
+
+/** What a page's ‹ names doesn't count: it is how one leaves the pages behind a screen. */
+const BACK = /backTo\([^()]*$|back: \[[^\]]*$/
+
+function isLedTo(screen: string) {
+  return sources.some((text) => {
+    const own = text.search(RegExp(`function ${screen}\\b`))
+    const ownEnd = text.indexOf('\n}', own)
+    return [...text.matchAll(RegExp(`'${screen}'`, 'g'))].some(
+      ({ index }) =>
+        !(own >= 0 && index > own && index < ownEnd) &&
+        !BACK.test(text.slice(Math.max(0, index - 200), index)),
+    )
+  })
+}
+
+test('every screen is opened from another one, or by a link', () => {
+  expect(SCREEN_NAMES).toContain('vWms')
+  expect(SCREEN_NAMES.filter((screen) => !isLedTo(screen))).toEqual([])
+})

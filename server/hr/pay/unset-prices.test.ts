@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { thisMonth } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openPlant } from '../../testing/plant'
+
+const app = await shareTestApp()
+
+test('pay and margins name the steps that were paid before anybody had set their price', async () => {
+  const { post, get, dispatch, order } = await openPlant(app, 7160)
+  await post('/hr/emp/enrol')
+  // The shelf's routing says what cutting pays; nobody has said it of welding.
+  for (const [made, name] of [
+    ['货架', '裁切'],
+    ['托盘', '焊接'],
+  ] as const) {
+    // prettier-ignore
+    const no = await dispatch(made, 100, name)
+    const [{ id }] = (await order(no)).ops
+    await post('/prod/op/start', { no, id }, 'manager')
+    await post('/prod/op/report', { no, id, qty: 100 }, 'manager')
+  }
+  expect(await get('/prod/wo/margins')).toMatchObject({
+    unset: ['焊接'],
+    rows: [{ operations: 12 }, { operations: 50 }],
+  })
+  const basis = await get(`/hr/pay/basis?month=${thisMonth()}`)
+  expect(basis.flatMap(({ unset = [] }: { unset?: string[] }) => unset)).toEqual(['焊接'])
+})
