@@ -19,7 +19,7 @@ import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { welcomeNewPassword } from '../base/guesses'
+import { markOf, welcomeNewPassword } from '../base/guesses'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
@@ -233,9 +233,10 @@ export const accounts: Endpoints<AccountsApi> = {
     right: 'member',
     body: PasswordChange,
     async steps({ sql, change, session, body }) {
-      await countAttempt(change, `password ${session.user}`, { most: 10, minutes: 10 })
       const [user] = await sql<{ password: string; login: string }>`
         select password, coalesce(account, phone, '') as login from users where id = ${session.user}`
+      const tries = `password ${session.user}${markOf(user?.password)}`
+      await countAttempt(change, tries, { most: 10, minutes: 10 })
       if (!user || !(await passwordFits(body.oldPwd, user.password))) return refuse('原密码不正确')
       if (body.newPwd === body.oldPwd) refuse('新密码不能与原密码相同')
       const hash = await hashPassword(body.newPwd)
