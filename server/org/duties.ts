@@ -11,7 +11,7 @@ export type Leaver = Pick<Employee, 'no' | 'userId' | 'name'>
 
 interface Duty {
   /** Names what of this kind depends on the person. */
-  find(reading: InCompany, person: Leaver): Promise<string[]>
+  find(reading: Acting, person: Leaver): Promise<string[]>
   /** Missing where the company's owner stands in by themselves. */
   pass?: {
     right: Right
