@@ -82,6 +82,7 @@ export const accounts: Endpoints<AccountsApi> = {
         await sql`insert into members (company, user_id, name, role, dept, status)
           values (${session.company}, ${id}, ${name}, ${role}, ${dept}, ${body.st === '启用'})`
         await sql`delete from invites where company = ${session.company} and phone = ${phone}`
+        await welcomeNewPassword(sql, id)
         await linkRecords(sql, session.company)
         await logOrg(sql, session, '员工', '新增账号', name, `${account} · ${body.r}`)
         await audit(

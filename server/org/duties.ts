@@ -2,7 +2,7 @@
 import type { Employee } from '../../api/org/people'
 import { mayUse, type Right } from '../../api/rights'
 import { refuse } from '../base/refusal'
-import type { Acting, InCompany } from '../base/lists'
+import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { memberById, type Person } from './people'
 

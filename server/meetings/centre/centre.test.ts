@@ -313,7 +313,7 @@ test('a meeting is open to its host, its attendees, who is invited, and administ
   await admin('POST /hr/emp/enrol')
   const secret = await host({ title: '裁员讨论', attendees: [1] })
   const toPass = async (who: typeof staff) =>
-    (await who('GET /hr/emp/duties?user=3')).data.duties.find(({ what }: any) => what === '会议').names
+    (await who('GET /hr/emp/duties?user=3')).data!.duties.find(({ what }: any) => what === '会议')!.names
   expect([await toPass(admin), await toPass(manager)]).toEqual([['裁员讨论'], [`${today} 10:00`]])
   await staff('POST /meet/session/del', { id: secret })
 })
