@@ -87,7 +87,7 @@ onSqlite.each(['older-factory', 'older-rows'])(
   async (name) => {
     const app = await openTestApp(await olderData(name))
     const advice =
-      'Older rows lack this. Give it to them by an entry in their subsystem’s `upgrades`, or make the field optional ' +
+      'Older rows don’t fit. Bring them into today’s form by an entry in their subsystem’s `upgrades`, or make the field optional ' +
       '(docs/reference.md, "Rows that are stored already")'
     expect(await misfits(app.database), advice).toEqual([])
     await app.close()

@@ -34,6 +34,9 @@ const isSameThing = (one: string, other: string) =>
   one === other ||
   (PIECES.includes(one) && PIECES.includes(other) && [one, other].some((each) => PIECE.includes(each)))
 
+/** Whether both are names of one unit, or its multiples: 吨 and kg, but not 件 and 张. */
+export const isSameUnit = (one: string, other: string) => sizeOf(one).unit === sizeOf(other).unit
+
 /** Of two units for the same pieces, the one that says more: 把 rather than 件. */
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one

@@ -6,9 +6,8 @@ import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
 import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
-import { operationsAt, stepUnit } from '../../api/production/structure/routing-rules'
+import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import { shortTime } from '../../api/times'
-import { inUnit } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import { memberById } from '../org/people'
@@ -54,10 +53,11 @@ async function orderNamed(reading: InCompany, at: AtStep, wo?: string): Promise<
 
 async function isPaidAt(reading: InCompany, order: Stored<'workOrders'>, { routing, step }: AtStep) {
   const logs = await PROCESS_LOGS.all(reading, { of: order.no })
-  const unit = stepUnit(routing, step)
+  const at = { routing, step }
   const plan = sum(operationsAt(order.ops, routing, step), ({ qty }) => qty) || order.qty
   const paid = logs.filter((log) => isLoggedAt(log, step) && log.by !== NOBODY)
-  return piecesOf(paid, unit) >= (inUnit(plan, order.unit, unit) ?? plan)
+  const whole = inStepUnit(at, plan, order.unit)
+  return whole !== undefined && piecesOf(paid, stepUnit(routing, step), at) >= whole
 }
 
 interface Entered {

@@ -60,6 +60,9 @@ test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper
 /** An order, the routing's batch, what its step makes of that, a report at the step, and how much of the order it is. */
 test.each([
   [500, '本', 10, '本', 160, '张', 4000, 250],
+  [500, '件', 10, '件', 160, '张', 4000, 250],
+  [500, '件', 100, '件', 98, '张', 250, 250],
+  [500, '本', 10, '件', 160, '张', 4000, 250],
   [10, '箱', 1, '箱', 12, '瓶', 12, 1],
   [10, '箱', 1, '瓶', 1, '瓶', 12, undefined],
   [1, '万本', 10, '本', 10, '本', 5000, 0.5],
@@ -96,3 +99,57 @@ test.each([
     expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: ordered, st: '已完工' })
   },
 )
+
+/**
+ * The price of a standard operation, the unit of the order's 500 pieces, what the routing's step counts in and pays, and
+ * what the whole order earns. Where nobody can tell the price in the order's unit, its planner is asked for one.
+ */
+test.each([
+  ['', 0, '本', '', 0, 60],
+  ['张', 0.3, '本', '', 0, 150],
+  ['万张', 400, '张', '', 0, 20],
+  ['吨', 300, 'kg', '', 0, 150],
+  ['件', 0.2, 'PCS', '', 0, 100],
+  ['令', 20, '张', '', 0, '每张'],
+  ['箱', 5, '瓶', '', 0, '每瓶'],
+  ['坨', 5, 'kg', '', 0, '每kg'],
+  ['张', 0.3, '本', '张', 0, '每本'],
+  ['', 0, '本', '张', 0.05, '每本'],
+  ['令', 20, '本', '本', 0.4, 200],
+])('a price for one %s of ¥%d pays 500 %s of a step in %s at ¥%d: %s', async (...line) => {
+  const [priced, wage, unit, counted, rate, earned] = line
+  const { post, get } = await openPlant()
+  if (priced) await post('/routing/save', { name: '加工', wage_type: 'piece', unit: priced, wage })
+  const step = { ...PLAIN, ...PLACE, name: '加工', rate, energy: { type: '电', rate: 1 } }
+  if (counted) await post('/route/save', { prod: '货', base: 1, unit: counted, steps: [step] })
+  const items = [{ product_code: 'G', product_name: '货', unit, qty: 500, price: 1 }]
+  const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
+  const { order_no } = await post('/so/save', { ...head, items })
+  const plan = { order: order_no, qty: 500, unit, machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const operation = { no, name: '加工', machine: '', owner: '李小满', ownerId: 3, qty: 500 }
+  if (typeof earned === 'string')
+    await expect(post('/prod/op/add', operation)).rejects.toThrow(`请填写${earned}的工价`)
+  const { ops } = await post('/prod/op/add', { ...operation, rate: 0.04 })
+  const { id } = ops[0]
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 500 })
+  expect((await get(`/prod/wo?no=${no}`)).wages).toEqual({ [id]: typeof earned === 'string' ? 20 : earned })
+})
+
+test('a standard price has to fit the unit in which a routing counts the operation, whichever was there first', async () => {
+  const { post, get } = await openPlant()
+  const step = { ...PLAIN, ...PLACE, name: '开纸', energy: { type: '电', rate: 1 } }
+  const routing = { prod: '画册', base: 1, unit: '张', steps: [step] }
+  const price = { name: '开纸', wage_type: 'piece', unit: '令', wage: 20 }
+  await post('/routing/save', price)
+  await expect(post('/route/save', routing)).rejects.toThrow('请填写该工序每张的工价')
+  await post('/routing/apply', { code: 'print' })
+  await post('/route/save', routing)
+  await expect(post('/routing/save', price)).rejects.toThrow('按「张」计算')
+
+  await post('/route/save', { ...routing, unit: '套', steps: [{ ...step, name: '覆膜' }] })
+  await post('/routing/apply', { code: 'print' })
+  const units = (await get('/routing/list')).list.map(({ name, unit }: any) => name + unit)
+  expect(units).toEqual(expect.arrayContaining(['开纸张', '覆膜套', '装订本']))
+})

@@ -1,20 +1,22 @@
 /** What work earns, whichever way it is reported. */
 import { PIECE_RATE } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import type { Operation } from '../../api/production/orders/work-orders'
+import {
+  type Piecework,
+  pieceRate,
+  type StandardPrice,
+  unfitPrice,
+} from '../../api/production/structure/piece-rates'
 import type { PayMode } from '../../api/production/structure/routings'
-import { stepUnit, wageOf, workedWage } from '../../api/production/structure/routing-rules'
-import { inUnit, isPiece, piecesIn } from '../../api/warehouse/units'
+import { wageOf, workedWage } from '../../api/production/structure/routing-rules'
+import { piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import { refuse } from '../base/refusal'
 import type { AtStep } from './orders/at-step'
 
-interface Earning {
+interface Earning extends Piecework {
   at?: AtStep
-  op?: Operation
-  /** What the operation is called. */
-  name: string
   qty: number
-  unit: string
   /** Without them, or with 0, time pay goes by the step's standard hours. */
   hours?: number
 }
@@ -29,29 +31,23 @@ export interface Pay {
 }
 
 /**
- * How many units of a price one piece is. A library began with one unit for all its operations, so the price of a sheet is
- * also that of a book where books are bound. Nobody can tell sheets in reams.
+ * As the routing's step says. Without that, by the price that was named for the operation, or else by the rate for any
+ * piece. Refuses where the price was named in a unit that nobody can tell in that of the work.
  */
-function unitsPaid(unit: string, priced: string) {
-  const converted = inUnit(1, unit, priced)
-  if (converted !== undefined) return converted
-  return [unit, priced].every(isPiece) ? piecesIn(unit) / piecesIn(priced) : 0
-}
-
-/** As the routing's step says. Without that, by the company's standard operation, or else by the rate for any piece. */
-export async function payFor(reading: InCompany, { at, op, name, qty, unit, hours }: Earning): Promise<Pay> {
-  const step = at?.step
-  const isPriced = step && (step.mode !== '计件' || (step.rate && unit === stepUnit(at.routing, step)))
-  if (isPriced) {
+export async function payFor(reading: InCompany, { qty, hours, ...work }: Earning): Promise<Pay> {
+  const step = work.at?.step
+  if (step && step.mode !== '计件') {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
     return { mode: step.mode, rate: step.rate, wage }
   }
-  const standard = await reading.sql<{ id: number; name: string; wage: number; unit: string }>`
-    select id, name, wage, unit from standard_operations
-    where company = ${reading.session.company} and wage_type = 'piece' and (id = ${op?.price ?? 0} or name = ${name})`
-  // An operation keeps its price, whatever that is called by now.
-  const price = standard.find(({ id }) => id === op?.price) ?? standard[0]
-  const named = price && price.wage * unitsPaid(unit, price.unit)
-  const rate = named || PIECE_RATE * piecesIn(unit)
-  return { mode: '计件', rate, wage: round(qty * rate), unset: named ? undefined : true }
+  const named = pieceRate(work, await standardPrices(reading, work))
+  if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
+  const rate = named ?? PIECE_RATE * piecesIn(work.unit)
+  return { mode: '计件', rate, wage: round(qty * rate), unset: named === undefined || undefined }
 }
+
+/** What the company's library says of this operation. */
+export const standardPrices = (reading: InCompany, { op, name }: Pick<Piecework, 'op' | 'name'>) =>
+  reading.sql<StandardPrice>`
+    select id, name, wage_type, wage, unit from standard_operations
+    where company = ${reading.session.company} and (id = ${op?.price ?? 0} or name = ${name}) order by seq`

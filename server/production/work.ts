@@ -16,7 +16,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
-import { asTyped, inUnit, piecesIn } from '../../api/warehouse/units'
+import { asTyped, inUnit, isSameUnit, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
@@ -242,7 +242,7 @@ export async function countOnOrder(
 /** How a report's pieces are told in the unit in which an operation of the order is planned, and the other way round. */
 function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: string) {
   // Whoever planned more than the order's pieces has planned sheets, as the step counts them.
-  const isOwnPlan = at && op && op.qty > order.qty && inUnit(1, unit, order.unit) === undefined
+  const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
   if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
   return {
     inOrder: (pieces: number) =>

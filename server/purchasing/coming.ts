@@ -1,6 +1,5 @@
-/** What both books of purchase orders will still bring. */
+/** What both books of purchase orders hold, and what they will still bring. */
 import { round } from '../../api/money'
-import { rest } from '../../api/purchasing/amounts'
 import type { AwaitedApi } from '../../api/purchasing/orders/arrivals'
 import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states'
 import type { Endpoints } from '../base/endpoints'
@@ -8,9 +7,46 @@ import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
 import { stockRowOf, stockRows } from '../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../warehouse/stock-units'
-import { awaitedLines } from './hub/records'
+import { hubLines } from './hub/records'
 import { sentBackGoods } from './orders/arrivals'
-import { purchased, PURCHASES } from './orders/orders'
+import { purchased } from './orders/orders'
+
+/** A line of an order, whichever office has placed it. */
+interface Ordered {
+  no: string
+  /** YYYY-MM-DD. */
+  at: string
+  /** Goods that the stock doesn't know yet have no code. */
+  sku: string
+  mat: string
+  unit: string
+  price: number
+  /** What is bought, without what was given up. */
+  qty: number
+  toCome: number
+  /** Whether the supplier has the order. One that waits for its approval isn't bought yet. */
+  placed: boolean
+  /** The line's number in the warehouse's book. */
+  iid?: number
+}
+
+/** The lines that will still bring goods, and those that were ordered in that month. */
+export async function orderedLines(reading: InCompany, month?: string): Promise<Ordered[]> {
+  const own = (await purchased(reading)).map(({ st, got, price = 0, ...line }) => {
+    return {
+      ...line,
+      price,
+      toCome: stillToCome({ ...line, st, got }),
+      placed: PURCHASE_STATES[st].placed === true,
+    }
+  })
+  const ofHub = (await hubLines(reading, month)).map(
+    ({ no, at, sku, name: mat, unit, price, bought, toReceive }) => {
+      return { no, at, sku, mat, unit, price, qty: bought, toCome: toReceive, placed: true }
+    },
+  )
+  return [...own, ...ofHub].filter(({ at, toCome }) => toCome || (month && at.startsWith(month)))
+}
 
 export const awaited: Endpoints<AwaitedApi> = {
   'GET /pur/awaited': {
@@ -19,16 +55,10 @@ export const awaited: Endpoints<AwaitedApi> = {
       const { sku = '' } = reading.query
       const goods = await stockRowOf(reading, sku)
       if (!goods) return []
-      const own = (await PURCHASES.open(reading)).filter(
-        (line) => line.sku === sku && PURCHASE_STATES[line.st].awaited,
+      const lines = (await orderedLines(reading)).filter(
+        (line) => line.placed && (line.sku ? line.sku === sku : line.mat === goods.name),
       )
-      const ofHub = (await awaitedLines(reading)).filter(
-        (line) => line.toReceive && (line.sku ? line.sku === sku : line.name === goods.name),
-      )
-      return [
-        ...own.map(({ iid, no, mat, unit, qty, got }) => ({ iid, no, mat, unit, qty: rest(qty, got) })),
-        ...ofHub.map(({ no, name, unit, toReceive }) => ({ no, mat: name, unit, qty: toReceive })),
-      ]
+      return lines.map(({ iid, no, mat, unit, toCome: qty }) => ({ iid, no, mat, unit, qty }))
     },
   },
 }
@@ -52,15 +82,12 @@ export async function goodsToCome(reading: InCompany) {
       coming.set(sku, { qty: before, unconverted: [...(unconverted ?? []), `${qty} ${unit}`] })
     else coming.set(sku, { qty: round(before + converted, 6), unconverted })
   }
-  for (const line of await purchased(reading)) await add(line.sku, stillToCome(line), line.unit)
-
+  const named = byOwnName([...known.values()])
+  for (const { sku, mat, toCome, unit } of await orderedLines(reading)) {
+    const code = sku || named.get(mat)?.sku
+    if (code) await add(code, toCome, unit)
+  }
   // Until somebody has decided otherwise, rejected goods are exchanged. Bought anew, they would come twice.
   for (const { sku, qty, unit } of await sentBackGoods(reading)) await add(sku, qty, unit)
-
-  const named = byOwnName([...known.values()])
-  for (const { sku, name, unit, toReceive } of await awaitedLines(reading)) {
-    const goods = sku ? known.get(sku) : named.get(name)
-    if (goods) await add(goods.sku, toReceive, unit)
-  }
   return coming
 }

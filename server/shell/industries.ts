@@ -84,10 +84,22 @@ export const industries: Endpoints<IndustriesApi> = {
   'GET /ind/list': { right: 'everyone', run: async () => ({ list: INDUSTRIES }) },
 }
 
-/** Begins a new company's library of operations, measured in the industry's first unit. */
-export async function beginOperations(sql: Sql, company: number, { op_names, units }: Industry) {
-  const unit = units.split(',')[0]!
+/** What these operations make is no longer counted in the industry's first unit. */
+const MADE_AS: Record<string, string> = { 装订: '本', 检验包装: '本' }
+
+/**
+ * Begins a company's library of operations. Each is measured in the unit in which the company's routings count it, if there
+ * are any, or else in that of the industry.
+ */
+export async function beginOperations(
+  sql: Sql,
+  company: number,
+  { op_names, units }: Industry,
+  counted: ReadonlyMap<string, string> = new Map(),
+) {
+  const first = units.split(',')[0]!
   for (const [at, name] of op_names.entries()) {
+    const unit = counted.get(name) ?? MADE_AS[name] ?? first
     await sql`insert into standard_operations (company, id, seq, name, unit)
       values (${company}, ${newId()}, ${at + 1}, ${name}, ${unit})`
   }

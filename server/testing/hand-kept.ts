@@ -43,6 +43,13 @@ export async function openBooks(app: TestApp, company: number) {
     }
   }
 
+  /** The checks of the books' health that find something missing. */
+  async function faults() {
+    const { items } = await get('/fin/health')
+    const isOpen = ({ state }: { state: string }) => state !== 'ok' && state !== 'na'
+    return items.filter(isOpen).map(({ name }: { name: string }) => name) as string[]
+  }
+
   function voucher(debit: string, credit: string, amount: number, summary: string) {
     const items = [
       { code: debit, debit: amount, credit: 0 },
@@ -87,5 +94,18 @@ export async function openBooks(app: TestApp, company: number) {
     await post('/so/deliver', { order_id })
     return order_no as string
   }
-  return { ...opened, months, keep, keptOn, expectAlike, voucher, supplier, buy, invoice, customer, sell }
+  return {
+    ...opened,
+    months,
+    keep,
+    keptOn,
+    expectAlike,
+    faults,
+    voucher,
+    supplier,
+    buy,
+    invoice,
+    customer,
+    sell,
+  }
 }

@@ -18,6 +18,7 @@ import type { Control, DeviceState } from '../../api/park/office'
 import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
 import type { Shift } from '../../api/production/floor/shifts'
+import type { Factory, FactoryOperation } from '../../api/production/structure/factories'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { Review } from '../../api/sales/customers/reviews'
 import type { Device } from '../../api/shell/session'
@@ -50,6 +51,7 @@ export interface StoredJson {
   'ding_approvals.data': DingApproval
   'ding_punches.data': DingPunch
   'employees.data': Employee
+  'factory_nodes.data': { name: string } & Partial<FactoryOperation & Pick<Factory, 'addr' | 'remark'>>
   'field_records.data': FieldRecord
   'fin_invoices.data': Omit<FinanceInvoice, 'expense_id'>
   'fin_vouchers.names': Record<string, string | number>
@@ -82,28 +84,28 @@ const ROOT = join(import.meta.dirname, '../..')
  * but required in type 'ChainOrder'". The compiler knows JSON as a type too: that of its very values.
  */
 export async function misfits({ sql }: Database) {
-  const all = (table: string) => {
+  const rowsOf = (table: string) => {
     const text = [`select * from ${table}`]
     return sql<Record<string, unknown>>(Object.assign(text, { raw: text }))
   }
   const places: string[] = []
   const lines: string[] = []
   for (const { name } of await sql<{ name: string }>`select name from sqlite_schema where type = 'table'`)
-    for (const row of await all(name))
+    for (const row of await rowsOf(name))
       for (const [column, value] of Object.entries(row)) {
         if (typeof value !== 'string' || !isJson(value)) continue
         const place = name === 'list_rows' ? String(row.list) : `${name}.${column}`
         places.push(place)
         lines.push(`fits<(Lists & StoredJson)['${place}']>(null! as ${value})`)
       }
-  const told = compile([
+  const errors = compile([
     `import type {} from ${from('api/contract')}`,
     `import type { Lists } from ${from('api/lists')}`,
     `import type { StoredJson } from ${from('server/testing/stored-json')}`,
     `declare function fits<Type>(json: Type): void`,
     ...lines,
   ])
-  return [...new Set(told.map(({ line, text }) => `${places[line - 5] ?? 'line ' + line}: ${text}`))]
+  return [...new Set(errors.map(({ line, text }) => `${places[line - 5] ?? 'line ' + line}: ${text}`))]
 }
 
 const from = (file: string) => JSON.stringify(join(ROOT, file))

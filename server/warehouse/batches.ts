@@ -13,6 +13,7 @@ import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { inTransit } from './in-transit'
+import { stockRowOf } from './stock-rows'
 import { MATERIALS } from './materials'
 
 export const batchTables = [
@@ -243,7 +244,7 @@ export async function disposeOfBatch(change: Booker, id: number, way: Disposal['
   const { sql, session } = change
   const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
   const { sku, batch_no, qty, price, wh } = batch ?? refuse('批次不存在')
-  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, sku)) : 0
+  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, await stockRowOf(change, sku))) : 0
   const gone = leaves ? round(qty - moving, 6) : 0
   await sql`update batches set disposal = ${moving ? '' : way}, qty = ${round(qty - gone, 6)}
     where company = ${session.company} and id = ${id}`

@@ -1,8 +1,10 @@
 /** Goods that one warehouse has sent and the other hasn't received yet. */
-import { sum } from '../../api/money'
+import { round } from '../../api/money'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
+import type { StockRow } from '../../api/warehouse/stock'
 import { type InCompany, list } from '../base/lists'
 import { demoTransfers } from './demo'
+import { retold } from './stock-units'
 
 export const STOCK_TRANSFERS = list('stockTransfers', {
   key: 'no',
@@ -11,7 +13,10 @@ export const STOCK_TRANSFERS = list('stockTransfers', {
   demo: demoTransfers,
 })
 
-export async function inTransit(reading: InCompany, sku: string) {
-  const moving = await STOCK_TRANSFERS.open(reading)
-  return sum(moving, (transfer) => (transfer.sku === sku ? transfer.qty : 0))
+/** How much of some goods is on its way between two stores, in the unit of that row. */
+export async function inTransit(reading: InCompany, row: Pick<StockRow, 'sku' | 'unit'> | undefined) {
+  let total = 0
+  for (const transfer of await STOCK_TRANSFERS.open(reading))
+    if (transfer.sku === row?.sku) total += await retold(reading, transfer.qty, transfer, row)
+  return round(total, 6)
 }

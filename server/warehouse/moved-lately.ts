@@ -4,13 +4,12 @@
  */
 import { dayText, instantOf, timeText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
-import { inUnit } from '../../api/warehouse/units'
 import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import type { Caller } from '../base/caller'
-import { weightOf } from './weights'
+import { inStockUnitIfKnown } from './stock-units'
 
 export const movedTables = [
   // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
@@ -168,8 +167,8 @@ function kindOf(as: string, qty: number) {
 }
 
 async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
-  const converted = inUnit(qty, unit, move.unit) ?? inUnit(qty, unit, move.unit, await weightOf(change, sku))
-  return Math.abs((converted ?? qty) - move.qty) < 0.0001
+  const told = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
+  return told !== undefined && Math.abs(told - move.qty) < 0.0001
 }
 
 /** Whether what is being entered would add nothing to what has moved: a paper by hand, or the same record's once more. */

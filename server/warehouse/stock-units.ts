@@ -1,6 +1,6 @@
 /** Quantities of goods in the unit in which the stock keeps them. */
 import type { StockRow } from '../../api/warehouse/stock'
-import { inUnit, isWeight, wholePieces } from '../../api/warehouse/units'
+import { asTyped, inUnit, isWeight, type Converted, wholePieces } from '../../api/warehouse/units'
 import { refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { weightOf } from './weights'
@@ -26,17 +26,20 @@ export async function inStockUnitIfKnown(
   reading: InCompany,
   { qty, unit }: Named,
   { sku = '', unit: own }: Partial<StockRow>,
-) {
-  if (!unit || !own) return qty
+): Promise<Converted | undefined> {
+  if (!unit || !own) return asTyped(qty)
   return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
 
-/** The quantity of one row, converted to the unit of another. Where nobody knows how, the figure stands. */
+/**
+ * The quantity of one row of some goods, told in the unit of another row. New rows have the unit of the first. What lies in an
+ * older one that nobody can tell in that counts as nothing there.
+ */
 export async function retold(
   reading: InCompany,
   qty: number,
   from?: Partial<StockRow>,
   to?: Partial<StockRow>,
-) {
-  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
+): Promise<Converted> {
+  return (await inStockUnitIfKnown(reading, { qty, unit: from?.unit }, to ?? {})) ?? asTyped(0)
 }

@@ -231,8 +231,9 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
   const rows = await rowsOf(change, sku)
   const [oldest] = rows
   const before = rows.find((row) => row.wh === wh)
-  const known = before ?? { ...oldest, ...line.fresh, sku }
-  let qty = await inStockUnit(change, line, known)
+  const known = before ?? { ...line.fresh, ...oldest, sku }
+  const unit = line.unit ?? (before ? undefined : line.fresh?.unit)
+  let qty = await inStockUnit(change, { qty: line.qty, unit }, known)
   if (typeof batch === 'number') {
     const left = await leftOfBatch(change, { sku, wh, batch, stored: await stored(change, rows) })
     qty = -Math.min(-qty, await retold(change, left, oldest, known))
@@ -298,7 +299,7 @@ async function noteOrigin(
 export async function stored(reading: InCompany, rows: readonly StockRow[]) {
   const [oldest] = rows
   if (!oldest) return 0
-  let total = await inTransit(reading, oldest.sku)
+  let total = await inTransit(reading, oldest)
   for (const row of rows) if (row.wh !== LINE_STORE) total += await retold(reading, row.qty, row, oldest)
   return round(total, 6)
 }
@@ -350,12 +351,12 @@ async function valueOf(
   return gained
 }
 
-/** What the master says of one in the unit of the code's oldest row, in cents. */
+/** What the master says of one in the unit of the code's oldest row, in cents; 0 where that can't be told. */
 export async function priceOf(reading: InCompany, sku: string) {
   const material = await MATERIALS.get(reading, sku)
   if (!material?.price) return 0
   const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
-  return ((await inStockUnitIfKnown(reading, one, material)) ?? 1) * material.price * 100
+  return ((await inStockUnitIfKnown(reading, one, material)) ?? 0) * material.price * 100
 }
 
 /**
@@ -376,13 +377,13 @@ async function freshRow(
   known?: StockRow,
 ): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const { unit = given ?? '', cat = '—' } = { ...known, ...fresh }
+  const { cat = '—' } = { ...known, ...fresh }
   return {
     sku,
     wh,
     // The papers that bring the goods may still call them by an older name.
     name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
-    unit,
+    unit: known?.unit ?? fresh?.unit ?? given ?? '',
     cat,
     min: known?.min ?? fresh?.min ?? 0,
     qty: 0,

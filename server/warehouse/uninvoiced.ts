@@ -130,6 +130,12 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
   }
 }
 
+/** An invoice has come that changes nothing: its tax can't be deducted. */
+export async function noteInvoiced(change: InCompany, vid: string, bought: number) {
+  await correctCost(change, { cents: 0, bought, vids: [vid], invoiced: true })
+  await change.sql`delete from stock_corrected where company = ${change.session.company} and voucher = 0`
+}
+
 /** Answers what the goods in stock could take: they are never worth less than nothing. */
 async function addToValue({ sql, session }: InCompany, sku: string, cents: number) {
   const [value] = await sql<{ cents: number }>`

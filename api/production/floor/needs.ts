@@ -56,5 +56,5 @@ export const isHandedOn = ({ kind }: Pick<StepInput, 'kind'>, row?: StockRow) =>
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
-  return batches && batches > 0 ? round(input.qty * batches, 4) : undefined
+  return batches && batches > 0 ? round(input.qty * batches, 6) : undefined
 }

@@ -69,6 +69,8 @@ export interface Operation {
   step?: { rt: string; id: number }
   /** The id of the standard operation that names its wage, where no step does. */
   price?: number
+  /** Yuan for one of that unit: what its planner said, as the named price is for one that doesn't fit the order's. */
+  rate?: { wage: number; unit: string }
   machine: string
   /** Who is responsible, with the user id when they have an account. */
   owner: string
@@ -171,6 +173,8 @@ export const NewOperation = Adding(
     /** The owner's user id, which tells namesakes apart. */
     ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
     qty,
+    /** Yuan for one of the work order's unit. It is asked for where the operation's price can't be told in that. */
+    rate: Type.Optional(Figure('工价')),
   }),
 )
 export type NewOperation = Static<typeof NewOperation>

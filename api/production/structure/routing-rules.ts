@@ -1,6 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
-import { inUnit, type Converted } from '../../warehouse/units'
+import { asTyped, inUnit, isSameUnit, type Converted } from '../../warehouse/units'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
@@ -118,20 +118,32 @@ interface Place {
 }
 
 /**
- * A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160.
- * Nothing where nobody has told how many it makes.
+ * How many of its own units a step makes for one of the product; nothing where nobody has told it. "160 张" for a batch of
+ * "10 件" makes 16, though a sheet may be called 件 as well. A batch that is only a little smaller has lost some pieces on
+ * the way, and is still the batch.
  */
-export function inStepUnit({ routing, step }: Place, qty: number, unit: string): Converted | undefined {
+function madeForOne({ routing, step }: Place) {
+  const alike = inUnit(1, routing.unit || '件', stepUnit(routing, step))
+  const made = step.outQty / routing.base
+  const isBatch = !made || (alike && made <= alike && made > alike / 2)
+  return isBatch ? alike : made
+}
+
+/** A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160. */
+export function inStepUnit(at: Place, qty: number, unit: string): Converted | undefined {
+  const { routing, step } = at
   const own = stepUnit(routing, step)
-  const product = step.outQty > 0 ? inUnit(qty, unit, routing.unit || '件') : undefined
-  return inUnit(qty, unit, own) ?? (product && inUnit((product * step.outQty) / routing.base, own, own))
+  const product = isSameUnit(unit, own) ? undefined : inUnit(qty, unit, routing.unit || '件')
+  const each = product !== undefined && madeForOne(at)
+  return each ? asTyped(round(product * each, 6)) : inUnit(qty, unit, own)
 }
 
 /** The other way round: what was done at a step, in the unit in which its product is ordered. */
-export function inOrderUnit({ routing, step }: Place, qty: number, unit: string, wanted: string) {
-  const own = step.outQty > 0 ? inUnit(qty, unit, stepUnit(routing, step)) : undefined
-  const product = own && (own * routing.base) / step.outQty
-  return inUnit(qty, unit, wanted) ?? (product && inUnit(product, routing.unit || '件', wanted))
+export function inOrderUnit(at: Place, qty: number, unit: string, wanted: string) {
+  const { routing, step } = at
+  const done = isSameUnit(unit, wanted) ? undefined : inUnit(qty, unit, stepUnit(routing, step))
+  const each = done !== undefined && madeForOne(at)
+  return each ? inUnit(done / each, routing.unit || '件', wanted) : inUnit(qty, unit, wanted)
 }
 
 export function stepOutKind({ outKind, outName }: { outKind?: OutKind; outName?: string }): OutKind {

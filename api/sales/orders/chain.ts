@@ -101,7 +101,7 @@ export interface ListedOrder extends OrderSummary {
   missing: number
 }
 
-export interface Trade {
+interface Trade {
   open_orders: number
   open_amount: number
   month_amount: number

@@ -1,6 +1,7 @@
 /** The voucher that brings 原材料 to what the stock has cost. */
 import { REST_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, yuan } from '../../../api/money'
+import { ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -24,8 +25,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
   // A colleague has settled it meanwhile.
   if (!causes.length && !rests.length) return reload()
   const rest = sum(rests, ({ amount }) => amount)
-  const months = new Set([...causes, ...rests].map(({ month }) => month))
-  const ofMonth = (month: string, what: string) => (months.size > 1 ? `${month} ${what}` : what)
+  const ofMonth = (month: string, what: string) => (month < ymd().slice(0, 7) ? `${month} ${what}` : what)
   const chosen = form({
     rest: field.select(
       '其余部分记入',

@@ -8,7 +8,8 @@ import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/productio
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
-import { routingsOfOrder } from '../../../api/production/structure/routing-rules'
+import { priceAsked } from '../../../api/production/structure/piece-rates'
+import { routingsOfOrder, stepOfOperation } from '../../../api/production/structure/routing-rules'
 import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -94,8 +95,10 @@ export async function vWoOps(woNo: string) {
             next.view('＋ 添加工序', async ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
               const whose = { owner: worker.name, ownerId: userOf(worker) }
+              const rate = await askPrice(workOrder, values.name, library)
+              if (rate === null) return
               const seen = { newest: newestOf(workOrder).id }
-              await addOperation({ no: woNo, ...values, ...whose, seen }, act)
+              await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
               next.set({ qty: unassigned(workOrder, named) })
             }),
           ),
@@ -108,6 +111,18 @@ export async function vWoOps(woNo: string) {
       ),
     )
   draw()
+}
+
+/** What the operation pays, where its price is for a unit that nobody can tell in the order's; null once the user gives up. */
+async function askPrice(order: WorkOrder, name: string, library: StandardOperation[]) {
+  const asked = priceAsked({ at: stepOfOperation(ROUTINGS, order, { name }), name }, order.unit, library)
+  if (!asked) return undefined
+  const answer = await askText(`${asked.why}\n每${asked.unit}多少元？`)
+  if (answer === null) return null
+  const rate = typedNumber(answer)
+  if (rate > 0) return rate
+  await say('请输入有效工价')
+  return null
 }
 
 /** How much of an operation nobody is responsible for. Where all is given away, another one begins with the whole plan. */

@@ -6,8 +6,10 @@ import { sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
@@ -18,6 +20,7 @@ import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
+import { everHeld } from '../../warehouse/values'
 import { stockGap } from './stock-value'
 
 /** Those of this month. */
@@ -31,7 +34,7 @@ export const health: Endpoints<HealthApi> = {
     async run(reading) {
       const balances = await balancesOf(reading, thisMonth())
       const items = [
-        ...(await openingChecks(reading)),
+        ...(await openingChecks(reading, balances)),
         ...(await bookChecks(reading, balances)),
         ...(await closingChecks(reading, balances)),
         ...(await assetChecks(reading, balances)),
@@ -70,11 +73,14 @@ function judged(fine: string, ...faults: (Finding | false | 0)[]): Finding {
   return faults.find((fault): fault is Finding => Boolean(fault)) ?? ['ok', fine]
 }
 
-async function openingChecks(reading: InCompany) {
+async function openingChecks(reading: InCompany, balances: Balances) {
   const { list, balanced, diff } = await openingsOf(reading)
+  // Whoever has paid in the capital by a voucher has founded the company with these books.
+  const isNew = balances.get('4001')!.end < 0
   return checks('总账', 'openingImport', '导入期初', {
     期初余额: judged(
       `已录 ${list.length} 个科目，借贷平衡`,
+      !list.length && isNew && ['na', '账从股东投入开始，没有期初余额'],
       !list.length && ['missing', '还没有导入期初余额'],
       !balanced && ['part', `期初借贷不平，差 ${diff.toFixed(2)} 元`],
     ),
@@ -121,7 +127,12 @@ async function closingChecks(reading: Acting, balances: Balances) {
   // A month is closed in the first days of the next one.
   const last = monthBefore(period)
   const before = await balancesOf(reading, last)
+  const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
+  const isSettled = !causes.length && !rests.length
+  // Where the stock is kept and settled, what was sold without a cost was no goods.
+  const isWhole = isSettled && (await everHeld(reading)).size > 0
   const lacksCost = (month: string, of: Balances): Finding | false =>
+    !isWhole &&
     of.get('6001')!.credit > 0 &&
     // The tax within an invoice may have been taken off it already.
     of.get('6401')!.debit <= 0 && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
@@ -129,7 +140,6 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const { seesPrices } = reading.session
-  const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
@@ -154,8 +164,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
-      !worth && !inBooks && !causes.length && !rests.length && ['na', '没有库存成本'],
-      (causes.length || rests.length) && [
+      !worth && !inBooks && isSettled && ['na', '没有库存成本'],
+      !isSettled && [
         'part',
         `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末按月补记`,
       ],
@@ -178,6 +188,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
+      !assets.length && !booked && ['na', '还没有固定资产'],
       !assets.length && ['missing', '还没有登记固定资产'],
       incomplete && ['part', `${incomplete} 项缺少原值或购置日期`],
     ),
@@ -236,13 +247,24 @@ async function costingChecks(reading: InCompany) {
   const finished = await finishedJobs(reading)
   const costed = new Set(await costedWork(reading))
   const open = finished.filter((no) => !costed.has(no)).length
+  const makes = (await WORKORDERS.count(reading)) + (await CHAIN_WORK.count(reading)) > 0
+  const unused: Finding | false = !makes && !bills && !sheets && ['na', '没有生产，不用核算']
   return [
     ...checks('成本核算', 'vInitWiz', '去设置', {
-      核算方式: judged('已完成初始化', !wizard_done && ['missing', '还没有完成成本核算初始化']),
+      核算方式: judged(
+        '已完成初始化',
+        !wizard_done && unused,
+        !wizard_done && ['missing', '还没有完成成本核算初始化'],
+      ),
     }),
     ...checks('成本核算', 'vCostSheet', '去处理', {
-      '产品 BOM': judged(`共 ${bills} 行`, !bills && ['missing', '还没有录入产品的物料清单']),
-      本期成本单: judged(`${period} 共 ${sheets} 张`, !sheets && ['missing', `${period} 还没有成本单`]),
+      '产品 BOM': judged(`共 ${bills} 行`, unused, !bills && ['missing', '还没有录入产品的物料清单']),
+      本期成本单: judged(
+        `${period} 共 ${sheets} 张`,
+        unused,
+        !sheets && !finished.length && ['na', '还没有完工的工单'],
+        !sheets && ['missing', `${period} 还没有成本单`],
+      ),
     }),
     ...checks('成本核算', 'vCostWo', '去核算', {
       工单成本: judged(

@@ -246,3 +246,46 @@ test('each month gets a voucher of its own, for goods sold from stock and for wh
   await post('/fin/stock/settle', { rest: '6602' })
   await expectAlike()
 })
+
+test('goods whose invoice deducts no tax take none of the next invoice’s', async () => {
+  const { post, get, ...books } = await openBooks(app, 59)
+  await books.voucher('1002', '4001', 10_000, '股东投入')
+  const blank = { contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '远山包装', ...blank })
+  const picture = 'data:image/png;base64,AAAA'
+  async function buy(type: string, no: string) {
+    const terms = { unit: '', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 10, price: 113, ...terms })
+    const signed = { name: '王', img: picture }
+    const signs = { delivery: signed, receiver: signed, reviewer: signed }
+    const photos = { delivery: [picture], receipt: [picture] }
+    await post('/pur/po/receive', {
+      po,
+      date: '',
+      whId: 'WH-01',
+      bin: 'A-02',
+      counts: [{ ok: 10, bad: 0 }],
+      photos,
+      signs,
+    })
+    const invoice = { type, code: '', no, date: dayText(), amt: 1130, img: [picture] }
+    const request = await post('/pur/pay/request', {
+      po,
+      planDate: '',
+      budgetItem: '',
+      memo: '',
+      amt: 1130,
+      invoice,
+    })
+    const transfer = { date: '', way: '银行转账', serial: '', proof: [picture] }
+    await post('/pur/pay/confirm', { ...transfer, no: request.no, cash: 1130 })
+  }
+  await buy('增值税普通发票', '30000001')
+  const [box] = await books.inside(
+    ({ sql }) => sql<{ sku: string }>`select sku from stock where company = 59`,
+  )
+  await post('/wms/doc/book', { kind: '出库', sku: box!.sku, wh: 'WH-01', qty: 10, loc: '', rel: '', by: '' })
+  await buy('增值税专用发票', '30000002')
+  await books.invoice('30000002', '远山包装', 1000, 130)
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+})

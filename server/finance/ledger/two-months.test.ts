@@ -187,11 +187,8 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   expect(await partsOf('1221')).toMatchObject([{ name: '陈国梁', end: 0 }])
   // Each question was answered by what it was; none was asked in vain.
   expect(await inside(({ sql }) => sql`select id from told_apart where company = ${company}`)).toEqual([])
-  const { items } = await get('/fin/health')
-  const stock = items.find(({ name }: { name: string }) => name === '库存成本')
-  expect(stock, stock.hint).toMatchObject({ state: 'ok' })
-  const papers = items.find(({ name }: { name: string }) => name === '发票入账')
-  expect(papers, papers.hint).toMatchObject({ state: 'ok' })
+  // What is left has to be done: nobody is asked for openings, assets or costs that a new trading company hasn't.
+  expect(await books.faults()).toEqual(['发票查验', '费用预算'])
 })
 
 test('one transfer by hand has paid for several invoices, which then deduct their tax', async () => {

@@ -221,7 +221,7 @@ describe('material', () => {
     await stock('色粉', 40)
     await inside(async (change) => {
       const [any] = await MATERIALS.all(change)
-      await MATERIALS.put(change, { ...any!, sku: 'T-色粉', name: '色粉', price: 14.6 })
+      await MATERIALS.put(change, { ...any!, sku: 'T-色粉', name: '色粉', unit: 'kg', price: 14.6 })
     })
     const step = await newStep({ ins: [input('色粉')] })
     const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data

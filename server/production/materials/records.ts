@@ -48,7 +48,7 @@ async function addToTotals({ sql, session }: InCompany, amounts: Partial<Record<
 export async function totalOf({ sql, session }: InCompany, name: Total) {
   const [row] = await sql<{ total: number }>`
     select total from line_side_totals where company = ${session.company} and name = ${name}`
-  return round(row?.total ?? 0, 4)
+  return round(row?.total ?? 0, 6)
 }
 
 export async function logOutput(change: InCompany, output: SemiOutput) {

@@ -180,5 +180,10 @@ export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name
   stepId && at.id ? stepId === at.id : step === at.name
 
 /** What the logs add up to in that unit, which is the step's own where they are `at` one. What can't be told in it is left out. */
-export const piecesOf = (logs: readonly ProcessLog[], unit: string, at?: AtStep) =>
-  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? (at && inStepUnit(at, log.qty, log.unit)) ?? 0)
+export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep) {
+  const isOwn = at && stepUnit(at.routing, at.step) === unit
+  return sum(
+    logs,
+    (log) => (isOwn ? inStepUnit(at, log.qty, log.unit) : inUnit(log.qty, log.unit, unit)) ?? 0,
+  )
+}

@@ -180,10 +180,12 @@ const lineServed = ({ order, item }: Pick<WorkOrder, 'order' | 'item'>) => `${or
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {
   if (!amount || !qty) return 0
-  const converted = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
+  const told = all.flatMap((each) => inUnit(each.qty, each.unit, unit) ?? [])
+  // Where nobody can tell one's pieces in another's unit, each has an equal part.
+  if (told.length < all.length) return round(amount / all.length)
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.
-  return round((amount * qty) / Math.max(wanted, sum(all, converted)))
+  return round((amount * qty) / Math.max(wanted, sum(told)))
 }
 
 /**

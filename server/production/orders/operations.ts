@@ -16,6 +16,7 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
+import { type Piecework, priceAsked } from '../../../api/production/structure/piece-rates'
 import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -30,6 +31,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerId, workersOf } from '../floor/steps'
+import { standardPrices } from '../wages'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
@@ -59,12 +61,14 @@ export const operations: Endpoints<OperationsApi> = {
       const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
       const found = await stepOfOrder(change, workOrder, { name: called })
+      const price = await priceNamed(change, called)
       const op: Operation = {
         id: await nextCount(change, 'operations', FIRST_ID),
         seq: workOrder.ops.length + 1,
         name: called,
         step: found && { rt: found.routing.code, id: found.step.id },
-        price: await priceNamed(change, called),
+        price,
+        rate: await rateAsked(change, workOrder, { at: found, op: { price }, name: called }),
         machine: machine || '—',
         owner: member?.name ?? checkedName(owner, '负责人'),
         ownerId: member?.id,
@@ -241,6 +245,17 @@ async function priceNamed({ sql, session }: Acting, name: string) {
   const [standard] = await sql<{ id: number }>`
     select id from standard_operations where company = ${session.company} and name = ${name}`
   return standard?.id
+}
+
+/** What its planner says that it pays, where the named price doesn't fit the order's unit. */
+async function rateAsked(
+  change: Acting & { body: NewOperation },
+  { unit: ordered }: WorkOrder,
+  work: Omit<Piecework, 'unit'>,
+) {
+  const { rate: wage } = change.body
+  const asked = priceAsked(work, ordered, await standardPrices(change, work))
+  return asked && { wage: wage || refuse(`${asked.why}\n请填写每${asked.unit}的工价`), unit: asked.unit }
 }
 
 /** The worker who is responsible for an operation; nobody where the name is no worker's, or that of several. */

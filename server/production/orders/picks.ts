@@ -67,7 +67,7 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     let picked = 0
     for (const item of picks)
       if (item.sku === sku) picked += (await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0
-    const qty = Math.max(0, round(need_qty - issued_qty - picked, 4))
+    const qty = Math.max(0, round(need_qty - issued_qty - picked, 6))
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
   }
   return needs

@@ -8,6 +8,8 @@ import {
   Wage,
   Wages,
 } from '../../../api/production/structure/operation-library'
+import { priceAsked } from '../../../api/production/structure/piece-rates'
+import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { isEdit } from '../../../api/edits'
 import { ById, Saving } from '../../../api/schemas'
 import { declared, edited } from '../../base/edits'
@@ -17,6 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
+import { ROUTINGS } from './records'
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'GET /ind/detail': {
@@ -51,6 +54,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const { id, seq, wage_type, wage } = operation
       const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
       const unit = operation.unit || '件'
+      await checkSteps(change, { ...operation, name, unit })
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
         values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage}, ${unit})
         on conflict (company, id) do update set
@@ -67,7 +71,10 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const { sql, session, body } = change
       const industry = industryOf(body.code)
       await sql`delete from standard_operations where company = ${session.company}`
-      await beginOperations(sql, session.company, industry)
+      const steps = (await ROUTINGS.all(change)).flatMap((routing) =>
+        routing.steps.map((step) => [step.name, stepUnit(routing, step)] as const),
+      )
+      await beginOperations(sql, session.company, industry, new Map(steps))
       await audit(change, '套用行业模板', industry.name)
       return { count: industry.op_names.length }
     },
@@ -79,13 +86,25 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     async run(change) {
       const { sql, session, body } = change
       for (const { id, ...edit } of body.items) {
-        const { wage } = edited(Wage, await operationOf(change, id), edit)
+        const before = await operationOf(change, id)
+        const { wage } = edited(Wage, before, edit)
+        await checkSteps(change, { ...before, wage })
         await sql`update standard_operations set wage = ${wage} where company = ${session.company} and id = ${id}`
       }
       await audit(change, '批量设置工价', `${body.items.length} 道工序`)
       return null
     },
   },
+}
+
+/** A price has to fit the unit in which the routings count the operation, unless they name one of their own. */
+async function checkSteps(change: InCompany, operation: StandardOperation) {
+  for (const routing of await ROUTINGS.all(change))
+    for (const step of routing.steps) {
+      const at = step.name === operation.name && { routing, step }
+      const asked = at && priceAsked({ at, name: step.name }, stepUnit(routing, step), [operation])
+      if (asked) refuse(`${asked.why}\n工艺「${routing.prod}」按「${asked.unit}」计算这道工序`)
+    }
 }
 
 export function industryOf(code: string) {

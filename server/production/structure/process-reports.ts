@@ -79,7 +79,7 @@ async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, c
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
   return ins
     .filter(({ kind }) => kind !== '半成品')
-    .map((input) => ({ ...input, qty: round((input.qty * qty) / base, 4) }))
+    .map((input) => ({ ...input, qty: round((input.qty * qty) / base, 6) }))
     .filter((input) => input.qty > 0)
 }
 

@@ -3,6 +3,8 @@ import { PLANNING } from '../../../api/production/duties'
 import { isEdit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { routingFault } from '../../../api/production/structure/routing-drafts'
+import { type Piecework, priceAsked } from '../../../api/production/structure/piece-rates'
+import { stepUnit } from '../../../api/production/structure/routing-rules'
 import {
   ByCode,
   type Routing,
@@ -23,6 +25,7 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
+import { standardPrices } from '../wages'
 import { tieToLines } from './line-steps'
 import { ROUTINGS } from './records'
 
@@ -43,6 +46,7 @@ export const routings: Endpoints<RoutingsApi> = {
       const isKept = isEdit(body) && !body.now.steps
       const { steps: made, lastStep } = isKept ? before! : await stepsOf(change, form.steps, before)
       if (!isKept) for (const input of made.flatMap(({ ins }) => ins)) await checkUnit(change, input)
+      for (const step of isKept ? [] : made) await checkPrice(change, { routing: form, step })
       const routing = await ROUTINGS.put(change, {
         ...form,
         code: before?.code ?? (await ROUTINGS.newKey(change, (count) => `RT-${padded(count, 2)}`)),
@@ -68,6 +72,13 @@ export const routings: Endpoints<RoutingsApi> = {
 async function checkUnit(change: InCompany, input: StepInput) {
   const row = input.sku ? await stockRowOf(change, input.sku) : undefined
   if (row) await inStockUnit(change, input, row)
+}
+
+/** Where a step names no price, the one of the company's library has to fit the unit in which it counts. */
+async function checkPrice(change: InCompany, at: Required<Piecework>['at'] & { step: RoutingStep }) {
+  const work = { at, name: at.step.name }
+  const asked = priceAsked(work, stepUnit(at.routing, at.step), await standardPrices(change, work))
+  if (asked) refuse(`${asked.why}\n请填写该工序每${asked.unit}的工价`)
 }
 
 /** The steps as they were entered. Each keeps its id, so that its records and printed codes go on meaning it. */

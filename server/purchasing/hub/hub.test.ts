@@ -163,6 +163,7 @@ test('every step from the order to the payment counts once when two people send 
 })
 
 test('what never comes of an order is no longer awaited, and what came is still paid', async () => {
+  const before = (await get('/chain/overview')).purchase
   const company = { sql: app.database.sql, session: { company: COMPANY } }
   const po = await order('S002', '护角', 100, 10)
   const ship = { po, seen: { shipments: 0 }, date: '', eta: '', carrier: '', tracking: '', quantities: [100] }
@@ -171,8 +172,18 @@ test('what never comes of an order is no longer awaited, and what came is still 
   const [goods] = await stocked('护角')
   const coming = async () => (await goodsToCome(company)).get(goods!.sku)?.qty ?? 0
   expect(await coming()).toBe(5)
+  const trade = async () => {
+    const { open_orders, open_amount, month_amount } = (await get('/chain/overview')).purchase
+    return [
+      open_orders - before.open_orders,
+      open_amount - before.open_amount,
+      month_amount - before.month_amount,
+    ]
+  }
+  expect(await trade()).toEqual([1, 50, 1000])
   await byBoth('/pur/po/end', { no: po })
   expect(await coming()).toBe(0)
+  expect(await trade()).toEqual([0, 0, 950])
   const { rows } = await get('/pur/po/list')
   const figures = { isFull: true, transitQty: 0, unshipped: 0, payable: 950 }
   expect(rows.find((row: Order) => row.no === po)).toMatchObject(figures)

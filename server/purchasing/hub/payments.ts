@@ -1,7 +1,7 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
-import { round, yuan } from '../../../api/money'
+import { round, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
@@ -45,6 +45,7 @@ import { CUSTOMERS } from '../../sales/customers/parties'
 import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
+import { noteInvoiced } from '../../warehouse/uninvoiced'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
@@ -156,6 +157,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           names: { payment: paid.no, order: paid.po },
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
+      // The tax of the others is booked with 发票管理.
+      if (!paid.invoice.type.includes('专用')) await noteInvoiced(change, paid.supId, toCents(paid.amt))
       await notifyThoseWho(
         change,
         BUYERS,

@@ -9,7 +9,7 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf, isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
-import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
 import { refuse } from '../../base/endpoints'
@@ -100,10 +100,14 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`
 }
 
-/** The lines of all orders that aren't received in full. Goods that the stock doesn't know yet have no code. */
-export async function awaitedLines(reading: InCompany) {
+/**
+ * The lines of all orders that aren't received in full, and of those placed in that month. Goods that the stock doesn't know
+ * yet have no code.
+ */
+export async function hubLines(reading: InCompany, month = 'none') {
   const open = await reading.sql<{ data: string; receipts: number }>`
-    select data, receipts from hub_orders where company = ${reading.session.company} and is_full = 0`
+    select data, receipts from hub_orders
+    where company = ${reading.session.company} and (is_full = 0 or substr(date, 1, 7) = ${month})`
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
@@ -114,6 +118,8 @@ export async function awaitedLines(reading: InCompany) {
         no: order.no,
         by: order.by,
         at: order.date,
+        /** What was given up isn't bought. */
+        bought: HUB_ORDER_STATES[order.st].over ? line.received : line.qty,
       })),
     )
   }
@@ -122,7 +128,7 @@ export async function awaitedLines(reading: InCompany) {
 
 /** What the hub's orders still await, for the other book. */
 export const awaitedByHub = async (reading: InCompany) =>
-  (await awaitedLines(reading)).flatMap(({ toReceive, ...line }) =>
+  (await hubLines(reading)).flatMap(({ toReceive, ...line }) =>
     toReceive ? { ...line, qty: toReceive } : [],
   )
 

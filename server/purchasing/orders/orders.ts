@@ -45,9 +45,11 @@ export const PURCHASES = list('purchases', {
 })
 
 /** The lines that suppliers have, or will have once they are approved. */
-export const purchased = PURCHASES.derived(({ oid, no, vid, vendor, at, st, sku, unit, qty, got, price }) => {
-  return { oid, no, vid, vendor, at, st, sku, unit, qty, got, price }
-})
+export const purchased = PURCHASES.derived(
+  ({ iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, got, price }) => {
+    return { iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, got, price }
+  },
+)
 
 export const waitingPurchases: Waiting<'purchase'> = {
   type: 'purchase',

@@ -109,7 +109,10 @@ async function asInStock(reading: InCompany, order: ChainOrder) {
     }
     const { sku, name, unit, qty } = goodsOf(order, item, wanted)
     const rows = await freeRowsOf(reading, sku)
-    const { held, coming } = left.get(sku) ?? { held: heldIn(rows), coming: await inTransit(reading, sku) }
+    const { held, coming } = left.get(sku) ?? {
+      held: heldIn(rows),
+      coming: await inTransit(reading, rows[0]),
+    }
     const needed = await inStockUnit(reading, { qty, unit }, rows[0] ?? {})
     const ready = Math.min(held, needed)
     const onRoad = Math.min(coming, round(needed - ready, 6))

@@ -1,6 +1,8 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import {
   ByWorkOrder,
   type ChainWorkApi,
@@ -22,7 +24,7 @@ import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
-import { LINES } from '../../production/structure/records'
+import { LINES, ROUTINGS } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { stockByCode } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -50,7 +52,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const needs = await toIssue(reading, work)
       const mats = work.mats.map((need, at) => {
         const { name, picked } = needs[at]!
-        const issued_qty = round(need.issued_qty + picked, 4)
+        const issued_qty = round(need.issued_qty + picked, 6)
         return { ...need, mat_name: name, issued_qty, stock: heldIn(stock.get(need.sku)) }
       })
       return { wo: workSummary(work), mats, reports: work.reports }
@@ -124,11 +126,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
       // Whoever reported these pieces at the product's last step has counted them as made.
-      const delivered = sum(
-        await PROCESS_LOGS.all(change, { of: work.wo_no }),
-        (log) => inUnit(log.finished, log.unit, unit) ?? log.finished,
-      )
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - delivered, 6)))
+      let told = 0
+      for (const log of await PROCESS_LOGS.all(change, { of: work.wo_no }))
+        told += await finishedIn(change, log, unit)
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
@@ -187,4 +188,15 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
   const unissued = !work.issued && work.mats.length > 0
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
+}
+
+/** How much of its product a report has finished, in the unit of the order; 0 where nobody can tell it in that. */
+async function finishedIn(reading: InCompany, log: ProcessLog, ordered: string) {
+  const { rt, stepId, seq, step: name, finished, unit } = log
+  const routing = await ROUTINGS.get(reading, rt)
+  const step = routing && stepMeant(routing, { id: stepId, seq, name })
+  const told = step
+    ? inOrderUnit({ routing, step }, finished, unit, ordered)
+    : inUnit(finished, unit, ordered)
+  return told ?? 0
 }

@@ -104,7 +104,7 @@ async function pickedGoods(reading: InCompany) {
   return {
     of: (wo: string) => (byWork.get(wo) ?? []).flatMap(({ items }) => items),
     inStock: async (item: MaterialPick['items'][number]) =>
-      (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? item.qty,
+      (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? 0,
   }
 }
 

@@ -134,16 +134,24 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   const item = lineServed(order, shipped)
   const line = order.items[item]
   if (!line) return 0
-  const { qty, unit, sku } = shipped
-  const { dispatched } = line
-  const converted =
-    inUnit(qty, unit, line.unit, await weightOf(change, sku)) ??
+  const told = await inLineUnit(change, line, shipped)
+  await storeOrder(change, withDelivered(order, item, told))
+  return Math.max(0, round(told - Math.max(0, line.qty - line.delivered_qty), 6))
+}
+
+/** What is shipped of an order's line, in the line's unit. */
+export async function inLineUnit(
+  reading: InCompany,
+  { unit: ordered, dispatched }: OrderLine,
+  { qty, unit, sku }: Omit<Shipped, 'name'>,
+): Promise<Converted> {
+  return (
+    inUnit(qty, unit, ordered, await weightOf(reading, sku)) ??
     (dispatched && inUnit(qty * dispatched.each, unit, dispatched.unit)) ??
     refuse(
-      `订单 ${row.id} 按「${line.unit}」计量，无法按「${unit}」登记发货\n在原料档案里填写每${unit}的重量后，就能按重量换算`,
+      `订单按「${ordered}」计量，无法按「${unit}」登记发货\n在原料档案里填写每${unit}的重量后，就能按重量换算`,
     )
-  await storeOrder(change, withDelivered(order, item, converted))
-  return Math.max(0, round(converted - Math.max(0, line.qty - line.delivered_qty), 6))
+  )
 }
 
 /**

@@ -1,8 +1,7 @@
 /** Figures across subsystems: the ERP's home, the sales desk, the chain's overview, and what was spent on an order. */
-import { round, sum, toYuan } from '../../../api/money'
-import { PURCHASE_STATES, stillToCome } from '../../../api/purchasing/orders/states'
+import { sum, toYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
+import type { ChainApi } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
 import { SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
@@ -16,7 +15,7 @@ import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
 import { countRunning } from '../../production/orders/running'
-import { purchased } from '../../purchasing/orders/orders'
+import { orderedLines } from '../../purchasing/coming'
 import { stockValue } from '../../warehouse/ledger'
 import { lowLevels } from '../../warehouse/levels'
 import { stockRows } from '../../warehouse/stock-rows'
@@ -125,22 +124,16 @@ export const overviews: Endpoints<
 
 const chained = CHAIN_ORDERS.derived(({ status, amount, od }) => ({ status, amount, od }))
 
-/** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: Acting) {
   const month = thisMonth()
-  const placed = (await purchased(reading)).filter(({ st }) => PURCHASE_STATES[st].placed)
-  const open = placed.filter(stillToCome)
-  const [hub] = await reading.sql<Trade>`
-    select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,
-      coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount
-    from hub_orders where company = ${reading.session.company}`
-  const ofMonth = placed.filter((line) => line.at.startsWith(month))
-  const open_orders = hub!.open_orders + new Set(open.map(({ oid }) => oid)).size
+  const placed = (await orderedLines(reading, month)).filter((line) => line.placed)
+  const open = placed.filter(({ toCome }) => toCome)
+  const open_orders = new Set(open.map(({ no }) => no)).size
   if (!reading.session.seesPrices) return { open_orders }
   return {
     open_orders,
-    open_amount: round(hub!.open_amount + sum(open, (line) => stillToCome(line) * (line.price ?? 0))),
-    month_amount: round(hub!.month_amount + sum(ofMonth, ({ qty, price = 0 }) => qty * price)),
+    open_amount: sum(open, ({ toCome, price }) => toCome * price),
+    month_amount: sum(placed, ({ at, qty, price }) => (at.startsWith(month) ? qty * price : 0)),
   }
 }
 

@@ -6,7 +6,6 @@ import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
 import { holdsGoods } from '../../../api/warehouse/rules'
-import { inUnit } from '../../../api/warehouse/units'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
@@ -20,7 +19,7 @@ import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
-import { lineServed, orderShipped } from './dispatch'
+import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment } from './goods'
 import { ORDERS } from './orders'
@@ -143,7 +142,7 @@ whoWants({
     for (const order of await CHAIN_ORDERS.open(reading))
       for (const [item, { qty, delivered_qty }] of order.items.entries()) {
         const { unit } = goodsOf(order, item)
-        const missing = { qty: round(qty - delivered_qty, 4), unit }
+        const missing = { qty: round(qty - delivered_qty, 6), unit }
         if (lineServed(order, goods) !== item || missing.qty <= 0) continue
         found.push({ no: order.order_no, whose: order.customer_name, way: '发货', ...missing })
       }
@@ -157,7 +156,7 @@ whoWants({
     const { sku, name, unit, wh: whId, loc } = row
     const line = chained.items[lineServed(chained, row)] ?? chained.items[0]!
     const { cus, party = '' } = order
-    const amount = round((inUnit(qty, unit, line.unit) ?? qty) * line.price)
+    const amount = round((await inLineUnit(change, line, { qty, unit, sku })) * line.price)
     const { name: wh } = await warehouseOf(change, whId)
     const goods = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount }
     const place = { whId, wh, loc, st: '已发货', carrier: '—' } as const

@@ -77,7 +77,8 @@ export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
 
 /**
  * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store and
- * all others in the raw store. Parts that draw on one row are enough only when it holds all that they need together.
+ * all others in the raw store. Parts that draw on one row are enough only when it holds all that they need together. One
+ * that is `unfit` lies there in a unit in which nobody can tell the need.
  */
 export function assemblyNeeds(
   parts: readonly Part[],
@@ -91,17 +92,28 @@ export function assemblyNeeds(
     const row = servingRow(stock, part, wantWh)
     const { unit = part.unit, qty: held = 0 } = row ?? {}
     const { kg } = weightFor(weights, row?.sku ?? '')
-    // What can't be told in the other's unit is refused, with both units, when it is booked.
-    const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
-    const need = round(part.per * qty, 4)
-    const taken = inUnit(need, part.unit, unit, kg) ?? need
-    const [okWh, stocked] = [row?.wh === wantWh, inOwn(held)]
-    return { ...part, kind, wantWh, row, okWh, stock: stocked, need, taken, held, inOwn }
+    const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? 0
+    const need = round(part.per * qty, 6)
+    const taken = inUnit(need, part.unit, unit, kg)
+    const [okWh, unfit] = [row?.wh === wantWh, taken === undefined ? unit : undefined]
+    return {
+      ...part,
+      kind,
+      wantWh,
+      row,
+      okWh,
+      unfit,
+      stock: inOwn(held),
+      need,
+      taken: taken ?? 0,
+      held,
+      inOwn,
+    }
   })
   return needs.map(({ taken, held, inOwn, ...each }) => {
     const sharing = each.okWh ? needs.filter(({ okWh, row }) => okWh && row === each.row) : [{ taken }]
     const short = inOwn(Math.max(round(sum(sharing, ({ taken }) => taken) - held, 6), 0))
-    return { ...each, short, ok: each.okWh && !short }
+    return { ...each, short, ok: each.okWh && !short && !each.unfit }
   })
 }
 

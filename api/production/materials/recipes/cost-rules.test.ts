@@ -133,8 +133,8 @@ test.each([
   ['kg', 20],
   ['g', 0.02],
   ['桶', 400],
-  // Nobody knows how many of these a drum holds.
-  ['瓶', 400],
+  // Nobody knows how many of these a drum holds, so it is as if the list lacked it.
+  ['瓶', 0],
 ])('a drum of 20 kg at 400 yuan by %s costs %d', (unit, price) => {
   const drum = { sku: 'G', name: '胶', price: 400, unit: '桶', kg: 20 }
   expect(listedPrice([drum], { sku: 'G', name: '', unit })).toBeCloseTo(price, 10)

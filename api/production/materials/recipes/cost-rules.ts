@@ -77,13 +77,14 @@ function byCodeOrName<Entry extends Known>(entries: readonly Entry[], { sku, nam
 /** `price` is that of one `unit`, which weighs `kg`. */
 type Priced = Known & { price?: number; unit?: string; kg?: number }
 
-/** The price of a material in the unit in which it is used; 0 when the list lacks it. */
+/** The price of a material in the unit in which it is used; 0 when the list lacks it, or can't tell it in that. */
 export function listedPrice(
   prices: readonly Priced[],
   { unit: used, ...material }: Known & { unit: string },
 ) {
   const { price = 0, unit = used, kg } = byCodeOrName(prices, material) ?? {}
-  return price / (inUnit(1, unit, used, kg) || 1)
+  const each = inUnit(1, unit, used, kg)
+  return each ? price / each : 0
 }
 
 /** The demonstration's price of a routing's input: its cost price, else its purchase price, else a guess by its name. */

@@ -34,9 +34,9 @@ export const stepLabel = ({ name }: Pick<LineStep, 'name'>, at: number) => `${at
 
 /** How much of an input goes in an hour at that speed, and into 10,000 pieces. */
 export function inputRates({ qty, basis }: Pick<StepInput, 'qty' | 'basis'>, base: number, speed: number) {
-  if (basis === 'hour') return { perH: qty, per10k: speed && round((qty / speed) * STANDARD_UNITS, 4) }
+  if (basis === 'hour') return { perH: qty, per10k: speed && round((qty / speed) * STANDARD_UNITS, 6) }
   const perPiece = qty / (base || STANDARD_UNITS)
-  return { perH: round(perPiece * speed, 4), per10k: round(perPiece * STANDARD_UNITS, 4) }
+  return { perH: round(perPiece * speed, 6), per10k: round(perPiece * STANDARD_UNITS, 6) }
 }
 
 /** The speed that the demonstration shows for a running step. */

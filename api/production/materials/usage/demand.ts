@@ -107,8 +107,8 @@ export function shiftUsage(fed: FedLine, hours: number) {
   const rows = usesOf(fed)
     .filter(isBought)
     .map((use) => {
-      const useH = round(use.perH * hours, 4)
-      const left = round(use.lineStock - useH, 4)
+      const useH = round(use.perH * hours, 6)
+      const left = round(use.lineStock - useH, 6)
       return { ...use, useH, kgH: round(use.perH * use.kg), kgUse: round(useH * use.kg), left }
     })
   const kgH = sum(rows, (row) => row.kgH)
@@ -130,6 +130,6 @@ export function usageCosts(fed: FedLine) {
 export const TOLERANCE = 3
 
 export function auditDifference({ stdQty, actQty }: Pick<UsageAudit, 'stdQty' | 'actQty'>, kgPerUnit = 0) {
-  const diff = round(actQty - stdQty, 4)
+  const diff = round(actQty - stdQty, 6)
   return { diff, rate: stdQty && round((diff / stdQty) * 100, 1), kg: round(diff * kgPerUnit) }
 }

@@ -56,8 +56,8 @@ export function quickReport(loaded: Loaded, page: Page) {
     step.ins,
     ({ name }) => `${name} 实领`,
     (input) => {
-      const { needed, ofOrder, issued } = cover(loaded, work).get(input)!
-      return exact((needed ?? input.qty) - ofOrder - issued)
+      const { wanted, ofOrder, issued } = cover(loaded, work).get(input)!
+      return exact(wanted - ofOrder - issued)
     },
   )
   return {
@@ -105,18 +105,22 @@ function workForm(loaded: Loaded, page: Page) {
 
 /**
  * How much of each material the work needs, as far as that is known, and what of it needn't come from the stock: it was
- * picked for the work order, or issued to the worker.
+ * picked for the work order, or issued to the worker. `wanted` is the standard until anything was reported. What goes by
+ * hours that nobody has told is then left to the user.
  */
 function cover({ station, orders }: Loaded, { draft }: Work) {
   const { ins } = station.step
   const needs = ins.map((input) => neededOf(input, station.routing.base, draft))
-  const wanted = ins.map((input, at) => ({ ...input, qty: needs[at] ?? input.qty }))
+  const wanted = ins.map((input, at) => ({ ...input, qty: needs[at] ?? (draft.qty ? 0 : input.qty) }))
   const ofOrder = coveredBy(orders.find(({ no }) => no === draft.wo)?.picked, wanted)
   const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))
   const duty = onDutyList(station.code).find(({ worker }) => worker === draft.worker)
   const issued = coveredBy(duty?.issued, rest)
   return new Map(
-    ins.map((input, at) => [input, { needed: needs[at], ofOrder: ofOrder[at]!, issued: issued[at]! }]),
+    ins.map((input, at) => {
+      const { qty } = wanted[at]!
+      return [input, { needed: needs[at], wanted: qty, ofOrder: ofOrder[at]!, issued: issued[at]! }]
+    }),
   )
 }
 
@@ -152,7 +156,7 @@ function materials(loaded: Loaded, work: Work, picked: Picked) {
       'n',
     ],
     ['实领', picked.field, 'entry'],
-    ['库存', (input) => stockCell(stockOf({ ...input, qty: covered.get(input)!.needed ?? input.qty })), 'n'],
+    ['库存', (input) => stockCell(stockOf({ ...input, qty: covered.get(input)!.wanted })), 'n'],
     ['来源', (input) => storeName(storeOf(input))],
   ])
 }

@@ -134,8 +134,9 @@ function needsOf(good: FinishedGood | undefined, qty: number) {
 
 function needsTable(title: string, needs: PartNeed[]) {
   if (!needs.length) return nothing
-  const status = ({ ok, okWh, short }: PartNeed) =>
-    ok ? toned('够', 'green') : toned(okWh ? `缺 ${fmt(short)}` : '该仓无货', 'red')
+  const lacks = ({ okWh, unfit, short }: PartNeed) =>
+    !okWh ? '该仓无货' : unfit ? `库存按「${unfit}」计量` : `缺 ${fmt(short)}`
+  const status = (need: PartNeed) => (need.ok ? toned('够', 'green') : toned(lacks(need), 'red'))
   return html`<div class="mat-part">
     <h3>${title}</h3>
     ${table(needs, [

@@ -3,6 +3,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
+import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
@@ -10,12 +11,14 @@ import { callout, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
+import { loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { note, sideBySide } from '../pieces'
+import { ROUTINGS } from '../records'
 import { industryLabels, offerIndustries } from './industries'
 import { openMaterialProperties } from './material-properties'
 
@@ -75,19 +78,35 @@ async function editOperation(id: number) {
 }
 
 async function operationDialog(before?: StandardOperation) {
-  const { op_example = '印刷 / 注塑 / 车缝' } = await industryLabels()
+  const [{ op_example = '印刷 / 注塑 / 车缝' }] = await Promise.all([
+    industryLabels(),
+    here(loadLists(ROUTINGS)),
+  ])
   const modes = Object.entries(PAY) as [WageType, string][]
-  const operation = form({
-    name: field.text('工序名称', {
-      value: before?.name,
-      hint: `如：${op_example}`,
-      required: '请填工序名称',
-      max: 40,
-    }),
-    wage_type: field.select('计薪方式', modes, { value: before?.wage_type ?? 'piece', required: true }),
-    unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
-    wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
-  })
+  // A new operation counts as the routings do that have it.
+  const units = new Map(
+    ROUTINGS.flatMap((routing) => routing.steps.map((step) => [step.name, stepUnit(routing, step)] as const)),
+  )
+  let named = before?.name ?? ''
+  const operation = form(
+    {
+      name: field.text('工序名称', {
+        value: before?.name,
+        hint: `如：${op_example}`,
+        required: '请填工序名称',
+        max: 40,
+      }),
+      wage_type: field.select('计薪方式', modes, { value: before?.wage_type ?? 'piece', required: true }),
+      unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
+      wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
+    },
+    ({ name }) => {
+      if (name.trim() === named) return
+      named = name.trim()
+      const unit = before ? undefined : units.get(named)
+      if (unit) operation.set({ unit })
+    },
+  )
   const body = () =>
     operation.body(before && { id: before.id }, ({ wage = 0, ...rest }) => ({ ...rest, wage }))
   sheet(

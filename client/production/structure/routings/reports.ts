@@ -128,7 +128,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       wage,
     ])
   const used = ins.map(
-    (input) => `${input.name} ${fmt(round((input.qty * qty) / routing.base, 4))} ${input.unit}`,
+    (input) => `${input.name} ${fmt(round((input.qty * qty) / routing.base, 6))} ${input.unit}`,
   )
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
@@ -142,7 +142,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
-    .map((each) => `${each.name} ${round(each.used - each.taken, 4)}${each.unit}`)
+    .map((each) => `${each.name} ${round(each.used - each.taken, 6)}${each.unit}`)
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [

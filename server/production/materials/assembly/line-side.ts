@@ -137,6 +137,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const stock = await stockRows(change)
       const needs = assemblyNeeds(partsOf(good, routing), stock, await WEIGHTS.all(change), qty)
       if (!needs.length) refuse('该成品的组装工艺没有配置用料')
+      for (const { row, need, unit } of needs) if (row) await inStockUnit(change, { qty: need, unit }, row)
       const [semis, others] = [needs.filter(isSemi), needs.filter((each) => !isSemi(each))]
       refuseShort('线边仓半成品不足', semis)
       refuseShort('原料仓辅料不足', others)

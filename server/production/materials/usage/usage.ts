@@ -77,7 +77,7 @@ export const usage: Endpoints<UsageApi> = {
         unit: use.unit,
         runH,
         qty: round(fed.line.steps[use.at]!.speed * runH, 0),
-        stdQty: round(use.perH * runH, 4),
+        stdQty: round(use.perH * runH, 6),
         actQty,
         by: change.session.name,
       })
