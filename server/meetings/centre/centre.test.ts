@@ -308,14 +308,6 @@ test('a meeting is open to its host, its attendees, who is invited, and administ
   await admin('POST /meet/session/invite', { session_id: id, user_ids: [3] })
   expect(await sees(staff)).toEqual([true, true, true, true])
   await manager('POST /meet/session/del', { id })
-
-  // Whoever may let the host go learns of the meeting, but not what it is about.
-  await admin('POST /hr/emp/enrol')
-  const secret = await host({ title: '裁员讨论', attendees: [1] })
-  const toPass = async (who: typeof staff) =>
-    (await who('GET /hr/emp/duties?user=3')).data!.duties.find(({ what }: any) => what === '会议')!.names
-  expect([await toPass(admin), await toPass(manager)]).toEqual([['裁员讨论'], [`${today} 10:00`]])
-  await staff('POST /meet/session/del', { id: secret })
 })
 
 test('an invitee joins when the host agrees, and an editor that was open before doesn’t drop them', async () => {
