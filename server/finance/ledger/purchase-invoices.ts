@@ -71,8 +71,8 @@ export async function linesForGoods(
 /** Whether an invoice is for all that is unpaid, and only its price is a little lower than the order's. */
 async function isWhole(change: Posting, { id, number, total }: FinanceInvoice, name: string, rest: number) {
   if (rest <= 0 || rest > toCents(total) * LITTLE) return false
-  const question = `${name} 的货款比发票 ${number} 多 ${roundedYuan(toYuan(rest))}。是价格低了、差额不用再付，还是另外的货款？`
-  return isSame(change, { id: `price ${id}`, question, same: '差额不用再付' })
+  const question = `${name} 的货款比发票 ${number} 多 ${roundedYuan(toYuan(rest))}。是价格低了（差额不用再付），还是另外的货款？`
+  return isSame(change, { id: `price ${id}`, question, same: '价格低了' })
 }
 
 /**
