@@ -33,7 +33,7 @@ export function isEdit<Body extends object>(
  * an empty field.
  */
 export function isSame(one: unknown, other: unknown): boolean {
-  // A form may tell the number 0 as the text "0".
+  // A form may send the number 0 as the text "0".
   if (typeof one === 'number' || typeof other === 'number') return Number(one || 0) === Number(other || 0)
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
   if (typeof one === 'string' && typeof other === 'string') return one.trim() === other.trim()

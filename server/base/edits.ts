@@ -58,7 +58,7 @@ export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, 
   const [first] = moved
   if (!first) return
   const [name, now] = first
-  // Whoever reads by how much it has moved knows whether that was the same event.
+  // With the old and the new figure, the user can see whether it was the same event.
   const change = `从 ${figureText(Reflect.get(seen, name))} 变为 ${figureText(now)}`
   const message = why ?? `「${fields.properties[name]!.title}」刚${change}`
   throw new Refusal(`${message}，请核对后再提交`, 200, Object.fromEntries(moved))

@@ -49,7 +49,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
           price: price ?? 0,
           orig_price,
           stock,
-          // Nobody has said that it costs nothing.
+          // A new product without a price doesn't go on sale.
           ...(product ? {} : { status: Number(price !== undefined) }),
         }),
       )

@@ -165,7 +165,10 @@ function has(orders: CustomerOrder[], order?: string, key?: string) {
   return goods.includes(row.sku) || goods.includes(row.name)
 }
 
-/** The orders for these goods that aren't settled yet, newest first. What is sent for another one is billed no more. */
+/**
+ * The orders for these goods that aren't settled yet, newest first. Goods that are sent for a settled one aren't
+ * billed.
+ */
 const awaiting = (orders: CustomerOrder[], key?: string) =>
   orders.filter(({ id, st }) => ORDER_STATES[st].open && has(orders, id, key)).map(({ id }) => id)
 
