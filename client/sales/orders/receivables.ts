@@ -156,7 +156,7 @@ async function editReceivable(
     received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
     order_no: field.text('单据号', { value: known?.order_no, max: 40 }),
     invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),
-    bill_date: field.date('开单日', { value: held?.bill_date }),
+    bill_date: field.date('开单日', { value: known?.bill_date }),
     due_date: field.date('到期日', { value: held?.due_date }),
   })
   const body = () =>

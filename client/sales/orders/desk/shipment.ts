@@ -7,6 +7,7 @@ import { round } from '../../../../api/money'
 import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/desk'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
+import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
 import { fmt } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
@@ -224,7 +225,7 @@ async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sen
     ways,
   )
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
-  if (way === 'owed') return billFor({ customer, amount, order_no: no })
+  if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }
 
