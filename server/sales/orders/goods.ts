@@ -27,7 +27,8 @@ interface Wanted {
 }
 
 /**
- * Takes the goods by their dates, else from the warehouse `first`, or refuses the whole action with all that is short. Answers what each has cost, and which share of it came from which warehouse.
+ * Takes the goods by their dates, else from the warehouse `first`, or refuses the whole action with all that is short.
+ * Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
