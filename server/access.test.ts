@@ -225,6 +225,17 @@ describe('an edit loses no field, and of two people who edit one record at once,
       const { ok } = first.stands ? await empty(first.stands[name]) : first
       const probe = await edit({ [name]: '-' }, { [name]: madeUp(schema, 4) })
       if (ok && (probe.ok || probe.stands) && (probe.stands?.[name] ?? '') !== nothing) kept.push(name)
+
+      // The same holds for a new record.
+      if (!fresh || editSamples[key]) continue
+      const another = shown.find((each) => each !== name)!
+      const own = { [another]: madeUp(fresh.properties[another], 20 + shown.indexOf(name)), [name]: nothing }
+      const added = await call(key, { ...(make(fresh) as object), ...own })
+      const was = { [name]: '-' }
+      const { stands } = added.ok
+        ? await call(path, { ...(added.data as object), was, now: { [name]: madeUp(schema, 4) } })
+        : added
+      if ((stands?.[name] ?? nothing) !== nothing) kept.push(`${name} of a new record`)
     }
     expect(kept).toEqual([])
   })

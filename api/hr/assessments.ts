@@ -70,7 +70,7 @@ export const NewAssessment = Type.Object({
   item: Text('考核事项', 200),
   result: OneOf('考核结果', ['奖励', '处罚']),
   points: Type.Number({ minimum: 0, maximum: 10_000, title: '分值' }),
-  date: Text('考核日期', 10),
+  date: Filled('考核日期', 10),
   note: Text('说明', 500),
   imgs: Type.Array(Picture('现场照片'), { maxItems: 6, title: '现场照片' }),
   loc: Type.Optional(Position),

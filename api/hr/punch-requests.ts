@@ -61,7 +61,7 @@ export const FieldVerdict = Type.Object({
 })
 
 export const NewFixCard = Type.Object({
-  date: Text('补卡日期', 10),
+  date: Filled('补卡日期', 10),
   period: OneOf('补卡时段', FIX_PERIODS),
   reason: Text('补卡原因', 500),
 })

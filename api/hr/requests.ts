@@ -102,7 +102,7 @@ export const NewLeave = Type.Object({
 export const MOST_HOURS = 1000
 
 export const NewOvertime = Type.Object({
-  date: Text('加班日期', 10),
+  date: Filled('加班日期', 10),
   hours: Type.Number({ minimum: -MOST_HOURS, maximum: MOST_HOURS, title: '加班时长' }),
   reason: Text('加班事由', 500),
 })
@@ -111,7 +111,7 @@ export const NewTransfer = Type.Object({
   emp: Filled('员工', 20),
   dept: Text('调入部门', 50),
   pos: Text('调入岗位', 50),
-  date: Text('生效日期', 10),
+  date: Filled('生效日期', 10),
   kind: OneOf('调岗类型', TRANSFER_KINDS),
   reason: Text('调岗原因', 500),
 })

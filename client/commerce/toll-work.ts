@@ -138,6 +138,7 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
   if (in_qty === null) return
   const unit = await askText('来料单位（如 件、张、公斤）', '件')
   if (unit === null) return
+  if (!unit.trim()) return toast('请填写来料单位', false)
   const price = await askNumber('加工单价（元/件）')
   if (price === null) return
   const due = await askDay('交期（YYYY-MM-DD，可空）')

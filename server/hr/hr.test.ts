@@ -378,7 +378,7 @@ test('requests are filed under their template’s labels, and count as an approv
       emp: 'E004',
       dept: '仓储部',
       pos: '仓管',
-      date: '',
+      date: dayText(),
       kind: '晋升',
       reason: '',
     }),
@@ -400,6 +400,14 @@ test('requests are filed under their template’s labels, and count as an approv
   })
   expect((await boss.must('GET /att/mine')).month.leave).toBe(1)
   expect((await boss.must('GET /hr/balance')).quota.annual.used).toBe(1)
+})
+
+test.each([
+  ['POST /hr/ot/submit', { hours: 3, reason: '' }],
+  ['POST /att/fix/submit', { period: '上班卡', reason: '忘记' }],
+  ['POST /hr/transfer/submit', { emp: 'E004', dept: '仓储部', pos: '仓管', kind: '晋升', reason: '' }],
+] as const)('%s needs the day on which it counts', async (key, body) => {
+  expect((await boss.call(key, { ...body, date: '' })).msg).toMatch(/^请填写.{2}日期$/)
 })
 
 test('assessments reach the assessed person and nobody beside them', async () => {

@@ -51,7 +51,7 @@ const DAYS: Record<string, (day: Day) => Promise<unknown>> = {
     await post('/pur/order/save', { supplier_id: vid, expect_date: dayText(3), wh: 'WH-01', items })
     const supplier = { ...blank('contact', 'tel', 'addr', 'tag'), name: '远山五金' }
     const { id: supId } = await post('/archive/add', { kind: 'supplier', ...supplier })
-    const terms = blank('unit', 'contractNo', 'payTerm', 'terms')
+    const terms = { unit: '个', ...blank('contractNo', 'payTerm', 'terms') }
     await post('/pur/po/save', { supId, name: '螺丝', qty: 10, price: 2, expectDate: today, ...terms })
   },
 

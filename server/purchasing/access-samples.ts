@@ -9,7 +9,7 @@ const supplier = async (call: Call) => {
 }
 
 async function hubOrder(call: Call) {
-  const texts = { unit: '', contractNo: '', payTerm: '', terms: '' }
+  const texts = { unit: '个', contractNo: '', payTerm: '', terms: '' }
   return { supId: await supplier(call), name: '灰板', qty: 100, price: 2, expectDate: dayText(), ...texts }
 }
 const raised = async (call: Call) =>

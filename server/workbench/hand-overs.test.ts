@@ -290,7 +290,8 @@ test('what runs short is bought, checked and paid', async () => {
     qty: 10,
     price: 20,
     expectDate: dayText(),
-    ...blank('unit', 'contractNo', 'payTerm', 'terms'),
+    unit: '个',
+    ...blank('contractNo', 'payTerm', 'terms'),
   }
   const { no: po } = await step(10, '采购员', 'POST /pur/po/save', order, [])
   const signed = { name: '王强', img: PHOTO }

@@ -24,10 +24,14 @@ test('a customer’s credit limit of 0 and emptied texts stay', { timeout: 120_0
   await sees(page, '信用额度不限')
   await press(page, '编辑')
   await fill(page, { 地址: '', 账期: '' })
+  await press(page, '保存修改')
+  await sees(page, '请填写账期')
+  await press(page, '知道了')
+  await fill(page, { 账期: '现款' })
   await save(page, '保存修改')
   await press(page, '编辑')
   const labels = ['信用额度', '地址', '账期']
-  expect(await Promise.all(labels.map((label) => typed(page, label)))).toEqual(['0', '', ''])
+  expect(await Promise.all(labels.map((label) => typed(page, label)))).toEqual(['0', '', '现款'])
 })
 
 test('a material’s safety stock of 0 stays', { timeout: 120_000 }, async () => {

@@ -24,7 +24,7 @@ export async function vArchive() {
   const entry = form({
     emp: employeeField(({ name, dept }) => `${name}（${dept}）`),
     file: field.select('档案类型', FILE_KINDS, { value: FILE_KINDS[0], required: true }),
-    out: field.date('调出日期', { value: dayText() }),
+    out: field.date('调出日期', { value: dayText(), required: true }),
     due: field.date('预计归还', { value: dayText(2) }),
     use: field.text('用途', { hint: '如 社保办理 / 外部审核', max: 200 }),
   })

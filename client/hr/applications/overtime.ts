@@ -65,7 +65,7 @@ function creditCard(credit: number) {
 
 function requestForm() {
   const entry = form({
-    date: field.date('加班日期', { value: dayText() }),
+    date: field.date('加班日期', { value: dayText(), required: true }),
     hours: field.number('加班时长（小时）', { hint: '如 3', required: '请填写加班时长' }),
     reason: field.text('加班事由', { hint: '如 旺季赶单', max: 500 }),
   })

@@ -46,7 +46,7 @@ export async function vTransfer(emp?: string) {
       suggest: DEPTS.map(({ n }) => n),
     }),
     pos: field.text('调入岗位', { hint: worded('如 副机长'), max: 50, required }),
-    date: field.date('生效日期', { value: dayText(7) }),
+    date: field.date('生效日期', { value: dayText(7), required: true }),
     kind: field.one('调岗类型', TRANSFER_KINDS, { value: '平级调动', required: true }),
     reason: field.text('调岗原因', { hint: '请填写调岗原因', max: 500 }),
   })

@@ -90,7 +90,7 @@ function assessmentForm(types: AssessType[], draw: () => void) {
         { value: '处罚', required: true },
       ),
       points: field.number('分值（正数）', { value: 5 }),
-      date: field.date('考核日期', { value: dayText() }),
+      date: field.date('考核日期', { value: dayText(), required: true }),
       note: field.text('说明', { hint: '如 巡检发现，已限期整改', max: 500 }),
       imgs: field.photos('现场照片', { max: 6 }),
     },

@@ -18,7 +18,7 @@ export async function vFixCard() {
   state.v = 'fixcard'
   const [mine] = await ready([], apiGet('/att/fix/mine'))
   const entry = form({
-    date: field.date('补卡日期', { value: dayText(), max: dayText() }),
+    date: field.date('补卡日期', { value: dayText(), max: dayText(), required: true }),
     period: field.one('补卡时段', FIX_PERIODS, { value: '上班卡', required: true }),
     reason: field.text('补卡原因', { hint: '如 忘记打卡 / 手机没电', max: 500, required: true }),
   })

@@ -210,11 +210,14 @@ test('a meeting that was edited keeps its own minutes, and reminds again when it
 
   $('.meeting-groups .buttons :nth-child(3)')!.click()
   type('#meetEdit .field:nth-of-type(1) input', '改名')
-  type('#meetEdit .field:nth-of-type(2) input', '')
   type('#meetEdit .field:nth-of-type(3) input', '10:4')
   type('#meetEdit .field:nth-of-type(4) input', '0')
   await tap('保存')
-  expect(meeting).toMatchObject({ title: '改名', date: '2026-12-21', time: '10:04', dur: 30 })
+  await tap('知道了')
+  expect(meeting).toMatchObject({ title: '排产会', dur: 30 })
+  type('#meetEdit .field:nth-of-type(4) input', '45')
+  await tap('保存')
+  expect(meeting).toMatchObject({ title: '改名', date: '2026-12-21', time: '10:04', dur: 45 })
   expect(await reminded()).toContain('改名')
 
   $('.meeting-groups .buttons :nth-child(2)')!.click()

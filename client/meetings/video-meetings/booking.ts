@@ -1,7 +1,7 @@
 /** "预约会议". The booking stays on this device: nobody is told of it. */
 import { html } from 'lit-html'
 import { actionBar, actions, button } from '../../kit/buttons'
-import { nowHM, ymd, ymdHM } from '../../kit/dates'
+import { ymdHM } from '../../kit/dates'
 import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
@@ -31,8 +31,13 @@ export function vMeetNew() {
   const { date, time } = nextQuarter()
   const booking = form({
     title: field.text('会议主题', { required: '请填写会议主题', hint: worded('如 春联订单生产协调会') }),
-    date: field.text('日期（YYYY-MM-DD）', { value: date, hint: '2026-11-27', keys: 'numeric' }),
-    time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30', keys: 'numeric' }),
+    date: field.text('日期（YYYY-MM-DD）', {
+      value: date,
+      hint: '2026-11-27',
+      keys: 'numeric',
+      required: true,
+    }),
+    time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30', keys: 'numeric', required: true }),
     dur: field.one('时长', LENGTHS, { value: 30, required: true }),
     mode: field.one('会议类型', MODES, { value: 'video', required: true }),
     members: field.custom<string[]>('参会人', [], picked, {
@@ -101,8 +106,8 @@ function choosePeople(names: string[], change: (names: string[]) => void) {
 async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
   const meeting: Meeting = {
     ...typed,
-    date: looseDate(typed.date) || ymd(),
-    time: looseTime(typed.time) || nowHM(),
+    date: looseDate(typed.date),
+    time: looseTime(typed.time),
     code: newMeetingCode(),
     by: state.user || BRAND,
     at: ymdHM(),

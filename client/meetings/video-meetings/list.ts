@@ -90,14 +90,21 @@ function meetingRow(meeting: Meeting) {
   })
 }
 
-/** A field left empty keeps what it had, and one left alone what another window has made of it. */
+const minutesIn = (typed: string) => Math.trunc(numberWithUnit(typed))
+
+/** A field left alone keeps what another window has made of it. */
 function editMeeting(meeting: Meeting) {
   const { title, date, time, dur } = meeting
   const edit = form({
     title: field.text('主题', { value: title, required: '请填写会议主题' }),
-    date: field.text('日期', { value: date }),
-    time: field.text('时间', { value: time }),
-    dur: field.text('时长（分钟）', { value: String(dur), keys: 'numeric' }),
+    date: field.text('日期', { value: date, required: true }),
+    time: field.text('时间', { value: time, required: true }),
+    dur: field.text('时长（分钟）', {
+      value: String(dur),
+      keys: 'numeric',
+      required: true,
+      check: (typed) => !(minutesIn(typed) > 0) && '时长要大于 0 分钟',
+    }),
   })
   sheet(
     '编辑会议',
@@ -105,15 +112,12 @@ function editMeeting(meeting: Meeting) {
       edit.view(
         '保存',
         () => {
-          const { now: changed } = edit.edit((typed) => {
-            const length = Math.trunc(numberWithUnit(typed.dur))
-            return {
-              title: typed.title,
-              date: looseDate(typed.date) || date,
-              time: looseTime(typed.time) || time,
-              dur: length > 0 ? length : dur,
-            }
-          })
+          const { now: changed } = edit.edit((typed) => ({
+            title: typed.title,
+            date: looseDate(typed.date),
+            time: looseTime(typed.time),
+            dur: minutesIn(typed.dur),
+          }))
           box.close()
           const held = MEETINGS.now(meeting)
           if (held) {

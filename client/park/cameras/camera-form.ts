@@ -34,13 +34,13 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
     }),
     ip: field.text('设备 IP', { required: true, value: camera?.ip, hint: '192.168.1.64' }),
     port: field.number('端口', {
-      value: camera?.port || 80,
+      value: camera?.port ?? 80,
       whole: true,
       min: 1,
       max: 65535,
       required: true,
     }),
-    username: field.text('账号', { value: camera?.username || 'admin' }),
+    username: field.text('账号', { value: camera ? camera.username : 'admin' }),
     password: field.text('密码', {
       as: 'password',
       hint: camera?.has_password ? '已配置，如需修改请重新填写' : '',

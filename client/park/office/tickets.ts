@@ -81,7 +81,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     ].filter(Boolean),
     end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons: moves.length
-      ? moves.map((next) => button(MOVE_LABELS[next], () => moveTicket(id, next, reload), 'small'))
+      ? moves.map((next) => button(MOVE_LABELS[next], () => moveTicket(ticket, next, reload), 'small'))
       : undefined,
   })
 }
@@ -113,9 +113,10 @@ function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
   )
 }
 
-async function moveTicket(id: number, status: TicketMove['status'], reload: () => unknown) {
+async function moveTicket({ id, handle_note }: Ticket, status: TicketMove['status'], reload: () => unknown) {
   const note = await askText(
     status === '已解决' ? '处理说明（如：更换面板模块，已恢复正常）' : '备注（可选）',
+    handle_note,
   )
   if (note !== null)
     await saved(apiPost('/home/ticket/handle', { id, status, note }), {

@@ -24,6 +24,12 @@ export const workerChoices = () => WORKERS.map(choiceOf)
 /** What somebody in a record is called today, as far as the workers have been loaded. */
 export const nameNow = ({ id, name }: Worker) => WORKERS.find((each) => each.id === id)?.name ?? name
 
+/** Stands where nobody was named. */
+const NOBODY: Worker = { id: '', name: '—' }
+
+/** The name of whoever is in charge, as it stands in a text field. */
+export const typedName = (worker: Worker) => (worker.name === NOBODY.name ? '' : nameNow(worker))
+
 /** The names of people in a text field, as a user reads and types them. */
 export const namesOf = (people: readonly Worker[]) => people.map(nameNow).join(',')
 const namesIn = (text: string) => text.split(/[,，\s]+/).filter(Boolean)
@@ -34,7 +40,7 @@ const namesIn = (text: string) => text.split(/[,，\s]+/).filter(Boolean)
  */
 export function peopleFields(leader?: Worker, members: readonly Worker[] = []) {
   const before = leader ? [leader, ...members] : members
-  const leaders = new Map<string, Worker | undefined>(leader && [[nameNow(leader), leader]])
+  const leaders = new Map<string, Worker | undefined>(leader && [[typedName(leader), leader]])
   const crews = new Map([[namesOf(members), members]])
   return {
     async learn(name: string, names = '') {
@@ -43,7 +49,7 @@ export function peopleFields(leader?: Worker, members: readonly Worker[] = []) {
       if (crew) crews.set(names, crew)
       return Boolean(crew && (!name || leaders.get(name)))
     },
-    leader: (name: string): Worker => leaders.get(name) ?? { id: '', name: '—' },
+    leader: (name: string): Worker => leaders.get(name) ?? NOBODY,
     members: (names: string) => [...(crews.get(names) ?? [])],
   }
 }

@@ -38,7 +38,12 @@ export async function orderForm(totals: HubTotals) {
     ),
     name: field.text('物料名称', { hint: `如：${SAMPLE_MATERIAL}`, max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
-    unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '个', hint: '如 张、公斤', max: 20 }),
+    unit: field.text('单位', {
+      value: INDUSTRY === 'print' ? '令' : '个',
+      hint: '如 张、公斤',
+      required: true,
+      max: 20,
+    }),
     price: field.number('单价', { hint: '0' }),
     expectDate: field.date('预计到货时间', { value: dayText(7), required: true }),
     contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),

@@ -1,6 +1,7 @@
 /** What can be entered about a customer. Each form picks the fields that it shows, and names them as its request does. */
 import { CUSTOMER_CHOICES, type CustomerState } from '../../../api/sales/customers/states'
 import type { Customer } from '../../../api/sales/customers/parties'
+import { USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import type { Field } from '../../kit/fieldset'
 import { field } from '../../kit/form'
 import { inTrade } from '../../shell/industry-words'
@@ -59,7 +60,14 @@ export function customerFields(held: Partial<Entered>) {
       required: true,
       note: '单位：元，0 为不限',
     }),
-    term: field.text('账期', { value: held.term, suggest: TERMS, hint: TERMS.join(' / '), max: 40 }),
+    term: field.text('账期', {
+      // A record without terms is billed by the usual ones.
+      value: held.term || USUAL_TERM,
+      suggest: TERMS,
+      hint: TERMS.join(' / '),
+      max: 40,
+      required: true,
+    }),
     st: field.select('状态', CUSTOMER_CHOICES, { value: held.st as CustomerState, required: true }),
     nextFollow: field.date('下次跟进日', { value: held.nextFollow }),
     taxno: field.text('税号', { value: held.taxno, max: 40 }),

@@ -75,7 +75,7 @@ async function bought(amount: number) {
   const supplier = { kind: 'supplier', name: `金桥${++count}`, contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await first.must('POST /archive/add', supplier)
   const order = { supId, name: `钢板${count}`, qty: 1, price: amount, expectDate: dayText() }
-  const blank = { unit: '', contractNo: '', payTerm: '', terms: '' }
+  const blank = { unit: '个', contractNo: '', payTerm: '', terms: '' }
   const { no: po } = await first.must('POST /pur/po/save', { ...order, ...blank })
   const signed = { name: '王', img: IMAGE }
   await first.must('POST /pur/po/receive', {

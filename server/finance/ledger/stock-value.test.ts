@@ -254,7 +254,7 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '远山包装', ...blank })
   const picture = 'data:image/png;base64,AAAA'
   async function buy(type: string, no: string) {
-    const terms = { unit: '', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
     const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 10, price: 113, ...terms })
     const signed = { name: '王', img: picture }
     const signs = { delivery: signed, receiver: signed, reviewer: signed }

@@ -102,7 +102,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   async function orderAtHub(name: string, goods: { name: string; qty: number; price: number }) {
     const blank = { contact: '', tel: '', addr: '', tag: '' }
     const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
-    const terms = { unit: '', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
     const { no: po } = await post('/pur/po/save', { supId, ...goods, ...terms })
     return { supId: supId as string, po: po as string }
   }

@@ -137,14 +137,14 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
     (await app.call('GET /notice/list', { token })).data!.list.filter(({ kind }) => kind === '办公报修')
   expect((await notices(app.manager))[0]).toMatchObject({ record: String(id), is_read: false })
   await move(app.manager, '处理中', '已订配件')
-  await move(app.admin, '已解决')
+  await move(app.admin, '已解决', '已更换')
   expect((await notices(app.staff))[0]).toMatchObject({ title: '🔧 你的报修已解决', is_read: false })
   expect((await notices(app.manager))[0]).toMatchObject({ is_read: true })
   expect((await move(app.manager, '已关闭')).msg).toBe('该工单状态为「已解决」，不能改为「已关闭」')
   expect((await list())[0]).toMatchObject({
     status: '已解决',
     room: '会议室',
-    handle_note: '已订配件',
+    handle_note: '已更换',
     handler: '岚峪',
   })
   expect((await app.call('GET /home/ticket/stats', { token: app.admin })).data).toEqual({

@@ -67,13 +67,13 @@ export const tickets: Endpoints<TicketsApi> = {
       const { sql, session } = change
       const { id, status, note } = change.body
       const [ticket] = await sql<Ticket & { reporter_id: number }>`
-        select title, status, handle_note, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
+        select title, status, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
       if (!ticket) refuse('工单不存在')
       const withdraws = ticket.reporter_id === session.user && status === '已关闭'
       if (!withdraws && !mayUse(session, MANAGE)) refuse('没有处理工单的权限，请联系管理员')
       if (!TICKET_STATES[ticket.status].next.some((next) => next === status))
         refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
-      await sql`update office_tickets set status = ${status}, handle_note = ${note.trim() || ticket.handle_note},
+      await sql`update office_tickets set status = ${status}, handle_note = ${note.trim()},
         handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
       await settleNoticesOf(change, '办公报修', id)
       if (ticket.reporter_id === session.user) return null

@@ -27,7 +27,7 @@ async function byBoth(path: string, body: object) {
 }
 
 async function newOrder(supId: string, name: string, qty: number, price: number) {
-  const texts = { unit: '', contractNo: '', payTerm: '', terms: '' }
+  const texts = { unit: '个', contractNo: '', payTerm: '', terms: '' }
   const { orders } = await get('/pur/hub')
   return { seen: { orders }, supId, name, qty, price, expectDate: dayText(), ...texts }
 }

@@ -137,7 +137,7 @@ async function goodsMeant(change: InCompany, { sku, name, unit: typed, qty }: Ne
   const known = sku
     ? ((await stockRowOf(change, sku)) ?? refuse('没有这种物料'))
     : theOneNamed(await codesNamed(change, name.trim()), name, '种物料')
-  const unit = typed.trim() || known?.unit || '个'
+  const unit = typed.trim() || known?.unit || refuse('请填写单位（如 件、张、箱）')
   if (known) await inStockUnit(change, { qty, unit }, known)
   return { sku: known?.sku, unit }
 }

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
 import type { ApproverType, FlowNode, NodeKind } from '../../../../api/approval/model'
-import { DEFAULT_LIMIT, KIND_LABELS } from '../../../../api/approval/flows'
+import { KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
@@ -89,6 +89,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
     if (!name) return say('请填写节点名称')
     if ((node.atype ?? 'member') === 'member' && !node.users.length && !decidesItself(node))
       return say('请至少选择 1 名审批人')
+    if (!limit) return say('请输入大于 0 的时限')
     // "007" stays a text where texts are compared.
     const conds = node.conds?.map((row) =>
       ['包含', '属于', '不属于'].includes(row.op) ? row : { ...row, val: typedValue(String(row.val)) },
@@ -96,7 +97,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
     box.close()
     change(() => {
       FREE_DOC.nodes[at] = { ...edited, name, conds }
-      FREE_DOC.limit = limit || DEFAULT_LIMIT
+      FREE_DOC.limit = limit
     })
     return toast(`✅ 已保存：${name}`)
   }
@@ -228,7 +229,7 @@ function rightsTab({ kind, editable = [], hidden = [], perms }: FlowNode, set: C
 function advancedTab(node: FlowNode, set: Change) {
   const {
     kind,
-    limit,
+    limit = 0,
     pickNext = false,
     nextScope = 'all',
     nextUsers = [],
@@ -249,7 +250,7 @@ function advancedTab(node: FlowNode, set: Change) {
       ${captioned(
         '审批时限（整个流程共用）',
         html`<div class="in-line">
-          ${numberBox('审批时限', limit || DEFAULT_LIMIT, (limit) => set({ limit }))}<span>小时</span>
+          ${numberBox('审批时限', limit, (limit) => set({ limit }))}<span>小时</span>
         </div>`,
       )}
     </div>`,

@@ -181,7 +181,7 @@ export async function vSemiIn() {
   const output = form({
     sku: field.select('半成品', semis, { value: semis[0]![0], none: false }),
     name: field.text('半成品名称', { hint: '如 半成品·机壳', max: 60, when: isOther }),
-    unit: field.text('单位', { value: '件', max: 10, when: isOther }),
+    unit: field.text('单位', { value: '件', required: true, max: 10, when: isOther }),
     qty: quantityField('产出数量', '请填写产出数量', { hint: '0' }),
     wo: field.select('关联工单', orders, { none: '—', when: () => !steps.length }),
     note: field.text('工序 / 备注', { value: offered, hint: worded('如 印刷工序产出'), max: 200 }),

@@ -150,7 +150,7 @@ export async function vMatSpecEdit() {
 function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
   const weight = form({
     kg: field.number('重量 kg', { value: kg, hint: '每单位重量' }),
-    unit: field.text('kg / 单位', { value: desc?.split('/')[1] ?? '桶', max: 10 }),
+    unit: field.text('kg / 单位', { value: desc?.split('/')[1] ?? '桶', required: true, max: 10 }),
   })
   const save = ({ kg = 0, unit }: typeof weight.draft) =>
     saved(apiPost('/mat/weight', { mat, kg, unit }), {

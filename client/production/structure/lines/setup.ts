@@ -14,7 +14,7 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { loadWorkers, nameNow, namesOf, peopleFields } from '../../floor/people'
+import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
 import { gone, heading, pair, tags } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
@@ -103,7 +103,7 @@ export async function vWsEdit(id = '') {
   if (id && !before) return gone('车间')
   const workshop = form({
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
-    mgr: field.text('负责人', { value: before && nameNow(before.mgr), max: 40 }),
+    mgr: field.text('负责人', { value: before && typedName(before.mgr), max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
     note: field.text('说明', {
       value: before?.note,
@@ -144,7 +144,7 @@ export async function vLnEdit(id = '') {
       required: WORKSHOPS.length > 0,
     }),
     type: field.text('产线类型', { value: before?.type, hint: worded('如 印刷 / 烫金 / 模切'), max: 40 }),
-    leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),
+    leader: field.text('负责人', { value: before && typedName(before.leader), max: 40 }),
     members: field.text('人员（逗号分隔）', {
       value: before && namesOf(before.members),
       hint: '如 张三,李四',

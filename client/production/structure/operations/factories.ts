@@ -9,7 +9,7 @@ import type {
   Level,
   LineCosts,
 } from '../../../../api/production/structure/factories'
-import { DEFAULT_KWH_PRICE, unitCostOf } from '../../../../api/production/structure/factory-rules'
+import { unitCostOf } from '../../../../api/production/structure/factory-rules'
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, askText } from '../../../kit/dialogs'
 import { toned } from '../../../kit/figures'
@@ -117,9 +117,8 @@ async function deleteNode(level: Level, id: number) {
 async function setKwhPrice(now: number) {
   const answer = await askText('电价（元/kWh）', String(now))
   if (answer === null) return
-  const typed = typedNumber(answer)
-  if (!Number.isFinite(typed)) return toast('电价请填数字', false)
-  const price = typed || DEFAULT_KWH_PRICE
+  const price = typedNumber(answer)
+  if (!(price > 0)) return toast('电价请填数字，要大于 0', false)
   await saved(apiPost('/fac/energy', { price }), { done: '已保存', failed: '保存失败', next: redraw })
 }
 

@@ -40,8 +40,8 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   if (!file) return
   const visit = form({
     type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
-    at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T') }),
-    by: field.text('拜访人', { value: myName(), hint: myName(), max: 50 }),
+    at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T'), required: true }),
+    by: field.text('拜访人', { value: myName(), required: true, max: 50 }),
     txt: field.text('拜访内容', {
       required: true,
       hint: '沟通事项、客户反馈、达成结论…',
