@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit, piecesIn } from './units'
+import { buyable, inUnit, piecesIn, wholePieces } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -19,9 +19,14 @@ test.each([
   [1.5, '千米', 'm', 0, 1500],
   [3, 'm²', '㎡', 0, 3],
   [3, '张', '本', 0, undefined],
-  [3, '令', '张', 0, undefined],
+  [3, '令', '张', 0, 1500],
+  [250, '张', '令', 0, 0.5],
+  [2, '万张', '令', 0, 40],
+  // A sheet weighs 0.04 kg.
+  [100, 'kg', '令', 0.04 * 500, 5],
+  [3, '箱', '张', 0, undefined],
   [40, '桶', 'kg', 0, undefined],
-  [0, '令', '张', 0, undefined],
+  [0, '箱', '张', 0, undefined],
 ])('%d %s in %s, where one weighs %d kg: %d', (qty, from, to, kg, expected) => {
   expect(inUnit(qty, from, to, kg)).toBe(expected)
 })
@@ -30,6 +35,7 @@ test.each([
   ['吨', 1000],
   ['克', 0.001],
   ['万张', 10_000],
+  ['令', 500],
   ['桶', 1],
   ['', 1],
 ])('one %s counts as %d', (unit, expected) => {
@@ -45,4 +51,14 @@ test.each([
   [2.5, '', 2.5],
 ])('of %d %s one buys %d', (qty, unit, expected) => {
   expect(buyable(qty, unit)).toBe(expected)
+})
+
+test.each([
+  [1234.6, '张', 1235],
+  [1.6, '令', 1.6],
+  [1.23456, '万张', 1.2346],
+  [0.6, '张', 0.6],
+  [1.6, '桶', 1.6],
+])('%d %s that were weighed are %d', (qty, unit, whole) => {
+  expect(wholePieces(qty, 'kg', unit)).toBe(whole)
 })
