@@ -100,6 +100,34 @@ test.each([
   },
 )
 
+/** What a step makes of a batch, for which it takes 160 sheets, and how many it takes for so many of its own pieces. */
+test.each([
+  [10, '本', 160, '张', 4000, 4000],
+  [1, '箱', 12, '瓶', 24, 320],
+  [100, '本', 98, '本', 50, 80],
+  [10, '件', 160, '件', 4000, 4000],
+  [100, '本', 0, '', 50, 80],
+])(
+  'of %d %s, a step makes %d %s: %d of them take %d sheets',
+  async (base, unit, outQty, outUnit, qty, used) => {
+    const { post } = await openPlant()
+    const ins = [{ sku: 'M', kind: '原料', name: '纸', qty: 160, unit: '张', basis: 'batch' }]
+    const output = outQty ? { outKind: 'semi', outName: '半成品', outQty, outUnit } : {}
+    const step = {
+      ...PLAIN,
+      ...PLACE,
+      ...output,
+      name: '加工',
+      rate: 0.1,
+      energy: { type: '电', rate: 1 },
+      ins,
+    }
+    const { code: rt } = await post('/route/save', { prod: '货', base, unit, steps: [step] })
+    const report = { rt, step: 1, by: { id: 'u3', name: '' }, qty }
+    expect((await post('/proc/report', report, 'manager')).consumed).toMatchObject([{ used }])
+  },
+)
+
 /**
  * The price of a standard operation, the unit of the order's 500 pieces, what the routing's step counts in and pays, and
  * what the whole order earns. Where nobody can tell the price in the order's unit, its planner is asked for one.

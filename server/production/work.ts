@@ -11,6 +11,7 @@ import {
   goodOutput,
   operationsAt,
   stepUnit,
+  batchAt,
   inStepUnit,
   inOrderUnit,
 } from '../../api/production/structure/routing-rules'
@@ -254,6 +255,6 @@ function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: 
 
 /** What a step's routing says that this much work has used. */
 function needsAt(at: AtStep | undefined, work: Pick<Work, 'qty' | 'hours'>) {
-  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, at.routing.base, work) ?? 0 }))
+  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, batchAt(at), work) ?? 0 }))
   return needs?.filter(({ qty }) => qty) ?? []
 }

@@ -129,6 +129,12 @@ function madeForOne({ routing, step }: Place) {
   return isBatch ? alike : made
 }
 
+/**
+ * The routing's batch as the step counts it, for which its inputs are stated: 160 张 for "10 本". Where nobody has told how
+ * many the step makes of it, it counts as it stands.
+ */
+export const batchAt = (at: Place) => round((madeForOne(at) ?? 1) * at.routing.base, 6)
+
 /** A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160. */
 export function inStepUnit(at: Place, qty: number, unit: string): Converted | undefined {
   const { routing, step } = at
