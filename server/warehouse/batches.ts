@@ -86,7 +86,7 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
 
 /**
  * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
- * batch goes back to its supplier, then the oldest that lie there, then those of which nobody told the place. Not all goods
+ * batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
  * came in with a batch, so they give only as much as they hold.
  */
 export async function drawBatches(
@@ -156,7 +156,7 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
 
 /**
  * How much of a batch can leave a warehouse when the stores hold `stored` of its material: never what the other batches
- * hold. A batch of which nobody told the place may lie in any.
+ * hold. A batch whose place isn't known may lie in any.
  */
 export async function leftOfBatch(
   reading: InCompany,

@@ -56,7 +56,7 @@ export function piecesOf({ mpp }: Pick<Web, 'mpp'>, meters: number, unit: string
   return mpp > 0 ? Math.floor(exact((meters * each) / mpp)) / each : 0
 }
 
-/** The hours that the slowest step needs for the pieces. A step without a speed or a length per piece tells nothing. */
+/** The hours that the slowest step needs for the pieces. A step without a speed or a length per piece counts as 0. */
 export function estimatedHours(steps: readonly Step[], pieces: number) {
   const hoursOf = ({ speed, speed_unit, meters_per_pcs }: Step) =>
     !speed ? 0 : speed_unit === 'm_min' ? (pieces * meters_per_pcs) / (speed * 60) : pieces / speed

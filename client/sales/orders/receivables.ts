@@ -111,13 +111,13 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
 function receivePayment(receivable: ListedReceivable, reload: Reload) {
   const { id, bal } = receivable
   const entry = form({
-    amount: field.number('收款金额', {
+    amount: field.amount('收款金额', {
       value: bal,
       required: true,
       above: 0,
     }),
     way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
-    at: field.date('收款日期', { value: ymd() }),
+    at: field.date('收款日期', { value: ymd(), required: true }),
   })
   sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
     entry.view('确认', ({ amount, ...values }) =>
@@ -145,7 +145,7 @@ async function editReceivable(reload: Reload, held?: Receivable) {
   }
   const entry = form({
     customer: field.text('客户', { value: held?.customer, required: true, max: 100, suggest: suggested }),
-    amount: field.number('应收金额', { value: held?.amount, required: true, above: 0 }),
+    amount: field.amount('应收金额', { value: held?.amount, required: true, above: 0 }),
     received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
     order_no: field.text('单据号', { value: held?.order_no, max: 40 }),
     invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),

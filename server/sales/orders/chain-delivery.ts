@@ -61,7 +61,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
-      // Before the bill, whose cost is what the order bears by then.
+      // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
+      // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)
       if (amount) {
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))

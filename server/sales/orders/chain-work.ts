@@ -125,11 +125,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
-      // Whoever reported these pieces at the product's last step has counted them as made.
-      let told = 0
+      // Pieces that were reported at the product's last step have been counted as made already.
+      let reported = 0
       for (const log of await PROCESS_LOGS.all(change, { of: work.wo_no }))
-        told += await finishedIn(change, log, unit)
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
+        reported += await finishedIn(change, log, unit)
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - reported, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
@@ -190,13 +190,13 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
 }
 
-/** How much of its product a report has finished, in the unit of the order; 0 where nobody can tell it in that. */
+/** How much of its product a report has finished, in the unit of the order; 0 where it can't be converted to that. */
 async function finishedIn(reading: InCompany, log: ProcessLog, ordered: string) {
   const { rt, stepId, seq, step: name, finished, unit } = log
   const routing = await ROUTINGS.get(reading, rt)
   const step = routing && stepMeant(routing, { id: stepId, seq, name })
-  const told = step
+  const converted = step
     ? inOrderUnit({ routing, step }, finished, unit, ordered)
     : inUnit(finished, unit, ordered)
-  return told ?? 0
+  return converted ?? 0
 }

@@ -63,7 +63,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const customer = await customerOf(change, party)
       const cited = await citedOrder(change, customer, body.order)
       const chained = cited && (await chainOrderOf(change, cited))
-      // What only travels with an order's goods is billed by itself.
+      // Goods that the order doesn't have may travel with it. They are billed by themselves.
       const isBeside = chained && lineServed(chained, { sku, name }) < 0
       const order = isBeside ? undefined : cited
       const amount = round(body.amount)
@@ -104,7 +104,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   },
 }
 
-/** Who does what the caller may not. */
+/** The names of those who have the right, where the caller lacks it. */
 async function namesOfOthers(change: Acting, right: Right) {
   if (mayUse(change.session, right)) return undefined
   const others = await whoSeesTo(change, right)

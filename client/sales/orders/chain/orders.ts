@@ -77,7 +77,7 @@ async function newOrder(reload: Reload) {
   const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
     customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
-    order_date: field.date('下单日', { value: ymd() }),
+    order_date: field.date('下单日', { value: ymd(), required: true }),
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
     qty: field.number('数量', { required: INCOMPLETE, above: 0 }),

@@ -104,7 +104,7 @@ const shipmentFields = (shipping: Shipping, customers: CustomerName[]) => ({
     required: '请填写发货数量',
     max: 40,
   }),
-  amount: field.number('金额（元）', { min: 0 }),
+  amount: field.amount('金额（元）', { min: 0 }),
   carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
   st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
     value: '已发货',
@@ -165,7 +165,10 @@ function has(orders: CustomerOrder[], order?: string, key?: string) {
   return goods.includes(row.sku) || goods.includes(row.name)
 }
 
-/** The orders for these goods that aren't settled yet, newest first. What is sent for another one is billed no more. */
+/**
+ * The orders for these goods that aren't settled yet, newest first. Goods that are sent for a settled one aren't
+ * billed.
+ */
 const awaiting = (orders: CustomerOrder[], key?: string) =>
   orders.filter(({ id, st }) => ORDER_STATES[st].open && has(orders, id, key)).map(({ id }) => id)
 
