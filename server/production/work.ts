@@ -165,7 +165,8 @@ const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: typed }: Work, order?: Order) {
   const own = at && stepUnit(at.routing, at.step)
   const given = typed ?? own ?? order?.unit ?? '件'
-  const [good, spoilt] = at ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
+  const [good, spoilt] =
+    at && typed !== undefined ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
   if (own === undefined || good === undefined || spoilt === undefined) return { unit: given, qty, bad }
   return { unit: own, qty: good, bad: spoilt }
 }
