@@ -17,7 +17,7 @@ import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/auto
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { whoSeesTo } from '../org/people'
-import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
+import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
@@ -25,6 +25,7 @@ import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
 import { rowsOf, stockRowOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow, inStockUnitIfKnown } from './stock-units'
+import { spoiltIn, spoiltNote } from './taken'
 import { noteBought, noteLeft } from './uninvoiced'
 import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
@@ -67,12 +68,12 @@ const MOVES = {
   /** Bought. Each line says what was paid. */
   purchase: { log: true, post: postPurchase },
   /** Into production, also what is laid at the line for a work order. */
-  issue: { log: true, post: postIssue },
+  issue: { log: true, post: postIssue, uses: true },
   /** Used, made or given back at the line, where a report is its record. */
   line: { post: postIssue },
   /** Sold from stock. */
-  sale: { log: true, unbooked: 'sale' },
-  repair: { log: true, unbooked: 'repair' },
+  sale: { log: true, unbooked: 'sale', uses: true },
+  repair: { log: true, unbooked: 'repair', uses: true },
   count: { log: true, unbooked: 'count' },
   scrap: { log: true, unbooked: 'scrap' },
   /** Back to its supplier, long after it was accepted. */
@@ -80,7 +81,7 @@ const MOVES = {
   /** A paper by hand, which may be about anything. */
   hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
-  other: { log: true },
+  other: { log: true, uses: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { stays: true },
   /** The first stock of the demonstration, which brings documents of its own. */
@@ -95,6 +96,8 @@ interface Move {
   unbooked?: Unbooked
   /** Whether the goods stay the company's, with their batches. */
   stays?: true
+  /** Whether somebody uses them, so that they mustn't have expired. */
+  uses?: true
 }
 
 /** What happened, in the words of its documents and its voucher. */
@@ -245,10 +248,20 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const free = before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : held
+  const { stays, uses }: Move = MOVES[as]
+  // Batches are those of the stores: what lies at the line has left them.
+  const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
+  const shelves = leaves && before && batch === undefined ? await spoiltShelves(change, sku) : []
+  const spoilt = shelves.length
+    ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
+    : 0
+  const expired = uses && short !== 'takeAll' ? await inUnitOfRow(change, spoilt, oldest, before) : 0
+  const free =
+    before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : round(held - expired, 6)
   if (round(free + qty, 6) < 0) {
     const { name = sku, unit = '' } = known
-    if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
+    if (short !== 'takeAll')
+      refuse((short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`) + spoiltNote(expired, unit))
     qty = -free
   }
   if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
@@ -268,11 +281,10 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
-  // Batches are those of the stores: what lies at the line has left them.
-  const { stays }: Move = MOVES[as]
-  const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
   const one = typeof batch === 'number' ? batch : undefined
-  const drawn = leaves ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one }) : []
+  const usable = round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6)
+  const drawn =
+    leaves && moved ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one, usable }) : []
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)

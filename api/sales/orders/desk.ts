@@ -215,6 +215,8 @@ export interface DeskApi {
           left: number
           /** Who bills it, where the caller may not. */
           billers?: string[]
+          /** How much more than the order lacked, which is billed by itself. */
+          beyond?: number
         }
   }
   'POST /sales/payment/save': {

@@ -167,7 +167,7 @@ function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
       const message = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
       return [
         message,
-        again && `${fmt(again)} 的成品已被其他订单发走，请重新生产`,
+        again && `${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产`,
         moving && `在途 ${moving}，到货后再发`,
       ]
         .filter(Boolean)
