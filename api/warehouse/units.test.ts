@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit, piecesIn, wholePieces } from './units'
+import { buyable, inUnit, isDivisible, piecesIn, wholePieces } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -22,8 +22,10 @@ test.each([
   [3, '令', '张', 0, 1500],
   [250, '张', '令', 0, 0.5],
   [2, '万张', '令', 0, 40],
-  // A sheet weighs 0.04 kg.
-  [100, 'kg', '令', 0.04 * 500, 5],
+  // A sheet weighs 0.04 kg, and the whole 令 20 kg.
+  [100, 'kg', '令', 0.04, 5],
+  [100, 'kg', '令', 20, 5],
+  [2, '令', 'kg', 20, 40],
   [3, '箱', '张', 0, undefined],
   [40, '桶', 'kg', 0, undefined],
   [0, '箱', '张', 0, undefined],
@@ -61,4 +63,8 @@ test.each([
   [1.6, '桶', 1.6],
 ])('%d %s that were weighed are %d', (qty, unit, whole) => {
   expect(wholePieces(qty, 'kg', unit)).toBe(whole)
+})
+
+test('0.04 of a 万张 counts, and of a roll it doesn’t', () => {
+  expect(['吨', '万张', '令', '张', '卷'].filter(isDivisible)).toEqual(['吨', '万张', '令'])
 })

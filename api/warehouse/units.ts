@@ -61,11 +61,20 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Converted
   const factor = isSameThing(given.unit, wanted.unit)
     ? given.size / wanted.size
     : given.unit === 'kg' && kg > 0
-      ? given.size / (kg * wanted.size)
+      ? given.size / weightOf(to, kg)
       : wanted.unit === 'kg' && kg > 0
-        ? (given.size * kg) / wanted.size
+        ? weightOf(from, kg) / wanted.size
         : undefined
   return factor ? asTyped(round(qty * factor, 6)) : undefined
+}
+
+/**
+ * What one of that unit weighs, where `kg` is the weight of one of the material. That of paper may be a sheet's or a 令's: no
+ * sheet weighs a kilogram, and each 令 does.
+ */
+function weightOf(unit: string, kg: number) {
+  const isWeighedInReams = kg >= 1 && singleUnit(unit) === '令'
+  return (kg * sizeOf(unit).size) / (isWeighedInReams ? REAM : 1)
 }
 
 /** Whether a row of the stock covers a need, which is converted to its unit. `kg` as above. */
@@ -87,10 +96,13 @@ export function isPiece(unit: string) {
 }
 
 /** Whether the unit counts whole things. Anything else is weighed or measured. */
-export function isCounted(unit: string) {
+function isCounted(unit: string) {
   const { unit: one } = sizeOf(unit)
   return PIECES.includes(one) || PACKS.includes(one)
 }
+
+/** Whether a hundredth of the unit is still something: of 万张 and 令 as of what is weighed, but not of a sheet. */
+export const isDivisible = (unit: string) => !isCounted(unit) || piecesIn(unit) > 1
 
 export const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
 
