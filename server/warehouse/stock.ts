@@ -435,7 +435,7 @@ export async function addDocument(change: Booker, document: NewDocument) {
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
 
-/** The papers of these codes that were written about just that, newest first. */
+/** The documents of these codes whose `rel` is exactly that text, newest first. */
 export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
   const papers = await Promise.all(
     skus.map(

@@ -63,7 +63,10 @@ export interface OverviewsApi {
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of `?no=` comes along, whether it fits or not. */
+  /**
+   * `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of
+   * `?no=` comes along, whether it fits or not.
+   */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=`: a work order of production, or of the sales chain. */
   'GET /prod/wo/origin': { data: Origin }

@@ -197,7 +197,10 @@ function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, unit, stat
   })
 }
 
-/** What a manager has been told of the reports that wait, also after their list was loaded again. */
+/**
+ * How far the log of work went when the manager first saw each report that waits. It stays when the list is loaded
+ * again.
+ */
 const readings = new Map<number, Pick<ListedReport, 'newest'>>()
 
 function waitingRow(

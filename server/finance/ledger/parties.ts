@@ -11,7 +11,7 @@ import type { Upgrade } from '../../base/upgrades'
 import type { Balance } from './balances'
 import type { VoucherLine } from './vouchers'
 
-/** In cents, on the debit side. `moved` is what the period itself changed. */
+/** In cents, on the debit side. `debit` and `credit` are what the period itself has changed. */
 export interface PartyBalance {
   name: string
   /** The records by which it is known: a firm may stand in both purchase books. */

@@ -185,7 +185,7 @@ type Reported = Pick<
   'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty'
 >
 
-/** The work that a report tells of. */
+/** The report in the form in which `bookWork` takes it. */
 function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
   const {
     wo_no: wo,
