@@ -394,7 +394,14 @@ test('stores, devices, people and money', async () => {
   const asked = await step(6, '操作工', 'POST /hr/leave/submit', leave, [])
   await step(6, OWNER, 'POST /hr/leave/decide', { no: asked?.no, ok: true }, ['操作工 ✅ 请假申请已通过'])
 
-  const blanks = { customer: '远帆机械', material: '毛坯', in_qty: 10, price: 5, in_date: null, due_date: null }
+  const blanks = {
+    customer: '远帆机械',
+    material: '毛坯',
+    in_qty: 10,
+    price: 5,
+    in_date: null,
+    due_date: null,
+  }
   await by(OWNER, 'POST /oem/orders', blanks)
   const [{ id }] = await by(OWNER, 'GET /oem/orders')
   const made = { was: { out_qty: 0, status: '待加工' }, now: { out_qty: 10, status: '已完成' } }
