@@ -28,3 +28,12 @@ test('an edit holds only what was changed, also a field that was cleared', () =>
     now: { pay: 8500, note: undefined },
   })
 })
+
+test('a 0 that is typed where nothing stood is an edit, and so is a 0 that is cleared', () => {
+  const was = { late: undefined, days: 0, fee: 0 }
+  const now = { late: 0, days: undefined, fee: 0 }
+  expect(editOf<Record<string, unknown>>(was, now)).toEqual({
+    was: { late: undefined, days: 0 },
+    now: { late: 0, days: undefined },
+  })
+})

@@ -10,11 +10,16 @@ export interface Edit<Fields> {
 
 /** The fields of `now` that differ from what stood there. */
 export function editOf<Fields extends object>(was: Partial<Fields>, now: Partial<Fields>): Edit<Fields> {
-  const changed = (Object.keys(now) as (keyof Fields)[]).filter((name) => !isSame(was[name], now[name]))
+  const isChanged = (name: keyof Fields) =>
+    !isSame(was[name], now[name]) || isUnsaid(was[name], now[name]) || isUnsaid(now[name], was[name])
+  const changed = (Object.keys(now) as (keyof Fields)[]).filter(isChanged)
   const those = (from: Partial<Fields>) =>
     Object.fromEntries(changed.map((name) => [name, from[name]])) as Partial<Fields>
   return { was: those(was), now: those(now) }
 }
+
+/** Whether nothing stands in a field on one side, and a 0 on the other: whoever types a 0 means it. */
+const isUnsaid = (value: unknown, other: unknown) => other === 0 && (value ?? '') === ''
 
 /** Whether a body changes a record that is there, in place of adding one. */
 export function isEdit<Body extends object>(
@@ -28,7 +33,7 @@ export function isEdit<Body extends object>(
  * an empty field.
  */
 export function isSame(one: unknown, other: unknown): boolean {
-  // A form may tell the number 0 as the text "0".
+  // A form may send the number 0 as the text "0".
   if (typeof one === 'number' || typeof other === 'number') return Number(one || 0) === Number(other || 0)
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
   if (typeof one === 'string' && typeof other === 'string') return one.trim() === other.trim()

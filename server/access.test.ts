@@ -214,6 +214,19 @@ describe('an edit loses no field, and of two people who edit one record at once,
       if (ok && (await stands()) === undefined) lost.push(name)
     }
     expect(lost).toEqual([])
+
+    // A preset belongs into the form: what was emptied or set to 0 is stored so, or refused.
+    const kept = []
+    for (const name of shown) {
+      const schema = body!.properties.now.properties[name]
+      const nothing = schema.type === 'string' ? '' : 0
+      const empty = (was: unknown) => edit({ [name]: was }, { [name]: nothing })
+      const first = await empty('-')
+      const { ok } = first.stands ? await empty(first.stands[name]) : first
+      const probe = await edit({ [name]: '-' }, { [name]: madeUp(schema, 4) })
+      if (ok && (probe.ok || probe.stands) && (probe.stands?.[name] ?? '') !== nothing) kept.push(name)
+    }
+    expect(kept).toEqual([])
   })
 
   /** The fields that any text or number fits. */

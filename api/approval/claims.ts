@@ -62,7 +62,7 @@ export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss
  * end, whatever the flow's nodes are called. Other nodes run as drawn.
  */
 export function claimFlow<Node extends FlowNode>(vals: Values, drawn: readonly Node[], owner: Who) {
-  // Where no amount is told, nobody is left out for its smallness.
+  // A claim without an amount is treated as the largest, so that it skips no approver.
   const amount = claimAmount(vals) || Infinity
   const noInv = vals['无票报销'] === '是'
   const nodes: readonly (Node | FlowNode)[] = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)

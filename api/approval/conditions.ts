@@ -17,7 +17,7 @@ import { choicesOf, EMPTY, isChoice, templateOf } from './templates'
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
 export const namesFilersDept = ({ field }: Pick<Condition, 'field'>) =>
   field === '提交部门' || field === '发起人部门'
-/** Tells something about the filer, which is known of every document. */
+/** Whether the condition asks about the filer, whom every document has. */
 export const isOfFiler = (condition: Pick<Condition, 'field'>) =>
   namesFiler(condition) || namesFilersDept(condition) || condition.field === '发起人职务'
 export const needsFigure = ({ op }: Condition) => ['>', '<', '>=', '<='].includes(op)
@@ -46,8 +46,8 @@ export interface Facts {
 }
 
 /**
- * Whether the document meets these conditions, as it does where there are none. Undefined where it doesn't tell, because
- * a value was left empty or isn't one that can be compared: then the conditions must not pass anybody by.
+ * Whether the document meets these conditions; without any, it does. Undefined where that can't be decided, because a
+ * value was left empty or can't be compared: then the conditions must not skip anybody.
  */
 export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
   const results = conds.filter(({ field }) => field).map((each) => holds(each, doc))
@@ -90,8 +90,8 @@ function condValue({ by, dept, pos, vals }: Facts, field: string) {
 }
 
 /**
- * Of a person, a department, a customer or a supplier, the name by which the condition knows them. One that has only taken one of its names is
- * nobody, and so has none.
+ * The name by which the condition knows the person, the department, the customer or the supplier in the field. Where
+ * that is another one, who has only taken a name that the condition uses, it answers nothing.
  */
 function nameFor(condition: Condition, doc: Facts, text: string) {
   const { people = [], depts = [], parties = [] } = condition

@@ -56,7 +56,7 @@ export const PATROL_STATES: Record<PatrolState, { tone: Tone; open?: true }> = {
 export type RectificationState = '待整改' | '整改中' | '已完成'
 interface Rectification {
   tone: Tone
-  /** What its person in charge does next, how that is told, and the state that follows. */
+  /** The next step of whoever is in charge: its button, the message after it, and the state that follows. */
   next?: { step: string; message: string; st: RectificationState }
   unbegun?: true
 }

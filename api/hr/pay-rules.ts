@@ -87,7 +87,7 @@ export interface Taxed {
  */
 export type Reckoned = Figures & {
   otH?: number
-  /** Hours of earlier months, by these, that a typed 加班费 makes up for. */
+  /** The hours of earlier months that a typed 加班费 pays as well, by the month. */
   otLate?: Record<string, number>
   unpaid?: number
   missed?: number
@@ -152,11 +152,11 @@ export const isPieceWorker = ({ pos, salary }: Paid, wages = 0) =>
 
 export type Paid = Pick<Employee, 'pos' | 'salary'>
 
-/** Tells of work that was paid before anybody had set its price. */
+/** The hint about work that was paid before anybody had set its price. */
 export const unsetPrices = (steps: readonly string[]) =>
   `${steps.join('、')} 报工时没有计件单价，按 ¥${PIECE_RATE}/件 计。单价在工艺路线或「行业标准工序」里填写，以后的报工照此计`
 
-/** What the screens tell about the reckoning of a slip. */
+/** What the screens show of how a slip was reckoned. */
 export interface AutoPay {
   wt: '计件' | '计时'
   amount: number

@@ -1,4 +1,4 @@
-/** Whom an announcement addresses, and how many of them have read it. */
+/** Whom an announcement addresses, how many of them have read it, and whether its text is complete. */
 
 export const ANNOUNCEMENT_TYPES = ['通知', '公告', '制度', '提醒'] as const
 /** A scope is one of these, or the name of a department. */
@@ -35,4 +35,10 @@ export function addressed(
 /** In whole percent. An announcement that addresses nobody counts as read by all. */
 export function readRate(read: number, targets: number) {
   return targets ? Math.round((read * 100) / targets) : 100
+}
+
+/** What is wrong with a text in which a template's "{设备}" is left, for the user. */
+export function leftOpen(text: string) {
+  const [place] = /\{[^{}\n]{1,30}\}/.exec(text) ?? []
+  return place && `请把「${place}」换成实际内容`
 }

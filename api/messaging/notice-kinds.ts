@@ -1,4 +1,4 @@
-/** What an approval tells. "审批播报" lists these kinds. */
+/** The notices about approvals. "审批播报" lists these kinds. */
 export const APPROVAL_KINDS = ['审批', 'submit', 'pass', 'reject', 'assess', '传阅', '催阅', '合同'] as const
 
 /**

@@ -41,7 +41,7 @@ export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
 /** When somebody belonged to the company. */
 export interface Stay {
   join?: string
-  /** The day on which an account brought the record of somebody whose entry date nobody has told. */
+  /** The day on which the record was made for an account, while nobody has entered when the person started. */
   enrolled?: string
   /** The last day of who has left. */
   left?: string

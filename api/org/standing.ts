@@ -1,4 +1,4 @@
-/** Who may change by what flows, lists and rights find somebody. */
+/** Who may change somebody's role, post and department, by which approval flows, lists and rights find people. */
 import { type Holder, holds, isHigher, mayGiveRole, mayManage, mayUse, RUNS_COMPANY } from '../rights'
 import type { ServerRole } from '../shell/session'
 import { inScope, type Scope } from './employee-rules'
@@ -43,7 +43,8 @@ export function standingFault(
   if (mayUse(by, RUNS_COMPANY)) return undefined
   if (changes('deptId') && ![was, now].every((each) => inScope(by.scope, each)))
     return '其他部门的人员请联系管理层调整'
-  // Whoever comes back decides again what their post and their departments leave to them.
+  // Whoever comes back to the company approves again what their post, or the departments that they head, have to
+  // approve.
   const returns = now.works && !was.works
   const approves = [was, now].some(({ pos }) => asked.includes(pos))
   if (changes('heads') || (returns && now.heads.length) || ((changes('pos') || returns) && approves))

@@ -13,7 +13,7 @@ export const NewVendor = Type.Object({
 })
 export type NewVendor = Static<typeof NewVendor>
 
-/** The fields that an edit may change. A text that is left empty keeps its value. */
+/** The fields that an edit may change. */
 export const VendorFields = Type.Object({
   ...NewVendor.properties,
   note: Text('备注', 500),

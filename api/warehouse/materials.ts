@@ -7,7 +7,7 @@ declare module '../lists' {
   }
 }
 
-/** The fields that an edit may change. An empty text or a 0 keeps what is stored. */
+/** The fields that an edit may change. */
 export const MaterialFields = Type.Object({
   name: Text('物料名称', 60),
   spec: Text('规格型号'),

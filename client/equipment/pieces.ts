@@ -36,7 +36,7 @@ export const bars = (list: View[], wide = false) =>
 
 /**
  * One of the company's people, the user at first. It answers the employee's number, as not everybody has an account.
- * Where the chosen one is asked to do something, it says who can't be told.
+ * Where the chosen one is asked to do something, the choices mark who can't be notified.
  */
 export function personField(label: string, chosen = myUser().id, { isAsked = false } = {}) {
   const people = workingEmployees()

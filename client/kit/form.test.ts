@@ -102,6 +102,20 @@ test('a form tells what is wrong one by one, keeps what was typed, and hands ove
   expect([order.draft.customer, order.draft.goods]).toEqual(['', [{ name: '', qty: undefined }]])
 })
 
+test('a preset stands in its field, 0 is 0, and an amount has no more than its cents', async () => {
+  const fee = form({ fee: field.amount('配送费', { value: 5.004, min: 0 }), note: field.text('说明') })
+  expect(fee.draft.fee).toBe(5)
+  fee.set({ fee: 0 })
+  expect(fee.edit()).toEqual({ was: { fee: 5 }, now: { fee: 0 } })
+  fee.set({ fee: undefined })
+  expect(fee.edit()).toEqual({ was: { fee: 5 }, now: { fee: undefined } })
+  render(fee.view('保存', vi.fn()), place)
+  await fill('配送费', '3.125')
+  await tap('保存')
+  await expect.element(page.getByText('配送费最多 2 位小数')).toBeVisible()
+  await tap('知道了')
+})
+
 test('a double tap sends once; a refusal keeps the form, success goes on', async () => {
   const visitor = form({ name: field.text('姓名', { value: '王厂长' }) })
   const send = vi

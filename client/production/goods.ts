@@ -27,8 +27,8 @@ export function withNames(step: RoutingStep): RoutingStep {
 type Need = NamedGoods & { qty: number; unit: string }
 
 /**
- * What the stock holds of a material, in the unit of the need, and whether that `covers` it. Where neither unit can be told
- * in the other, it comes in its own, and nobody can say.
+ * What the stock holds of a material, in the unit of the need, and whether that `covers` it. Where the stock's unit
+ * can't be converted, the quantity comes in that one, and `covers` is missing.
  */
 export function heldFor(need: Need, wh: string): { qty: number; unit: string; covers?: boolean } {
   const row = servingRow(WSTOCK, need, wh, (each) => covers(each, need))

@@ -14,7 +14,7 @@ export const isInSight = (opening?: Opening) => sight.opening === opening
 /** Drawing for the same opening again updates the page in place. */
 export function drawContent(opening: Opening | undefined, view: unknown, screen = '') {
   const content = $('#content')!
-  // Emptied first, the parts of the page before hear that they have gone; "keyed" wouldn't tell them.
+  // The page before is emptied first, so that its parts hear that they have gone; `keyed` wouldn't tell them.
   if (!isInSight(opening)) render(nothing, content)
   sight = { opening, view }
   replaced = undefined

@@ -117,7 +117,7 @@ export async function request(
 
 const ofChanges = new WeakSet<object>()
 
-/** Whether it is what the back end said to something that its user has changed. */
+/** Whether this is the reply to something that the user has changed. */
 export const isOfChange = (answer: unknown): answer is Reply => ofChanges.has(answer as object)
 
 async function exchange(method: Method, path: string, json: string | undefined, options: Options) {

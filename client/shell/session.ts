@@ -93,7 +93,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   void afterFirstView(linked ?? render)
   linked = undefined
   guarded(drawWatermark)
-  // Who comes back with a stored session has just been asked for.
+  // After a page was reloaded, these have just been loaded.
   if (!state.me) guarded(refreshCompany)
 }
 

@@ -58,7 +58,7 @@ export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, 
   const [first] = moved
   if (!first) return
   const [name, now] = first
-  // Whoever reads by how much it has moved knows whether that was the same event.
+  // With the old and the new figure, the user can see whether it was the same event.
   const change = `从 ${figureText(Reflect.get(seen, name))} 变为 ${figureText(now)}`
   const message = why ?? `「${fields.properties[name]!.title}」刚${change}`
   throw new Refusal(`${message}，请核对后再提交`, 200, Object.fromEntries(moved))
@@ -70,4 +70,16 @@ const readable = (value: unknown) =>
 /** A body without the fields that its schema doesn't name. Never spread a body into a row without this. */
 export function declared<Schema extends TSchema>(schema: Schema, body: Static<Schema>) {
   return Value.Clean(schema, structuredClone(body)) as Static<Schema>
+}
+
+/**
+ * The record with its texts as they are stored. What a user has emptied is stored empty, and a 0 is stored as 0: a preset
+ * belongs into the form, where it is read before saving.
+ */
+export function trimmed<Row extends object>(row: Row): Row {
+  const entries = Object.entries(row).map(([name, value]) => [
+    name,
+    typeof value === 'string' && name !== 'password' ? value.trim() : value,
+  ])
+  return Object.fromEntries(entries)
 }

@@ -172,7 +172,7 @@ function servingFrom(database: Database) {
       const stood = await endpoint.stands?.(acting)
       // The action's own refusals go first, in their order.
       const answer = await endpoint.run!(acting)
-      // Who has just said that it is another event has looked at what stands there.
+      // Whoever has just answered that it is another event has seen the present figures.
       const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
       if (stood && !hasLooked)
         refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)

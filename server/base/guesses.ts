@@ -69,7 +69,7 @@ export async function checkPassword<Account extends { id?: number; password: str
 }
 
 /** Tells one stored password from the next, so that a new one begins without the guesses at the old one. */
-const markOf = (stored?: string) => (stored ? ` ${hash('sha256', stored).slice(0, 12)}` : '')
+export const markOf = (stored?: string) => (stored ? ` ${hash('sha256', stored).slice(0, 12)}` : '')
 
 const freshOf = (kind: Kind, account: number) => `${kind} renewed ${account}`
 

@@ -21,7 +21,7 @@ interface Held<Row = unknown> {
 
 type Stored = { place: number; data: string | null }
 
-/** Where the rows of one list, of one part of it, or what is told of them come from. */
+/** Where the kept rows come from: one list, a part of it, or what is derived from its rows. */
 export interface Origin<Row> {
   company: number
   list: string

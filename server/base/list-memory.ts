@@ -1,4 +1,6 @@
-/** What the back end has in memory of one list: the rows themselves, those that are open, and what is told of each. */
+/**
+ * What the back end has in memory of one list: the rows themselves, those that are open, and what is derived from each.
+ */
 import { heldRows, type Origin } from './held-rows'
 import { type InCompany, type Key, type StoredRows } from './list-rows'
 

@@ -156,7 +156,7 @@ export interface List<Row> {
   newestAndOpen(reading: InCompany, newest: number): Promise<(Row & Stamps)[]>
   /**
    * For the `stands` of an action that adds to this list: whether somebody has added the same since the form was opened.
-   * `told` answers for such a row what the user reads of it, and nothing for any other.
+   * `labelOf` answers for such a row what the user reads of it, and nothing for any other.
    */
   sameSince(
     change: InCompany & { body: { seen: { newest: number } } },

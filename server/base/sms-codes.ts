@@ -30,6 +30,9 @@ interface Asked {
   address: string
 }
 
+/** One connection may choose among many IPv6 networks. Towards one phone they count together. */
+const connectionOf = (network: string) => network.replace(/^(\w+:\w+:\w+):\w+$/, '$1')
+
 /**
  * Only codes that were sent are counted, so that nobody can shut a phone out by asking again and again. A stranger who
  * knows the number uses up what their own network has, and leaves the holder's alone.
@@ -39,7 +42,7 @@ export async function sendCode({ change, address }: Asked, phone: string) {
   const limits = [
     // Enough for a large factory whose people all come from one address.
     { name: `codes from ${address}`, most: 1000, minutes: 60 },
-    { name: `codes to ${phone} from ${address}`, most: 10, minutes: 60 },
+    { name: `codes to ${phone} from ${connectionOf(address)}`, most: 10, minutes: 60 },
     { name: `codes to ${phone}`, most: 40, minutes: 60 },
   ]
   await change(async ({ sql }) => {
@@ -89,6 +92,8 @@ export interface Proof {
 export async function proveCode({ change, address }: Asked, phone: string, code: string): Promise<Proof> {
   const limits = [
     { name: `code ${address}`, most: 300, minutes: 10 },
+    // What one network guesses, however fast, stays far below what ends the phone's codes everywhere.
+    { name: `code of ${phone} from ${connectionOf(address)}`, most: 50, minutes: 60 },
     { name: `code of ${phone}`, most: 200, minutes: 60 },
   ]
   return countFailure(change, limits, async () => {

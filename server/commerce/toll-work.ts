@@ -167,8 +167,8 @@ function byUnit(sums: Sums[]) {
   const units = new Map<string, Sums[]>()
   for (const each of sums) {
     const unit = [...units.keys()].find((held) => inUnit(1, each.unit, held)) ?? each.unit
-    const told = (qty: number) => inUnit(qty, each.unit, unit)!
-    const same = { ...each, inq: told(each.inq), used: told(each.used), lost: told(each.lost) }
+    const converted = (qty: number) => inUnit(qty, each.unit, unit)!
+    const same = { ...each, inq: converted(each.inq), used: converted(each.used), lost: converted(each.lost) }
     units.set(unit, [...(units.get(unit) ?? []), same])
   }
   return [...units]

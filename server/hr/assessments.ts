@@ -116,7 +116,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
       await TEMPLATES.put(change, {
         id: old?.id ?? (await TEMPLATES.newKey(change, Number)),
         name,
-        meta: { dept, deptId: await departmentNamed(change, dept), cycle, base: base || 100, note },
+        meta: { dept, deptId: await departmentNamed(change, dept), cycle, base, note },
         order: name === old?.name ? old.order : last,
         rules: old?.rules ?? (isEdit(body) ? [] : body.rules.map(checkedRule)),
       })

@@ -112,7 +112,6 @@ export const attendance: Endpoints<AttendanceApi> = {
             on: true,
             ...declared(GroupFields, change.body),
           }
-      const { rest, flex, place, latePen, absentPen } = body
       const name = body.name.trim() || refuse('请填写考勤组名称')
       const users = stillHere(body.users)
       if (!users.length) refuse('请至少选择 1 名考勤人员')
@@ -120,9 +119,8 @@ export const attendance: Endpoints<AttendanceApi> = {
         refuse('请填写上班时间和下班时间')
       const coord = body.coord.replace(/\s/g, '')
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
-      const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
-      const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      const group = await keepGroup(change, { ...body, name, ...hours, users })
+      if (coord && !body.range) refuse('有效范围要大于 0 米，否则没有人能打卡')
+      const group = await keepGroup(change, { ...body, name, coord, users })
       if (group.on) await leaveOthers(change, group)
       return group
     },

@@ -31,6 +31,7 @@ const IN_AN_HOUR = timeText(Date.now() + 3_600_000).slice(0, 16)
 test('a scheduled announcement is published once, however many back ends look', async () => {
   expect((await announce(staff, '盘点')).status).toBe(403)
   expect((await announce(admin, '盘点', { when: '2026-02-30T09:00' })).msg).toBe('时间格式不正确')
+  expect((await announce(admin, '{设备} 检修')).msg).toBe('请把「{设备}」换成实际内容')
   const { id } = (await announce(admin, '盘点', { when: IN_AN_HOUR })).data!
   const round = (hours: number) =>
     runDueJobs(app.database, { scheduledAnnouncements }, Date.now() + hours * 3_600_000)

@@ -18,8 +18,9 @@ import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
+import { trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { welcomeNewPassword } from '../base/guesses'
+import { markOf, welcomeNewPassword } from '../base/guesses'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
@@ -82,6 +83,7 @@ export const accounts: Endpoints<AccountsApi> = {
         await sql`insert into members (company, user_id, name, role, dept, status)
           values (${session.company}, ${id}, ${name}, ${role}, ${dept}, ${body.st === '启用'})`
         await sql`delete from invites where company = ${session.company} and phone = ${phone}`
+        await welcomeNewPassword(sql, id)
         await linkRecords(sql, session.company)
         await logOrg(sql, session, '员工', '新增账号', name, `${account} · ${body.r}`)
         await audit(
@@ -233,9 +235,10 @@ export const accounts: Endpoints<AccountsApi> = {
     right: 'member',
     body: PasswordChange,
     async steps({ sql, change, session, body }) {
-      await countAttempt(change, `password ${session.user}`, { most: 10, minutes: 10 })
       const [user] = await sql<{ password: string; login: string }>`
         select password, coalesce(account, phone, '') as login from users where id = ${session.user}`
+      const tries = `password ${session.user}${markOf(user?.password)}`
+      await countAttempt(change, tries, { most: 10, minutes: 10 })
       if (!user || !(await passwordFits(body.oldPwd, user.password))) return refuse('原密码不正确')
       if (body.newPwd === body.oldPwd) refuse('新密码不能与原密码相同')
       const hash = await hashPassword(body.newPwd)
@@ -319,14 +322,6 @@ async function worksElsewhere(sql: Sql, company: number, user: number) {
 function checkLogin(account: string, phone: string) {
   checkedName(account, '登录账号')
   if (/^\d+$/.test(account) && account !== phone) refuse('登录账号不能只有数字')
-}
-
-function trimmed<Body extends Record<string, unknown>>(body: Body): Body {
-  const entries = Object.entries(body).map(([key, value]) => [
-    key,
-    typeof value === 'string' && key !== 'password' ? value.trim() : value,
-  ])
-  return Object.fromEntries(entries)
 }
 
 /** The members' accounts, then those that wait for approval. */

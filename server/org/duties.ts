@@ -2,7 +2,7 @@
 import type { Employee } from '../../api/org/people'
 import { mayUse, type Right } from '../../api/rights'
 import { refuse } from '../base/refusal'
-import type { Acting, InCompany } from '../base/lists'
+import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { memberById, type Person } from './people'
 
@@ -11,7 +11,7 @@ export type Leaver = Pick<Employee, 'no' | 'userId' | 'name'>
 
 interface Duty {
   /** Names what of this kind depends on the person. */
-  find(reading: InCompany, person: Leaver): Promise<string[]>
+  find(reading: Acting, person: Leaver): Promise<string[]>
   /** Missing where the company's owner stands in by themselves. */
   pass?: {
     right: Right

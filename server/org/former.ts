@@ -29,8 +29,8 @@ export function pastAfter(before: Employee, after: Employee, from: string): Form
 }
 
 /**
- * The record with the salary, post and department of that day. A new company fills in its records late: what nobody had
- * said by then was always so, as it stands at the end of the month in which somebody says it.
+ * The record with the salary, post and department of that day. A new company fills in its records late. So what was
+ * still empty on that day is taken as it stood at the end of the month in which somebody entered it.
  */
 export function recordOn(employee: Employee, day: string): Employee {
   const former = employee.past?.find(({ until }) => until >= day)

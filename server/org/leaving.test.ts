@@ -124,6 +124,19 @@ async function holdMeeting(post: Awaited<ReturnType<typeof openCompany>>['post']
   return (await post('/meet/session/save', meeting, 'manager')).id
 }
 
+test('who lets a colleague go reads when their meetings are, not what about, and nothing of other departments’ people', async () => {
+  const { post, get } = await openCompany(app, 50)
+  await post('/hr/emp/enrol')
+  await holdMeeting((path, body, role) => post(path, body, role && 'staff'))
+  const { no, deptId } = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
+  const meetings = async (role: 'admin' | 'manager') =>
+    (await get(`/hr/emp/duties?no=${no}`, role))?.duties.find(({ what }: any) => what === '会议').names
+  expect([await meetings('admin'), await meetings('manager')]).toEqual([['季度会'], [`${dayText(1)} 09:00`]])
+  const [dept] = await post('/dept/save', { name: '生产部' })
+  await post('/hr/emp/save', { no, was: { deptId }, now: { deptId: dept.id } })
+  expect(await meetings('manager')).toBeUndefined()
+})
+
 test('lines, patrols, customers, departments, visitors, devices, meetings and warehouses pass to the colleague who takes over', async () => {
   const { post, get, inside } = await openCompany(app, 43)
   await post('/hr/emp/enrol')
@@ -131,7 +144,7 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   const [owner, leaver, next] = [1, 2, 3].map((user) => people.find(({ userId }) => userId === user))
   const worker = { id: 'u2', name: leaver.name }
   await post('/line/save', { name: '甲线', wsId: '', type: '', leader: worker, members: [] })
-  const form = { typeId: 1, area: '', freq: '' }
+  const form = { typeId: 1, area: '', freq: '每日 1 次' }
   await post('/patrol/point/save', { ...form, point: '配电房', ownerId: 2, users: [2, 3] })
   await post('/patrol/point/save', { ...form, point: '锅炉房', ownerId: 2, users: [2] })
   const [dept] = await post('/dept/save', { name: '生产部' })

@@ -2,6 +2,8 @@
 import { type LeavingApi, StateChange } from '../../api/org/leaving'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { inScope } from '../../api/org/employee-rules'
+import type { Employee } from '../../api/org/people'
+import type { Acting } from '../base/lists'
 import { isSwitchedOn, switchAccount } from './accounts'
 import { changeState, employeeByNo, employeesOf, scopeOf } from './employees'
 import { dutiesOf, handOver } from './duties'
@@ -19,6 +21,7 @@ export const leaving: Endpoints<LeavingApi> = {
         ? await employeeByNo(reading, no)
         : (await employeesOf(sql, session.company)).find(({ userId }) => userId === Number(user))
       if (!person) return { duties: [] }
+      await mustKeep(reading, person)
       const duties = await dutiesOf(reading, person)
       const hasAccount = await isSwitchedOn(reading, person.userId)
       return { no: person.no, st: person.st ?? '在职', hasAccount, duties }
@@ -31,7 +34,7 @@ export const leaving: Endpoints<LeavingApi> = {
     async run(change) {
       const { no, st, day, account, to } = change.body
       const record = (await employeeByNo(change, no)) ?? refuse('员工不存在')
-      if (!inScope(await scopeOf(change), record)) refuse('只能修改本部门员工的档案')
+      await mustKeep(change, record)
       await guarded(change, async () => {
         if (to && st === '离职') await handOver(change, record, to)
         if (account && record.userId)
@@ -41,4 +44,8 @@ export const leaving: Endpoints<LeavingApi> = {
       return null
     },
   },
+}
+
+async function mustKeep(reading: Acting, person: Employee) {
+  if (!inScope(await scopeOf(reading), person)) refuse('只能修改本部门员工的档案')
 }

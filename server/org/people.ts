@@ -27,7 +27,10 @@ export function activeMembers({ sql, session }: InCompany) {
     where company = ${session.company} and status = 1 and works = 1 order by user_id`
 }
 
-/** Of what waits for one person each, that which falls to the caller. The turn of whoever has left is for `standIns`. */
+/**
+ * Of rows that each wait for one person, those that wait for the caller. What waits for somebody who has left waits for
+ * everybody with the right `standIns`.
+ */
 export async function turnsOf<Row>(
   reading: Acting,
   waiting: readonly Row[],

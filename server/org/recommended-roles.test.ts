@@ -114,7 +114,7 @@ const DAYS: Record<string, (day: Day) => Promise<unknown>> = {
     const work = { lineId, rt, qty: 10, steps: [1], members: [member], shift: '白班', ...blank('by', 'note') }
     const { no } = await post('/line/dispatch', work)
     await post('/line/dispatch/report', { no, seq: 1, qty: 5, by: member })
-    const point = { point: '配电房', area: '', freq: '', typeId: 1, ownerId: staff, users: [staff] }
+    const point = { point: '配电房', area: '', freq: '每日 1 次', typeId: 1, ownerId: staff, users: [staff] }
     await post('/patrol/point/save', point)
     expect(await rows('lineDispatches')).toHaveLength(1)
   },

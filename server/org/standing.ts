@@ -1,4 +1,4 @@
-/** Keeps people from changing by what flows, lists and rights find themselves or a friend. */
+/** Keeps people from giving themselves, or a friend, a post or a department by which they could approve or see more. */
 import { isWorking } from '../../api/org/employee-rules'
 import type { Employee, ServerDept } from '../../api/org/people'
 import { type Standing, standingFault } from '../../api/org/standing'

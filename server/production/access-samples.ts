@@ -60,7 +60,7 @@ export const samples: AccessSamples = {
       return { ...data, fields: ['name', 'note'] }
     },
     'POST /line/save': async (call) => {
-      const line = { name: '甲线', wsId: '', type: '', leader: nobody, members: [] }
+      const line = { name: '甲线', wsId: 'WS-01', type: '', leader: nobody, members: [] }
       return { ...(await call('POST /line/save', line)).data, fields: ['name', 'type'] }
     },
     'POST /line/edit': async (call) => {

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { sumDays } from './old-output'
-import { finishedToday } from './output'
+import { finishedToday, lastDaysAt } from './output'
 
-test('what was made before each day had one sum is in it', async () => {
+test('what was made before each day had one sum is in it, and known to be reported', async () => {
   const { database } = await shareTestApp()
   const session = { company: OTHER_COMPANY }
   await database.change(async (change) => {
@@ -14,5 +14,8 @@ test('what was made before each day had one sum is in it', async () => {
         values (${OTHER_COMPANY}, ${dayText()}, ${op}, '', 'u1', 0, 0, 1, 5, 0, ${finished}, 0, 0)`
     await sumDays({ ...change, session })
   })
-  expect(await finishedToday({ sql: database.sql, session })).toBe(5)
+  const reading = { sql: database.sql, session }
+  expect(await finishedToday(reading)).toBe(5)
+  const [today] = await lastDaysAt(reading, { day: dayText(), step: '印刷' })
+  expect(today!.reported).toEqual({ good: 5, bad: 0 })
 })

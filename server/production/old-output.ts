@@ -74,13 +74,13 @@ type Entry = DayEntry & { isPaid?: boolean }
 const isPaid = (entry: Entry) => Boolean(entry.isPaid)
 
 async function countedBefore({ sql, session }: Change): Promise<Entry[]> {
-  type Row = Omit<DayEntry, 'step' | 'told' | 'said'> & { for_pay: number }
+  type Row = Omit<DayEntry, 'step' | 'reported' | 'atShiftEnd'> & { for_pay: number }
   const rows = await sql<Row>`
     select day, op, machine, worker, for_pay, good, bad, finished, hours, kwh from daily_output
     where company = ${session.company}`
   return rows.map(({ for_pay, ...row }) => {
     const { good, bad } = row
-    return { ...row, step: '', isPaid: for_pay > 0, told: { good, bad } }
+    return { ...row, step: '', isPaid: for_pay > 0, reported: { good, bad } }
   })
 }
 

@@ -1,4 +1,4 @@
-/** Whether somebody else has told the same pieces. */
+/** Whether somebody else has reported the same pieces. */
 import type { Stored } from '../../api/lists'
 import { sum } from '../../api/money'
 import { bareName } from '../../api/names'
@@ -67,15 +67,18 @@ interface Entered {
   qty: number
   unit: string
   filedBy: number
-  /** It is what nobody has reported on a dispatch: what has counted on one is none of it. */
+  /** The pieces that nobody has reported on a dispatch: those of reports that have counted on one are others. */
   isRest: boolean
-  /** Where it is the same, its report is turned down or its dispatch closed. Otherwise the same isn't entered again. */
+  /**
+   * Where the pieces are the same, the request goes on, and turns the report down or closes the dispatch. Otherwise it
+   * is dropped.
+   */
   goesOn: boolean
 }
 
 /**
- * The report that has told the same pieces already. Where others, or another screen, have entered at least as many for this
- * worker at this step and day as now stand to be booked by this way, whoever enters them is asked.
+ * An earlier report of the same pieces. The user is asked about it where other people, or other screens, have reported
+ * at least as many for this worker at this step and day as this user has on this screen, the new ones included.
  */
 export async function sameWork(
   change: Booker & { entry?: Entry },

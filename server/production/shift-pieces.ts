@@ -1,6 +1,6 @@
 /**
- * The same pieces are often told twice: in reports, and as a sum at the end of a shift. Here they count once, on the day on
- * which the shift began.
+ * The same pieces are often entered twice: in reports, and as a sum at the end of a shift. Here they count once, on the
+ * day on which the shift began.
  */
 import { exact } from '../../api/money'
 import type { AtStep } from './orders/at-step'
@@ -25,7 +25,10 @@ interface ShiftOutput {
   bad: number
 }
 
-/** What a worker says at the end of a shift pays nobody. Of its pieces, those count that no report has told that day. */
+/**
+ * Enters the pieces that a worker names at the end of a shift. Nobody is paid for them, and only those count that no
+ * report of that day has named.
+ */
 export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad }: ShiftOutput) {
   const each = piecesIn(stepUnit(at.routing, at.step))
   const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
@@ -63,7 +66,7 @@ interface Reported {
 export interface ReportDay {
   day: string
   known: KnownDay
-  /** The days before, some of whose pieces a report on nobody's work may name again. */
+  /** Earlier days. A report that names no worker may contain pieces that were named there at the end of a shift. */
   before: KnownDay[]
 }
 
@@ -85,7 +88,7 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
   return { day: known.day, known, before: [] }
 }
 
-/** What a report tells of its day, and what of that nobody knew. */
+/** What a report adds to its day: the pieces that it names, and how many of them weren't known there yet. */
 export async function newPieces(
   change: InCompany,
   { known, before }: ReportDay,
@@ -96,7 +99,10 @@ export async function newPieces(
   return { reported, ...beyond(known.reported, known.atShiftEnd, reported) }
 }
 
-/** Tells the last days at a step of what their shifts have named and no report has told yet. Answers the rest. */
+/**
+ * Sets a report against the last days at the step, as far as pieces were named there at the end of a shift and no
+ * report has named them yet. Answers what is left of it.
+ */
 async function beyondLastShifts(change: InCompany, before: KnownDay[], step: string, entered: Pieces) {
   const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
   let rest = entered

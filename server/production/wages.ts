@@ -31,8 +31,8 @@ export interface Pay {
 }
 
 /**
- * As the routing's step says. Without that, by the price that was named for the operation, or else by the rate for any
- * piece. Refuses where the price was named in a unit that nobody can tell in that of the work.
+ * What the work earns: by the routing's step, else by the price that was named for the operation, else by the rate for
+ * any piece. Refuses where the named price is for a unit to which the work's can't be converted.
  */
 export async function payFor(reading: InCompany, { qty, hours, ...work }: Earning): Promise<Pay> {
   const step = work.at?.step

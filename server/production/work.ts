@@ -154,7 +154,7 @@ export async function payToday(reading: InCompany, work: Work) {
   return payFor(reading, { at, op, name, ...countedAt(at, work, order), hours: work.hours })
 }
 
-/** How long the work took: as it was told, or as time pay reckons it. */
+/** The hours that were reported, or else those that time pay stands for. */
 const hoursOf = ({ mode, rate, wage }: Pay, hours?: number) =>
   hours || (mode === '计时' && rate ? round(wage / rate) : 0)
 
@@ -182,9 +182,9 @@ interface Taken {
   /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
   moved: number
   finished: number
-  /** How many pieces of the product one of that unit is, where that isn't what the unit says. */
+  /** How many pieces of the product one of that unit stands for, where the unit itself says something else. */
   product?: number
-  /** The work order counts in a unit in which nobody can tell them, so they have moved nothing there. */
+  /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
 }
 
@@ -213,7 +213,7 @@ export async function countOnOrder(
   const isConverted = good !== undefined && spoilt !== undefined && whole !== undefined
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
-  // What an order without that operation has passed on the way moves nothing.
+  // Where the order has no operation for this step, only its last step moves the order.
   const isCounted = isConverted && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
@@ -229,7 +229,7 @@ export async function countOnOrder(
   const finished = inReport(done ?? 0)!
   const product = (piecesIn(order.unit) * order.qty) / whole
   if (!name) return { moved: finished, finished, product }
-  // A report on the whole order has told the pieces of its last operation.
+  // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
@@ -239,9 +239,12 @@ export async function countOnOrder(
   return { moved, finished, product }
 }
 
-/** How a report's pieces are told in the unit in which an operation of the order is planned, and the other way round. */
+/**
+ * Converts a report's pieces to the unit in which an operation of the order is planned, and the order's to the
+ * report's.
+ */
 function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: string) {
-  // Whoever planned more than the order's pieces has planned sheets, as the step counts them.
+  // An operation with a larger plan than the order is planned in sheets, as the step counts them.
   const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
   if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
   return {

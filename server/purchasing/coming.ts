@@ -66,7 +66,7 @@ export const awaited: Endpoints<AwaitedApi> = {
 interface Coming {
   /** In the unit of the stock. */
   qty: number
-  /** What comes in a unit that can't be told in the stock's, such as "3 令". */
+  /** What comes in a unit that can't be converted to the stock's, such as "3 令". */
   unconverted?: string[]
 }
 

@@ -105,7 +105,7 @@ async function openBusiness(company: number) {
     sku: '',
     qty: 0,
   })
-  const point = { point: '门口', area: '', freq: '', typeId: 1, ownerId: WORKER, users: [WORKER] }
+  const point = { point: '门口', area: '', freq: '每日 1 次', typeId: 1, ownerId: WORKER, users: [WORKER] }
   await post('/patrol/point/save', { id: 0, ...point })
 
   /** Goes on with everything that was begun, and answers the figures. */

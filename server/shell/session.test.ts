@@ -106,7 +106,14 @@ test('wrong passwords on a colleague’s phone shut out nobody’s own, and a re
   }
   expect(await app.call('POST /account/save', { token, body: member })).toMatchObject({ ok: true })
   const { data } = await login(member.ph, PASSWORD, 'own')
-  const { id } = (data as { user: { id: number } }).user
+  const {
+    token: own,
+    user: { id },
+  } = data as { token: string; user: { id: number } }
+  const change = (token: string, oldPwd: string) =>
+    app.call('POST /auth/change-pwd', { token, body: { oldPwd, newPwd: 'changed-pass-1' } })
+  for (let guess = 0; guess < 11; guess++) await change(own, 'guess')
+  expect((await change(own, PASSWORD)).status).toBe(429)
 
   for (let guess = 0; guess < 11; guess++) await login(member.ph, 'guess', 'other')
   expect((await login(member.ph, PASSWORD, 'other')).status).toBe(429)
@@ -117,7 +124,9 @@ test('wrong passwords on a colleague’s phone shut out nobody’s own, and a re
   expect((await login('somebody else', 'guess', 'other')).status).toBe(429)
   const { password } = (await app.call('POST /account/reset', { token, body: { id } })).data!
   expect(await login(member.ph, password, 'other')).toMatchObject({ ok: true })
-  expect(await login(member.u, password, 'new')).toMatchObject({ ok: true })
+  const renewed = await login(member.u, password, 'new')
+  expect(renewed).toMatchObject({ ok: true, data: { user: { mustChange: true } } })
+  expect(await change((renewed.data as { token: string }).token, password)).toMatchObject({ ok: true })
 })
 
 test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {

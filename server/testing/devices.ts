@@ -9,5 +9,5 @@ export const FAN = {
   step: '',
   line: '',
   y: '',
-  cycle: 0,
+  cycle: 7,
 }

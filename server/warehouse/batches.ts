@@ -86,18 +86,52 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
 
 /**
  * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
- * batch goes back to its supplier, then the oldest that lie there, then those of which nobody told the place. Not all goods
- * came in with a batch, so they give only as much as they hold.
+ * batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
+ * came in with a batch, so they give only as much as they hold. What has expired stays as long as the `usable` goods there
+ * were enough.
  */
 export async function drawBatches(
   change: Booker,
-  { sku, qty, rel, wh, batch }: { sku: string; qty: number; rel: string; wh?: string; batch?: number },
+  {
+    sku,
+    qty,
+    rel,
+    wh,
+    batch,
+    usable = 0,
+  }: { sku: string; qty: number; rel: string; wh?: string; batch?: number; usable?: number },
 ) {
   const all = await batchesOf(change, sku)
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
   const named = there.filter(({ batch_no }) => names(rel, batch_no))
-  const held = [...named, ...there.filter((each) => !named.includes(each))]
-  return takeFrom(change, batch ? held.filter(({ id }) => id === batch) : held, qty, rel)
+  if (batch)
+    return takeFrom(
+      change,
+      there.filter(({ id }) => id === batch),
+      qty,
+      rel,
+    )
+  const others = there.filter((each) => !named.includes(each))
+  const good = [...named, ...others.filter(({ spoilt }) => !spoilt)]
+  const used = await takeFrom(change, good, qty, rel)
+  const rest = round(
+    qty -
+      Math.max(
+        usable,
+        sum(used, (each) => each.qty),
+      ),
+    6,
+  )
+  if (rest <= 0) return used
+  return [
+    ...used,
+    ...(await takeFrom(
+      change,
+      others.filter(({ spoilt }) => spoilt),
+      rest,
+      rel,
+    )),
+  ]
 }
 
 /** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
@@ -156,7 +190,7 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
 
 /**
  * How much of a batch can leave a warehouse when the stores hold `stored` of its material: never what the other batches
- * hold. A batch of which nobody told the place may lie in any.
+ * hold. A batch whose place isn't known may lie in any.
  */
 export async function leftOfBatch(
   reading: InCompany,
@@ -169,19 +203,37 @@ export async function leftOfBatch(
   return Math.min(own.qty, Math.max(round(stored - others, 6), 0))
 }
 
-type Held = Pick<BatchRow, 'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh'>
+interface Held extends Pick<
+  BatchRow,
+  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'exp_date'
+> {
+  /** 1 once it has expired, unless somebody has decided that it is used all the same. */
+  spoilt: number
+}
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
 const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
-  select id, age, sku, batch_no, qty, price, wh from batches
-  where company = ${session.company} and sku = ${sku} and qty > 0
-  order by exp_date <> '' and exp_date < ${dayText()}, exp_date = '', exp_date, age, id`
+  select id, age, sku, batch_no, qty, price, wh, exp_date,
+    case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
+  from batches where company = ${session.company} and sku = ${sku} and qty > 0
+  order by spoilt, exp_date = '', exp_date, age, id`
 
 /** Where the batches lie that expire, in the order in which they are to be used. */
-export const datedShelves = ({ sql, session }: InCompany, sku: string) => sql<Pick<Held, 'wh' | 'qty'>>`
-  select wh, qty from batches
-  where company = ${session.company} and sku = ${sku} and qty > 0 and wh <> '' and exp_date >= ${dayText()}
-  order by exp_date, age, id`
+export const datedShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
+
+/** Where the batches lie that have expired: they are sent back or scrapped, unless somebody decides otherwise. */
+export const spoiltShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ spoilt }) => spoilt)
+
+/** How much of each code has expired. */
+export async function spoiltTotals({ sql, session }: InCompany) {
+  const totals = await sql<{ sku: string; qty: number }>`
+    select sku, sum(qty) as qty from batches
+    where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
+    group by sku`
+  return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
+}
 
 async function takeFrom(change: Booker, held: readonly Held[], wanted: number, rel: string) {
   const { sql, session } = change

@@ -83,3 +83,51 @@ test('a dairy with lots of all ages uses each by its date through ten orders, an
   const causes = [{ what: '报废', amount: -50 }]
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 50, booked: 100, causes })
 })
+
+test('what has expired is neither used nor planned with, until somebody releases it', async () => {
+  const { post, get } = await openCompany(app, 7151)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5 }))
+  const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 100 })
+  await post('/inv/batch/in', { sku, qty: 20, batch_no: '昨天', exp_date: dayText(-1) })
+  const bill = { product_code: 'SN', product_name: '酸奶', mat_name: '', loss_pct: 0 }
+  await post('/cost/bom/save', { ...bill, sku, qty: 1 })
+  const sell = async (qty: number) => {
+    const items = [{ product_code: '', product_name: '酸奶', unit: '杯', qty, price: 8 }]
+    const head = { customer_id: 0, customer_name: '晨光', order_date: '', deliver_date: '' }
+    return post('/so/save', { ...head, items })
+  }
+  const workFor = async (order_id: number) => {
+    await post('/so/to-wo', { order_id })
+    return (await get(`/so/detail?id=${order_id}`)).wos[0].id as number
+  }
+  const lots = async () => (await get('/inv/batch')).list.map(({ batch_no, qty }: Batch) => [batch_no, qty])
+
+  // 80 litres came without a date. They go first, although nobody typed a batch for them.
+  await post('/wo/issue', { wo_id: await workFor((await sell(70)).id) })
+  expect(await lots()).toEqual([['昨天', 20]])
+
+  const { id } = await sell(15)
+  expect((await post('/mrp/from-so')).rows).toMatchObject([{ stock_qty: 10, suggest_qty: 5 }])
+  const plan = {
+    order: (await sell(15)).order_no,
+    qty: 15,
+    unit: '杯',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  }
+  const { no } = await post('/prod/wo/save', plan)
+  await expect(post('/bom/pick', { no })).rejects.toThrow('鲜奶 缺 5升')
+  await expect(post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty: 15, by: '' })).rejects.toThrow(
+    '另有 20 升 已过期',
+  )
+  const wo_id = await workFor(id)
+  await expect(post('/wo/issue', { wo_id })).rejects.toThrow('鲜奶 需 15，现有 10（另有 20 已过期')
+
+  const [lot] = await get('/lot/list')
+  await post('/lot/dispose', { id: lot.id, way: '优先投产' })
+  await post('/wo/issue', { wo_id })
+  expect(await lots()).toEqual([['昨天', 5]])
+})

@@ -4,7 +4,7 @@ import { TRANSFER_STATES } from '../../api/warehouse/states'
 import type { StockRow } from '../../api/warehouse/stock'
 import { type InCompany, list } from '../base/lists'
 import { demoTransfers } from './demo'
-import { retold } from './stock-units'
+import { inUnitOfRow } from './stock-units'
 
 export const STOCK_TRANSFERS = list('stockTransfers', {
   key: 'no',
@@ -17,6 +17,6 @@ export const STOCK_TRANSFERS = list('stockTransfers', {
 export async function inTransit(reading: InCompany, row: Pick<StockRow, 'sku' | 'unit'> | undefined) {
   let total = 0
   for (const transfer of await STOCK_TRANSFERS.open(reading))
-    if (transfer.sku === row?.sku) total += await retold(reading, transfer.qty, transfer, row)
+    if (transfer.sku === row?.sku) total += await inUnitOfRow(reading, transfer.qty, transfer, row)
   return round(total, 6)
 }

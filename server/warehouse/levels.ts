@@ -5,11 +5,12 @@ import type { StockLevel } from '../../api/warehouse/stock'
 import { groupBy } from '../../api/groups'
 import type { InCompany } from '../base/lists'
 import { reckonedFrom } from '../base/reports'
+import { spoiltTotals } from './batches'
 import { STOCK_TRANSFERS } from './in-transit'
 import { stockByCode } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
-/** By code, in the unit of its oldest row. */
+/** By code, in the unit of its oldest row, with what has expired. */
 export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) => {
   const moving = groupBy(await STOCK_TRANSFERS.open(reading), ({ sku }) => sku)
   const levels = new Map<string, StockLevel>()
@@ -23,8 +24,18 @@ export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], 
   return levels
 })
 
+/** The levels without what has expired, which nobody may use. */
+export async function usableLevels(reading: InCompany) {
+  const levels = new Map(await stockLevels(reading))
+  for (const [sku, spoilt] of await spoiltTotals(reading)) {
+    const level = levels.get(sku)
+    if (level) levels.set(sku, { ...level, qty: Math.max(0, round(level.qty - spoilt, 6)) })
+  }
+  return levels
+}
+
 export const lowLevels = async (reading: InCompany) =>
-  [...(await stockLevels(reading)).values()].filter(isLow)
+  [...(await usableLevels(reading)).values()].filter(isLow)
 
 export const scarceLevels = async (reading: InCompany) =>
-  [...(await stockLevels(reading)).values()].filter((level) => isLow(level) || isNear(level, SCARCE))
+  [...(await usableLevels(reading)).values()].filter((level) => isLow(level) || isNear(level, SCARCE))

@@ -24,8 +24,8 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
 }
 
 /**
- * Frees what somebody takes off the line by hand: what lies there for the work order that they name, else only as much
- * as nobody's material doesn't cover.
+ * Frees material that somebody takes off the line by hand. Where `rel` names work orders, that is theirs. Otherwise the
+ * work orders give only what the free material there doesn't cover.
  */
 export async function freeAtLine(change: Booker, sku: string, qty: number, rel = '') {
   const row = await stockAt(change, sku, LINE_STORE)

@@ -9,7 +9,7 @@ import {
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
-import { declared } from '../base/edits'
+import { declared, trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
@@ -35,13 +35,7 @@ export const materials: Endpoints<MaterialsApi> = {
       const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
-      const loc = body.loc.trim() || 'A-01'
-      const texts = {
-        spec: body.spec.trim() || '—',
-        std: body.std.trim() || '—',
-        use: body.use.trim() || '—',
-      }
-      await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
+      const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, cat, vendor })
       await keepWeight(change, { sku, name, unit }, kg)
       // Only the demonstration makes up stock for a new material.
       const qty = isDemoCompany(change) ? 2 * min : 0
@@ -59,14 +53,13 @@ export const materials: Endpoints<MaterialsApi> = {
       const { sku, kg } = change.body
       const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
       const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
-      const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
-        vid: (id) => vendors.get(id),
-      })
-      for (const text of ['name', 'spec', 'use', 'loc'] as const)
-        edited[text] = edited[text].trim() || before[text]
-      for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
+      const edited = trimmed(
+        await MATERIALS.edited(change, sku, MaterialFields, change.body, {
+          vid: (id) => vendors.get(id),
+        }),
+      )
+      if (!edited.name) refuse('请输入物料名称')
       if (edited.name !== before.name) checkedName(edited.name, '物料名称')
-      edited.price ||= before.price
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await MATERIALS.put(change, edited)
       await keepWeight(change, edited, kg)

@@ -29,11 +29,11 @@ export const pruneMoves = pruning((sql) => sql`delete from stock_moves where at 
 /** The record for which goods move. */
 export interface Served {
   kind: 'work' | 'sale' | 'purchase' | 'transfer' | 'request' | 'report' | 'made' | 'supply' | 'count'
-  /** Its number; none where this movement begins it. */
+  /** Its number; none where the record begins with this movement. */
   no?: string
-  /** Its form shows what it has had already, on whichever screen, so that nobody is asked about that. */
+  /** Its form shows what the record has had already, on whichever screen, so nobody is asked about that. */
   rest?: true
-  /** It ends with this movement, and so has to be booked also where the goods have left already. */
+  /** The record ends with this movement. So that is booked also where the goods have left already. */
   ends?: true
   /** When it was counted or reckoned: what had moved by then is in it already. */
   from?: number
@@ -41,7 +41,7 @@ export interface Served {
   party?: string
 }
 
-/** These have a cost, a bill or goods under way that rest on what has moved for them. */
+/** Costs, bills and goods under way rest on what has moved for these, so their movements are never taken back. */
 const ORDERS: readonly string[] = ['work', 'sale', 'purchase', 'transfer']
 
 export interface Moving {
@@ -93,9 +93,9 @@ interface Line {
 const calledAlike = (name: string) => name.replace(/^成品·/, '')
 
 /**
- * Asks about each booking of somebody else, or of another screen, that has moved just as much of the same goods the same
- * way. Of those that are the same, `replaced` gives way to what is being entered; where `there` names a code, another
- * order's movement of it stands, and nothing more is moved.
+ * Asks about each booking of somebody else, or of another screen, that has moved the same quantity of the same goods in
+ * the same direction. Of those that the user calls the same, `replaced` are to be taken back, since they are booked
+ * anew now. The codes in `there` have moved for another order: that stands, and they aren't moved again.
  */
 export async function sameLately(change: Entering, lines: readonly Line[], moving: Moving) {
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
@@ -130,7 +130,7 @@ export async function sameLately(change: Entering, lines: readonly Line[], movin
 const isOf = ({ sku, goods }: Earlier, line: Line) =>
   sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
 
-/** What is used at the line, or brought there from a store, is told by the report or the store. */
+/** Nobody is asked about the line where a report, or the store from which the goods come, is asked about already. */
 function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
   if (wh !== LINE_STORE) return true
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
@@ -167,8 +167,8 @@ function kindOf(as: string, qty: number) {
 }
 
 async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
-  const told = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
-  return told !== undefined && Math.abs(told - move.qty) < 0.0001
+  const converted = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
+  return converted !== undefined && Math.abs(converted - move.qty) < 0.0001
 }
 
 /** Whether what is being entered would add nothing to what has moved: a paper by hand, or the same record's once more. */

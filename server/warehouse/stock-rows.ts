@@ -6,7 +6,7 @@ import type { StockRow } from '../../api/warehouse/stock'
 import { type InCompany, mirrored } from '../base/lists'
 import { theOneNamed } from '../base/references'
 import { freeFor, sharedInAll } from './shares'
-import { retold } from './stock-units'
+import { inUnitOfRow } from './stock-units'
 
 /** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
 export const stockTables = [
@@ -84,7 +84,7 @@ export async function freeRowsOf(reading: InCompany, sku: string) {
   const free = []
   for (const row of rows) {
     const qty = row.wh === LINE_STORE ? await freeFor(reading, row) : row.qty
-    free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
+    free.push({ ...row, qty: await inUnitOfRow(reading, qty, row, rows[0]), unit: rows[0]!.unit })
   }
   return free
 }

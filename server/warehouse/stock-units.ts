@@ -32,10 +32,10 @@ export async function inStockUnitIfKnown(
 }
 
 /**
- * The quantity of one row of some goods, told in the unit of another row. New rows have the unit of the first. What lies in an
- * older one that nobody can tell in that counts as nothing there.
+ * Converts the quantity of one row of some goods to the unit of another row. New rows have the unit of the first. What
+ * lies in an older one whose unit can't be converted counts as nothing.
  */
-export async function retold(
+export async function inUnitOfRow(
   reading: InCompany,
   qty: number,
   from?: Partial<StockRow>,

@@ -179,8 +179,7 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
 
   const edit = (was: object, now: object, token = manager) => post('/mat/edit', { sku, was, now }, token)
   expect((await edit({ price: 14.6 }, { price: 1 })).status).toBe(403)
-  // An empty text keeps the name.
-  expect((await edit({ name: '牛皮纸' }, { name: '' })).data).toEqual({ name: '牛皮纸' })
+  expect((await edit({ name: '牛皮纸' }, { name: '' })).msg).toBe('请输入物料名称')
   expect((await seenBy(owner))[0].value).toBe(2774)
 
   // A corrected name and a new safety stock reach the stock, and the devices that mirror it.
@@ -190,6 +189,8 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
     stock: { rows: [[1, { name: '白牛皮纸', min: 200, qty: 190 }]] },
   })
   expect(await low()).toMatchObject({ items: [{ name: '白牛皮纸', qty: 190, safe: 200 }] })
+  await edit({ min: 200 }, { min: 0 })
+  expect(await low()).toBeUndefined()
 })
 
 test('today and this month count by the date, not the whole log', async () => {

@@ -17,14 +17,15 @@ import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/auto
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { whoSeesTo } from '../org/people'
-import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
+import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
 import { rowsOf, stockRowOf } from './stock-rows'
-import { inStockUnit, retold, inStockUnitIfKnown } from './stock-units'
+import { inStockUnit, inUnitOfRow, inStockUnitIfKnown } from './stock-units'
+import { spoiltIn, spoiltNote } from './taken'
 import { noteBought, noteLeft } from './uninvoiced'
 import { noteUnbooked, revalue, type Unbooked } from './values'
 import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
@@ -37,7 +38,7 @@ export interface StockLine {
   qty: number
   /**
    * The unit in which the quantity was ordered, used or typed; the stock's own where nobody could name another. One
-   * that can't be told in the stock's unit refuses the action.
+   * that can't be converted to the stock's unit refuses the action.
    */
   unit?: string
   /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
@@ -48,11 +49,17 @@ export interface StockLine {
   short?: 'takeAll' | ((held: number) => string)
   /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
   wo?: string
-  /** What the line cost, in yuan; 0 for what came out of production, 'parts' for what the lines before it were put into. */
+  /**
+   * What the line cost, in yuan; 0 for what came out of production, 'parts' for goods that were put together from the
+   * lines before it.
+   */
   paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
-  /** It replaces another movement, or is one that is 'undone' for another, and that has moved the batches. */
+  /**
+   * The batches have moved already, with the movement that this one replaces. 'undone' marks the taking back of that
+   * one.
+   */
   batched?: boolean | 'undone'
 }
 
@@ -61,12 +68,12 @@ const MOVES = {
   /** Bought. Each line says what was paid. */
   purchase: { log: true, post: postPurchase },
   /** Into production, also what is laid at the line for a work order. */
-  issue: { log: true, post: postIssue },
+  issue: { log: true, post: postIssue, uses: true },
   /** Used, made or given back at the line, where a report is its record. */
   line: { post: postIssue },
   /** Sold from stock. */
-  sale: { log: true, unbooked: 'sale' },
-  repair: { log: true, unbooked: 'repair' },
+  sale: { log: true, unbooked: 'sale', uses: true },
+  repair: { log: true, unbooked: 'repair', uses: true },
   count: { log: true, unbooked: 'count' },
   scrap: { log: true, unbooked: 'scrap' },
   /** Back to its supplier, long after it was accepted. */
@@ -74,7 +81,7 @@ const MOVES = {
   /** A paper by hand, which may be about anything. */
   hand: { log: true, unbooked: 'hand' },
   /** Made, put together, taken to the line. */
-  other: { log: true },
+  other: { log: true, uses: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { stays: true },
   /** The first stock of the demonstration, which brings documents of its own. */
@@ -89,6 +96,8 @@ interface Move {
   unbooked?: Unbooked
   /** Whether the goods stay the company's, with their batches. */
   stays?: true
+  /** Whether somebody uses them, so that they mustn't have expired. */
+  uses?: true
 }
 
 /** What happened, in the words of its documents and its voucher. */
@@ -110,7 +119,7 @@ export interface Movement
   summary?: string
   /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
   shipment?: string
-  /** The caller tells the store's keeper in words of its own. */
+  /** The caller notifies the store's keeper by itself. */
   told?: true
 }
 
@@ -171,13 +180,13 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
   }
   await noteMoved(change, booked, movement)
-  // What a report has used up was handed out before.
+  // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { rel, no })
   return { lines: booked, vno: voucher?.vno }
 }
 
-/** A store's keeper hears of what somebody takes out or brings in who doesn't see to the stores. */
+/** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */
 async function tellKeepers(
   change: Booker,
   moves: readonly Booked[],
@@ -196,7 +205,7 @@ async function tellKeepers(
   }
 }
 
-/** What was entered by hand, or for no order, gives way to the movement of a record that is the same. */
+/** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
 async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {
   const [{ reason, order_no: order }] = moves as [Earlier]
   const lines = moves.map(({ sku, wh, qty, unit }) => {
@@ -219,7 +228,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
   })
 }
 
-/** What goes between the line and a store is told by the store's document alone. */
+/** What goes between the line and a store is in the store's document already. */
 const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
@@ -236,13 +245,23 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
   let qty = await inStockUnit(change, { qty: line.qty, unit }, known)
   if (typeof batch === 'number') {
     const left = await leftOfBatch(change, { sku, wh, batch, stored: await stored(change, rows) })
-    qty = -Math.min(-qty, await retold(change, left, oldest, known))
+    qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const free = before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : held
+  const { stays, uses }: Move = MOVES[as]
+  // Batches are those of the stores: what lies at the line has left them.
+  const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
+  const shelves = leaves && before && batch === undefined ? await spoiltShelves(change, sku) : []
+  const spoilt = shelves.length
+    ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
+    : 0
+  const expired = uses && short !== 'takeAll' ? await inUnitOfRow(change, spoilt, oldest, before) : 0
+  const free =
+    before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : round(held - expired, 6)
   if (round(free + qty, 6) < 0) {
     const { name = sku, unit = '' } = known
-    if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
+    if (short !== 'takeAll')
+      refuse((short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`) + spoiltNote(expired, unit))
     qty = -free
   }
   if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
@@ -260,13 +279,12 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
-  const converted = await retold(change, moved, row, oldest)
+  const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
-  // Batches are those of the stores: what lies at the line has left them.
-  const { stays }: Move = MOVES[as]
-  const leaves = moved < 0 && wh !== LINE_STORE && !stays && !line.batched
   const one = typeof batch === 'number' ? batch : undefined
-  const drawn = leaves ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one }) : []
+  const usable = round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6)
+  const drawn =
+    leaves && moved ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one, usable }) : []
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)
@@ -300,7 +318,7 @@ export async function stored(reading: InCompany, rows: readonly StockRow[]) {
   const [oldest] = rows
   if (!oldest) return 0
   let total = await inTransit(reading, oldest)
-  for (const row of rows) if (row.wh !== LINE_STORE) total += await retold(reading, row.qty, row, oldest)
+  for (const row of rows) if (row.wh !== LINE_STORE) total += await inUnitOfRow(reading, row.qty, row, oldest)
   return round(total, 6)
 }
 
@@ -313,11 +331,11 @@ export async function batchesFollow(change: InCompany, sku: string, to?: string)
   const shelves = []
   for (const row of rows)
     if (row.wh !== LINE_STORE)
-      shelves.push({ wh: row.wh, loc: row.loc, qty: await retold(change, row.qty, row, rows[0]) })
+      shelves.push({ wh: row.wh, loc: row.loc, qty: await inUnitOfRow(change, row.qty, row, rows[0]) })
   // What is on its way lies at its transfer, so that it arrives with its own batches.
   for (const { no, qty, unit, ...moving } of await STOCK_TRANSFERS.open(change))
     if (moving.sku === sku)
-      shelves.push({ wh: no, loc: '调拨在途', qty: await retold(change, qty, { sku, unit }, rows[0]) })
+      shelves.push({ wh: no, loc: '调拨在途', qty: await inUnitOfRow(change, qty, { sku, unit }, rows[0]) })
   await moveBatches(change, sku, shelves, to)
 }
 
@@ -351,7 +369,7 @@ async function valueOf(
   return gained
 }
 
-/** What the master says of one in the unit of the code's oldest row, in cents; 0 where that can't be told. */
+/** The master's price of one, in the unit of the code's oldest row, in cents; 0 where the units can't be converted. */
 export async function priceOf(reading: InCompany, sku: string) {
   const material = await MATERIALS.get(reading, sku)
   if (!material?.price) return 0

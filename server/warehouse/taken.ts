@@ -1,9 +1,39 @@
-/** From which stores goods are taken where nobody has named one. */
-import { round } from '../../api/money'
+/** What may be used of some goods, and from which stores it is taken where nobody has named one. */
+import { round, sum } from '../../api/money'
+import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import type { InCompany } from '../base/lists'
-import { datedShelves } from './batches'
-import { storeFor, takenFrom } from './stock-rows'
+import { datedShelves, spoiltShelves } from './batches'
+import { freeRowsOf, storeFor, takenFrom } from './stock-rows'
+
+/** A row without what has expired there. */
+type UsableRow = StockRow & { spoilt: number }
+
+/** What anybody may use of a code: its free rows, all in one unit, without what has expired. */
+export async function usableRowsOf(reading: InCompany, sku: string): Promise<UsableRow[]> {
+  const rows = await freeRowsOf(reading, sku)
+  const shelves = rows.some(({ qty }) => qty) ? await spoiltShelves(reading, sku) : []
+  return rows.map((row) => {
+    const spoilt = spoiltIn(shelves, rows, row)
+    return { ...row, qty: round(row.qty - spoilt, 6), spoilt }
+  })
+}
+
+/** How much has expired of what this row holds. Batches of which nobody told the place lie elsewhere, as far as they can. */
+export function spoiltIn(
+  shelves: readonly Pick<StockRow, 'wh' | 'qty'>[],
+  rows: readonly Pick<StockRow, 'wh' | 'qty'>[],
+  { wh, qty }: Pick<StockRow, 'wh' | 'qty'>,
+) {
+  if (wh === LINE_STORE) return 0
+  const lying = (place: string) => sum(shelves, (shelf) => (shelf.wh === place ? shelf.qty : 0))
+  const elsewhere = sum(rows, (row) => (row.wh === wh || row.wh === LINE_STORE ? 0 : row.qty))
+  return Math.min(qty, lying(wh) + Math.max(0, round(lying('') - elsewhere, 6)))
+}
+
+/** What a refusal adds where there would be enough if some hadn't expired. */
+export const spoiltNote = (qty: number, unit = '') =>
+  qty ? `（另有 ${qty}${unit && ` ${unit}`} 已过期，先到「原料保质期预警」处置）` : ''
 
 /**
  * Lines that take the quantity where its batches expire first. What has no date comes from the warehouse `first`, or one

@@ -46,7 +46,7 @@ export const transfers: Endpoints<TransfersApi> = {
         by: change.session.name,
         carrier: '厂内转运',
         st: '运输中',
-        note: asked.note.trim() || '跨仓调拨',
+        note: asked.note.trim(),
         eta: dayText(1),
       })
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], {

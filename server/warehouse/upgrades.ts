@@ -9,7 +9,7 @@ import { inTransit } from './in-transit'
 import { materialsByCode } from './materials'
 import { batchesFollow, priceOf, stored } from './stock'
 import { rowsOf, stockByCode, stockRows } from './stock-rows'
-import { retold } from './stock-units'
+import { inUnitOfRow } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -59,7 +59,7 @@ export const batchesAtTheirGoods: Upgrade = async (change) => {
 export const valueStock: Upgrade = async (change) => {
   for (const [sku, rows] of await stockByCode(change)) {
     let qty = await inTransit(change, rows[0])
-    for (const row of rows) qty += await retold(change, row.qty, row, rows[0])
+    for (const row of rows) qty += await inUnitOfRow(change, row.qty, row, rows[0])
     if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }

@@ -38,7 +38,7 @@ export const warehouses: Endpoints<WarehousesApi> = {
         ...body,
         name: checkedName(body.name, '仓库名称'),
         id: await WAREHOUSES.newKey(change, (count) => `WH-${padded(count, 2)}`),
-        type: body.type.trim() || '其他',
+        type: body.type.trim(),
         mgr: body.mgr.trim() || '—',
         mgrId: (await memberByName(change, body.mgr))?.id,
         loc: body.loc.trim(),

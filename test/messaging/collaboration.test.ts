@@ -235,6 +235,7 @@ test('a scheduled announcement reaches a department once; two confirm together, 
   await tap(boss, '+ 发布公告')
   await tap(boss, '安全提醒')
   await boss.getByLabel('公告标题').fill('周六检修')
+  await boss.getByLabel('正文内容').fill('近期检修较多，请大家务必注意安全。')
   await boss.getByLabel('通知范围').selectOption({ label: dept })
   await choose(boss, '+ 选择文件', '安排.txt', 'text/plain', Buffer.from('八点停机'))
   await boss.getByLabel('⏰ 定时发布').check()

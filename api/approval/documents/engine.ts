@@ -330,8 +330,8 @@ function runGroup(doc: Doc, group: Group, at: string, before: number[]) {
 }
 
 /**
- * Of the columns that have conditions, only the first one that holds is run; with it those of which the document doesn't
- * tell whether they hold. A last column without conditions means "otherwise".
+ * Of the columns with conditions, the first that holds is run, and with it those whose conditions can't be decided for
+ * this document. A last column without conditions means "otherwise".
  */
 function chooseColumns(doc: Doc, group: Group) {
   const otherwise = otherwiseOf(doc.nodes, group)

@@ -18,7 +18,7 @@ export const NewReading = Type.Object({
 export interface MeterReading extends Static<typeof NewReading> {
   id: number
   date: string
-  /** The user who entered it. Older readings don't tell. */
+  /** The user who entered it; missing in older readings. */
   filedBy?: number
 }
 

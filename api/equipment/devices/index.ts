@@ -21,7 +21,7 @@ export const DeviceForm = Type.Object({
   step: Text('关联工序', 40),
   line: Text('所在产线', 40),
   y: Text('投产年份', 10),
-  cycle: Type.Integer({ minimum: 0, maximum: 3650, title: '点检周期' }),
+  cycle: Type.Integer({ minimum: 1, maximum: 3650, title: '点检周期' }),
   st: Type.Optional(OneOf('初始状态', SET_BY_HAND)),
 })
 export type DeviceForm = Static<typeof DeviceForm>

@@ -84,7 +84,7 @@ export interface Repair {
   /** The estimated hours, and the day of the assignment. */
   estH?: number
   at2?: string
-  /** The day on which it was reported as mended. Older repairs don't tell. */
+  /** The day on which it was reported as mended; missing in older repairs. */
   mendedAt?: string
   /** Only demonstration orders have a cost and a duration. */
   cost?: number

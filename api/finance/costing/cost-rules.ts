@@ -116,7 +116,7 @@ function laborRow(op: string, consumeOnly: boolean, exactHours: number, wage: nu
   return { op, consumeOnly, hours, wage, amount: round(hours * wage) }
 }
 
-/** Who is paid by the piece may have told no hours. */
+/** Piece workers may have reported no hours. */
 const paidRow = (op: string, consumeOnly: boolean, { amount = 0, hours = 0 } = {}) => ({
   op,
   consumeOnly,

@@ -50,7 +50,7 @@ export const metersIn = ({ spd }: Web, hours: number) => round(spd * 60 * hours,
 export const hoursFor = ({ spd }: Web, meters: number) => (spd > 0 ? round(meters / (spd * 60)) : 0)
 export const piecesOf = ({ mpp }: Web, meters: number) => (mpp > 0 ? Math.floor(exact(meters / mpp)) : 0)
 
-/** The hours that the slowest step needs for the pieces. A step without a speed or a length per piece tells nothing. */
+/** The hours that the slowest step needs for the pieces. A step without a speed or a length per piece counts as 0. */
 export function estimatedHours(steps: readonly Step[], pieces: number) {
   const hoursOf = ({ speed, speed_unit, meters_per_pcs }: Step) =>
     !speed ? 0 : speed_unit === 'm_min' ? (pieces * meters_per_pcs) / (speed * 60) : pieces / speed

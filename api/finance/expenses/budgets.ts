@@ -108,7 +108,7 @@ export interface BudgetBook {
   month: number
   /** The first year in which anything was spent, or this one. */
   firstYear: number
-  /** What was spent in the December before; missing where nothing tells of that year. */
+  /** What was spent in the December before; missing where nothing is known of that year. */
   lastDecember?: number
   /** The demonstration company's months are generated; any other company's are sums of `spent`. */
   isDemo: boolean

@@ -47,9 +47,9 @@ export interface FinanceInvoice extends InvoiceFields {
   payment?: string
   /** Its purchase or reimbursement was booked with the tax. That can still be deducted. */
   taxDue?: boolean
-  /** Its voucher has deducted just that. */
+  /** Its voucher has booked only that tax. */
   taxOnly?: boolean
-  /** That was done by a voucher of its own, in an older version. */
+  /** The tax was booked by hand, in a version that couldn't do it by itself. */
   taxedByHand?: true
   /** The reimbursement whose payout has booked it. */
   claim?: string

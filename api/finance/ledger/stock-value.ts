@@ -22,6 +22,6 @@ export interface StockGap {
 
 export interface StockValueApi {
   'GET /fin/stock/gap': { data: StockGap }
-  /** One voucher for each month, on that month's last day or today. None where what is told cancels out. */
+  /** One voucher for each month, on that month's last day or today; none for a month whose movements cancel out. */
   'POST /fin/stock/settle': { body: Settlement; data: { vnos: string[] } }
 }

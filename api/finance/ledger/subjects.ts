@@ -83,7 +83,7 @@ export const WAGES_OWED = '2211'
 /** 制造费用. */
 export const OVERHEAD = '5101'
 export const PROFIT_OF_YEAR = '4103'
-/** Where what the stock's cost differs from 原材料 may belong, as far as no movement explains it. */
+/** The accounts to which the accountant may book what the stock differs from 原材料 by and no movement explains. */
 export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
 
 /** The accounts that a department's wages may go to. Where none is chosen, its work decides. */
@@ -96,7 +96,7 @@ const WAGES: [RegExp, WageSubject][] = [
   [/研发|技术|工艺/, '6604'],
 ]
 
-/** What a new department's name tells of its wages. */
+/** The account of a new department's wages, guessed by the department's name. */
 export const wagesByName = (dept: string) => WAGES.find(([names]) => names.test(dept))?.[1] ?? ''
 
 const EXPENSE_SUBJECTS = new Map([

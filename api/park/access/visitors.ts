@@ -71,7 +71,7 @@ export interface VisitorsApi {
 export const Invitation = Type.Object({
   ...host,
   note: Text('来访说明', 200),
-  days: Type.Optional(Type.Integer({ title: '有效天数', minimum: 0, maximum: 9999 })),
+  days: Type.Optional(Type.Integer({ title: '有效天数', minimum: 1, maximum: 9999 })),
 })
 
 export interface InvitationsApi {

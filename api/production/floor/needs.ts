@@ -23,8 +23,8 @@ export function rowsOf<Row extends StockRow>(stock: readonly Row[], { sku, name 
 }
 
 /**
- * What the stock has these goods for. Semi-finished goods are made at the line, so what never was in the raw store but
- * lies at the line is taken from there too, and what was bought for the raw store is none, whatever it is called.
+ * Which kind of material these goods are. Goods that lie at the line and were never in the raw store are semi-finished;
+ * what was bought for the raw store isn't, whatever it is called.
  */
 export function kindOf(goods: NamedGoods, stock: readonly StockRow[]): MaterialKind {
   const rows = rowsOf(stock, goods)

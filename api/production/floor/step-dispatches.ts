@@ -75,7 +75,7 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
   /** Its plan at the step and what has been reported there, in the step's unit. */
   qty: number
   done: number
-  /** The order's unit, where nobody can tell the step's pieces in it: they are paid, and don't move the order. */
+  /** The order's unit, where the step's pieces can't be converted to it: they are paid, and don't move the order. */
   apart?: string
   /** What of that is left for somebody to be given: no open dispatch names it. */
   left: number

@@ -5,7 +5,7 @@ import { WORK_ORDER_STATES } from '../states'
 import type { Margin, MaterialCost, Overrun } from './costs'
 import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
 
-export const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
+const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
 
 /** The pieces that bear a work order's cost and earn its revenue: the good ones once it is finished, and the plan until then. */
 export const pricedPieces = ({ st, done, qty }: Pick<WorkOrder, 'st' | 'done' | 'qty'>) =>

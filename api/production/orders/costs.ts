@@ -5,7 +5,7 @@ interface PricedItem {
   name: string
   qty: number
   unit: string
-  /** None for a material whose price no record tells; it then adds nothing to the cost. */
+  /** None for a material without a known price, which adds nothing to the cost. */
   price?: number
   amount: number
 }

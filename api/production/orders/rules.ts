@@ -34,7 +34,7 @@ export const lastOf = ({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>) =>
 
 /**
  * How many of a work order's pieces were spoilt, in all or at `some` of its operations. The last one counts the pieces
- * themselves. An earlier one may count in sheets, so its part of the plan tells.
+ * themselves. An earlier one may count in sheets, so there the share of its plan is taken.
  */
 export function spoiltOf(order: Spoilt, some = order.ops) {
   const last = lastOf(order)
@@ -52,8 +52,8 @@ export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 export const takesGoods = ({ type }: { type: string }) => type === '成品' || type === '车间'
 
 /**
- * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so
- * that a plan is a whole number. `part` is told in the same unit, in place of the whole.
+ * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so that a
+ * plan is a whole number. `part` is a part of that quantity, to be answered in its place.
  */
 export function quantityOf(text: string, part?: number): { qty?: number; unit: string } {
   const [number] = new RegExp(NUMBER).exec(text) ?? []
@@ -66,7 +66,7 @@ export function quantityOf(text: string, part?: number): { qty?: number; unit: s
   return { qty, unit: unit || '件' }
 }
 
-/** What one of a work order's units sells for, where the sales order's unit can be told in it. */
+/** What one of a work order's units sells for, where the sales order's unit can be converted to it. */
 export function unitPrice({ qty: text, amount }: { qty: string; amount?: number }, unit: string) {
   const ordered = quantityOf(text)
   const qty = ordered.qty && inUnit(ordered.qty, ordered.unit, unit)

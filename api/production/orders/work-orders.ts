@@ -56,7 +56,7 @@ export interface WorkOrder {
   rates?: Record<number, Rates>
   /** What its reports have earned their workers, by the operation's id; 0 for what no operation knows. As `rates`. */
   wages?: Record<number, number>
-  /** The hours that those reports have told, likewise. */
+  /** The hours that those reports have named, likewise. */
   hours?: Record<number, number>
 }
 
@@ -173,7 +173,10 @@ export const NewOperation = Adding(
     /** The owner's user id, which tells namesakes apart. */
     ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
     qty,
-    /** Yuan for one of the work order's unit. It is asked for where the operation's price can't be told in that. */
+    /**
+     * Yuan for one of the work order's unit. It is asked for where the operation's price is for a unit that can't be
+     * converted to that.
+     */
     rate: Type.Optional(Figure('工价')),
   }),
 )

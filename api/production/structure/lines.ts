@@ -157,7 +157,7 @@ export interface LineSetupApi {
   'POST /line/steps': { body: Editing<ByPlace, StepSpeeds>; data: { steps: number; capacity: number } }
 }
 
-/** An empty name, or a capacity of 0, leaves what the line has. */
+/** What the line's own form changes. */
 export const Machinery = Type.Object({
   name: Text('产线名称', 40),
   machines: Names('配置机台'),

@@ -24,14 +24,14 @@ export interface Price {
 }
 
 /**
- * The price of one unit of the work; or the price as it was named, where nobody can tell that in the work's unit; or
- * nothing, where nobody has named any.
+ * The price of one unit of the work. A price for a unit to which the work's can't be converted is answered as it was
+ * named; where nobody has named any, there is no answer.
  */
 export function pieceRate(work: Piecework, library: readonly StandardPrice[]): number | Price | undefined {
   const { at, op, name, unit } = work
   const own = at && stepUnit(at.routing, at.step)
   const priced = library.filter(({ wage_type, wage }) => wage_type === 'piece' && wage)
-  // An operation keeps its price, whatever that is called by now.
+  // An operation keeps the standard price that it began with, also once that has another name.
   const standard = priced.find(({ id }) => id === op?.price) ?? priced.find((each) => each.name === name)
   const prices: Price[] = []
   if (own && at.step.rate) prices.push({ wage: at.step.rate, unit: own })
@@ -47,13 +47,13 @@ export function pieceRate(work: Piecework, library: readonly StandardPrice[]): n
   return isForAny ? exact((standard.wage * piecesIn(unit)) / piecesIn(standard.unit)) : prices[0]
 }
 
-/** Why nobody can tell what the work earns. */
+/** Why the named price doesn't fit the work. */
 export const unfitPrice = ({ name, unit }: Pick<Piecework, 'name' | 'unit'>, price: Price) =>
   `「${name}」的工价是 ${unitYuan(price.wage)}/${price.unit}，无法换算成「${unit}」`
 
 /**
- * Whoever plans an operation is asked for its price where the named one doesn't fit: why, and for one of which unit. That
- * is the order's, or that of the step where the order's pieces can be told in it.
+ * Which price whoever plans an operation is asked for, where the named one is for another unit: `why` explains it, and
+ * `unit` is to be priced. That is the step's, where the order's pieces can be converted to it, or else the order's.
  */
 export function priceAsked(
   work: Omit<Piecework, 'unit'>,
@@ -62,8 +62,8 @@ export function priceAsked(
 ): { why: string; unit: string } | undefined {
   const { at, name } = work
   if (at && at.step.mode !== '计件') return undefined
-  const isTold = at && inStepUnit(at, 1, ordered) !== undefined
-  const unit = isTold ? stepUnit(at.routing, at.step) : ordered
+  const isConverted = at && inStepUnit(at, 1, ordered) !== undefined
+  const unit = isConverted ? stepUnit(at.routing, at.step) : ordered
   const named = pieceRate({ ...work, unit }, library)
   return typeof named === 'object' ? { why: unfitPrice({ name, unit }, named), unit } : undefined
 }

@@ -37,7 +37,7 @@ export interface ProcessLog {
   /** What it adds to the pieces that were known at its step that day, and how many of these have left production. */
   good: number
   finished: number
-  /** The work order counts in a unit in which nobody can tell these pieces, so they have moved nothing there. */
+  /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
   /** The day on which the worker's shift began. */
   date: string
@@ -53,7 +53,7 @@ export interface ProcessLog {
   used?: Record<string, number>
   /** The dispatch on which it has counted. */
   dispatch?: string
-  /** When it was entered, and by which request. Older reports don't tell. */
+  /** When it was entered, and by which request; missing in older reports. */
   at?: string
   road?: string
 }

@@ -118,9 +118,9 @@ interface Place {
 }
 
 /**
- * How many of its own units a step makes for one of the product; nothing where nobody has told it. "160 张" for a batch of
- * "10 件" makes 16, though a sheet may be called 件 as well. A batch that is only a little smaller has lost some pieces on
- * the way, and is still the batch.
+ * How many of its own units a step makes for one of the product; nothing where the routing doesn't say. "160 张" for a
+ * batch of "10 件" makes 16, though a sheet may be called 件 as well. A batch that is only a little smaller has lost some
+ * pieces on the way, and is still the batch.
  */
 function madeForOne({ routing, step }: Place) {
   const alike = inUnit(1, routing.unit || '件', stepUnit(routing, step))

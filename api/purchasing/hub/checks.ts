@@ -1,4 +1,4 @@
-/** What the hub refuses. A form tells it before it sends, and the back end decides by the same words. */
+/** What the hub refuses. The form checks by these rules before it sends, and the back end decides by them. */
 import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../approval/documents/invoices'
 import { round, yuan } from '../../money'
 import { dayText } from '../../times'
@@ -23,7 +23,7 @@ export function orderFault({ name, qty, price, expectDate }: NewOrder) {
   return expectDate < dayText() ? '预计到货时间不能早于今天' : undefined
 }
 
-/** Of several lines that fail, the last one is told. */
+/** Of several lines that fail, the last one is reported. */
 export function shipmentFault(lines: readonly Line[], quantities: readonly number[]) {
   const faults = lines.map(({ name, toShip }, at) => {
     const qty = quantities[at] ?? 0

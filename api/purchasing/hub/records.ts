@@ -114,7 +114,7 @@ export interface Payment {
 /** Its state follows from `amt` and `used`: see `offsetState`. */
 export interface Prepayment {
   no: string
-  /** An old prepayment has the supplier's name here, if nothing tells which supplier was meant. */
+  /** An old prepayment has the supplier's name here, where it isn't known which supplier was meant. */
   supId: string
   sup: string
   /** Only shown: an offset draws on any of the supplier's prepayments. */

@@ -32,7 +32,7 @@ export interface PriceBookEntry {
   quotes: BookedPrice[]
 }
 
-/** A supplier's price, with the days to deliver and the quality grade, which no quotation tells. */
+/** A supplier's price, with the days to deliver and the quality grade, which quotations don't have. */
 interface BookedPrice {
   /** Empty where the supplier master lacks the supplier. */
   vid: string

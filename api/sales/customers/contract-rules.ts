@@ -91,5 +91,5 @@ export function contractFault({ no, name, amount, from, to, sign }: Omit<Contrac
   if (amount <= 0) return '合同金额需大于 0'
   if (!isDay(from) || !isDay(to)) return '请填写生效与到期日期'
   if (from > to) return '到期日期不能早于生效日期'
-  return isDay(sign) ? undefined : '签订日期不正确'
+  return !sign || isDay(sign) ? undefined : '签订日期不正确'
 }

@@ -144,7 +144,8 @@ export const Delivery = Type.Object({
   close: Type.Optional(Type.Boolean()),
   confirmed: Type.Optional(Type.Boolean()),
 })
-export const ByWorkOrder = Type.Object({ wo_id: Id })
+/** `wh` is the store that gives all the material; without it, each comes from whichever has it. */
+export const ChainIssue = Type.Object({ wo_id: Id, wh: Type.Optional(Text('仓库', 20)) })
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
   Type.Object({
@@ -199,7 +200,7 @@ export interface ChainWorkApi {
   }
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
-  'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
+  'POST /wo/issue': { body: Static<typeof ChainIssue>; data: { issued: number } }
   /** Without good pieces there is no batch. `unissued` tells that no material was taken for the work order. */
   'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string; unissued?: boolean } }
 }

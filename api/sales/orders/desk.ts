@@ -78,8 +78,8 @@ export interface Invoice extends OfCustomer {
 /** Some fields of a customer, whoever may open its record. */
 type Listed<Field extends keyof Customer> = Pick<Customer, Field>
 
-/** `back` is what the customer has paid so far. */
-export type CustomerName = Listed<'id' | 'name' | 'back'>
+/** `back` is what the customer has paid so far. `name` tells namesakes apart; `title` is the name that papers bear. */
+export type CustomerName = Listed<'id' | 'name' | 'back'> & { title: string }
 
 /** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
 export interface CustomerOrder extends Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> {
@@ -194,7 +194,6 @@ export interface DeskApi {
   }
   /** `?id=`. What the ERP shows of a customer beside its file. */
   'GET /sales/customer': { data: { shipments: number; shipped: number } }
-  /** In an edit, a cleared name, type or term leaves what the customer has. */
   'POST /bizdata/customer/save': {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
@@ -216,6 +215,8 @@ export interface DeskApi {
           left: number
           /** Who bills it, where the caller may not. */
           billers?: string[]
+          /** How much more than the order lacked, which is billed by itself. */
+          beyond?: number
         }
   }
   'POST /sales/payment/save': {

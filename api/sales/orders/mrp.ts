@@ -34,7 +34,7 @@ export interface MaterialRow {
   gross_qty: number
   stock_qty: number
   in_transit: number
-  /** What is on order in a unit that can't be told in the stock's, such as "3 令". It isn't counted. */
+  /** What is on order in a unit that can't be converted to the stock's, such as "3 令". It isn't counted. */
   unconverted?: string[]
   safe_qty: number
   net_qty: number

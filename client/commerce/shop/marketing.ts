@@ -109,14 +109,17 @@ async function addCoupon(next: () => unknown) {
   if (!name) return
   const terms = await askTerms()
   if (!terms) return
-  const total = await askNumber('发行数量', 100)
+  const total = await askNumber('发行数量', 100, (value) =>
+    Number.isInteger(value) && value >= 1 && value <= 1e9 ? '' : '发行数量请填大于 0 的整数',
+  )
   if (total === null) return
   const end = await askDay('截止日期 YYYY-MM-DD（可空）')
   if (end === null) return
-  await saved(
-    apiPost('/shop/admin/coupon/save', { name, ...terms, total: total || 100, end_date: end || null }),
-    { alert: true, failed: '失败', next },
-  )
+  await saved(apiPost('/shop/admin/coupon/save', { name, ...terms, total, end_date: end || null }), {
+    alert: true,
+    failed: '失败',
+    next,
+  })
 }
 
 async function askTerms() {

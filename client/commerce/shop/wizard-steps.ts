@@ -102,7 +102,7 @@ export function firstProducts(opening: Opening, wizard: Wizard) {
   let message: View = nothing
   const product = form({
     name: field.text('商品名 *', { hint: '如：秘制卤鸡爪', max: 200 }),
-    price: field.number('价格 *', { hint: '0.00' }),
+    price: field.amount('价格 *', { hint: '0.00' }),
     cat_name: field.text('分类', { max: 60 }),
   })
 

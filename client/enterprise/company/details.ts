@@ -88,7 +88,7 @@ function editor(profile: CompanyProfile) {
       const stillShown = screenNow()
       const isKept = device.write(key, { ...values, upd: Date.now() }) === 'kept'
       const { name, short: shortName, industry, phone: contact_phone, addr: address } = values
-      // What the form suggested isn't known to the back end yet, so it counts as a change.
+      // A value that the form has suggested isn't stored yet, so it counts as a change.
       const edit = edits.edit<Partial<CompanyFields>>(profile, {
         name,
         shortName,

@@ -93,7 +93,7 @@ function enterReading(reload: () => unknown) {
   const reading = form({
     area: field.text('区域 / 表位', { hint: worded('如：印刷车间总表'), required: '请填区域', max: 40 }),
     kwh: field.number('用电量 kWh', { value: 0, min: 0 }),
-    cost: field.number('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
+    cost: field.amount('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
   sheet('⚡ 抄表录入', (box) =>

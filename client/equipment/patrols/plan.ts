@@ -37,7 +37,9 @@ export async function vInspectPlan() {
     page(
       { back: backTo(...TO_TASKS), title: '巡检计划', sub: '按区域分组 · 巡检点 · 频次' },
       areas.length
-        ? areas.map(([area, points]) => card(html`${area}（${points.length}）`, rows(points, pointRow)))
+        ? areas.map(([area, points]) =>
+            card(html`${area || '未分区'}（${points.length}）`, rows(points, pointRow)),
+          )
         : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
       ifMay(
         MANAGING,
@@ -107,6 +109,7 @@ export async function vPlanEdit(id: number) {
       area: field.text('所属区域', { value: before?.area ?? '生产区', max: 50 }),
       freq: field.text('巡检频次', {
         value: before?.freq ?? USUAL_FREQUENCY,
+        required: true,
         max: 30,
         note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',
       }),

@@ -85,7 +85,7 @@ function taskRow({ id, point, st, area, owner, ownerId, time, items, done }: Pat
     title: point,
     mark: stateTag(st),
     text: [
-      `${area} ｜ 负责人 ${calledToday(ownerId, owner)} ｜ 计划 ${time}`,
+      `${area || '未分区'} ｜ 负责人 ${calledToday(ownerId, owner)} ｜ 计划 ${time}`,
       `检查项 ${items.length} 项${done ? ` · 已完成 ${done} 项` : ''}`,
     ],
     open: () => show('vInspectDetail', id),

@@ -85,8 +85,8 @@ function openTrial(products: Products, period: string, reload: () => Promise<voi
   )
   const order = form({
     product_code: field.select('产品', offered, { value: offered[0]![0], required: true }),
-    qty: field.number('生产数量', { value: 100, min: 0 }),
-    oh_total: field.number('制造费用总额', { value: 0, min: 0 }),
+    qty: field.number('生产数量', { value: 100, above: 0, required: true }),
+    oh_total: field.amount('制造费用总额', { value: 0, min: 0 }),
   })
   let result: View = nothing
 
@@ -102,7 +102,7 @@ function openTrial(products: Products, period: string, reload: () => Promise<voi
     () =>
       stack(
         order.view('开始试算', async ({ product_code, qty, oh_total = 0 }) => {
-          const reply = await settled(apiPost('/cost/calc', { product_code, qty: qty || 1, oh_total }))
+          const reply = await settled(apiPost('/cost/calc', { product_code, qty, oh_total }))
           result = reply.ok
             ? [
                 trialBoxes(reply.data),

@@ -97,7 +97,7 @@ export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
 
 /** A number above 0. `missing` is told of any other. */
 export const amountField = (label: string, missing: string, hint = '0', value?: number) =>
-  field.number(label, { required: missing, hint, value, check: (amt) => amt <= 0 && missing })
+  field.amount(label, { required: missing, hint, value, check: (amt) => amt <= 0 && missing })
 
 /** One of the names; the wanted one is chosen if it is among them, else the first. */
 export function choiceField(label: string, names: readonly string[], wanted = '') {

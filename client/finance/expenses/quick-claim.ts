@@ -116,7 +116,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
   const entry = form(
     {
       no: field.text('发票号码', { hint: isDemoCompany() ? '上传后自动识别' : '8 位或 20 位数字', max: 40 }),
-      amt: field.number('发票金额', { hint: '0' }),
+      amt: field.amount('发票金额', { hint: '0' }),
       imgs: field.photos('发票照片', { max: 5, camera: true }),
     },
     ({ imgs }): void => check.followPhotos(imgs),

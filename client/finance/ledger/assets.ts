@@ -127,7 +127,7 @@ function editAsset(
       }),
       cat: field.select('资产类别', choices, { value: picked, none: false }),
       spec: field.text('规格型号', { value: asset?.spec, hint: '选填' }),
-      origin_value: field.number('原值（元）', {
+      origin_value: field.amount('原值（元）', {
         value: asset?.origin_value || undefined,
         required: true,
         hint: '0.00',

@@ -65,7 +65,7 @@ function editVoucher(voucher: Voucher | undefined, period: string, reload: () =>
     credit: credit || undefined,
   }))
   const editor = form({
-    vdate: field.date('凭证日期', { value: voucher?.vdate ?? `${period}-01` }),
+    vdate: field.date('凭证日期', { value: voucher?.vdate ?? `${period}-01`, required: true }),
     attach: field.number('附件张数', { value: voucher?.attach ?? 0, min: 0, whole: true, hint: '附件张数' }),
     summary: field.text('摘要', { value: voucher?.summary, max: 200, hint: '摘要（如：支付 12 月房租）' }),
     lines: field.rows(

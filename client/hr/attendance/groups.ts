@@ -84,7 +84,8 @@ export async function vAttGroupEdit(id?: number) {
   await ready([ATTENDANCE_GROUPS], loadEmployees())
   const group = ATTENDANCE_GROUPS.find((each) => each.id === id) ?? NEW_GROUP
   const working = new Set(workingEmployees().map(({ no }) => no))
-  const minutes = (label: string, value: number) => field.number(label, { value, min: 0, max: 1440 })
+  const minutes = (label: string, value: number) =>
+    field.number(label, { value, min: 0, max: 1440, required: true })
   /** Where the coordinate came from, while the field holds that one. */
   let marked = { coord: '', source: '' }
   const edit = form(
@@ -95,7 +96,7 @@ export async function vAttGroupEdit(id?: number) {
       rest: field.text('午休时间', { value: group.rest, max: 50 }),
       flex: minutes('弹性打卡（分钟）', group.flex),
       place: field.text('打卡地点名称', { value: group.place, hint: '如 厂区大门 / 3 号车间', max: 50 }),
-      range: field.number('有效范围（米）', { value: group.range, min: 0 }),
+      range: field.number('有效范围（米）', { value: group.range, min: 0, required: true }),
       coord: field.text('📍 打卡点坐标（员工打卡需在此范围内）', {
         value: group.coord,
         hint: '经度,纬度',
@@ -143,27 +144,12 @@ export async function vAttGroupEdit(id?: number) {
 
   const saveGroup = () =>
     edit.submit(() =>
-      saved(
-        apiPost(
-          '/att/group/save',
-          edit.body(
-            group.id ? { id: group.id } : undefined,
-            ({ flex = 0, range = 0, late = 0, absent = 0, ...values }) => ({
-              ...values,
-              flex,
-              range,
-              late,
-              absent,
-            }),
-          ),
-        ),
-        {
-          alert: true,
-          done: ({ name, users, place, coord, range, ...hours }) =>
-            `考勤组已保存\n${name}\n时间 ${hours.in}-${hours.out} ｜ 人员 ${users.length} 人\n打卡点：${place}${coord ? `（${coord}）范围 ${range} 米` : '（未标注坐标）'}`,
-          next: () => show('vAttGroup'),
-        },
-      ),
+      saved(apiPost('/att/group/save', edit.body(group.id ? { id: group.id } : undefined)), {
+        alert: true,
+        done: ({ name, users, place, coord, range, ...hours }) =>
+          `考勤组已保存\n${name}\n时间 ${hours.in}-${hours.out} ｜ 人员 ${users.length} 人\n打卡点：${place}${coord ? `（${coord}）范围 ${range} 米` : '（未标注坐标）'}`,
+        next: () => show('vAttGroup'),
+      }),
     )
 
   function draw() {

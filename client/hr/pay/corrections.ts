@@ -162,7 +162,7 @@ export async function vPayBatch() {
       ],
       { value: 'bonus', required: true },
     ),
-    amount: field.number('金额（元/人）', { value: 500 }),
+    amount: field.amount('金额（元/人）', { value: 500 }),
     note: field.text('备注（员工可见）', { value: `${Number(month.slice(5))} 月旺季补贴`, max: 200 }),
   })
   c(

@@ -156,7 +156,7 @@ async function submitOne({ month, no, name, dept, ...slip }: Slip) {
 
 function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
   if (changed) return say('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
-  // A passed calculation that doesn't cover the slip says nothing about it.
+  // The slip can't be paid because of a calculation that hasn't passed, so those that have passed are left out.
   const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => !stateOf(st).passed))
   myConfirm(
     '暂不能发放',

@@ -150,7 +150,7 @@ function fullForm(employee: Employee) {
       }),
       cs: field.date('合同开始', { value: cs }),
       ce: field.date('合同结束', { value: ce }),
-      salary: field.number('月薪（元）', {
+      salary: field.amount('月薪（元）', {
         value: salary,
         min: 0,
         max: 1e8,

@@ -31,6 +31,8 @@ export function select<Key extends string | number>(
   const { none = '请选择', required } = options
   return make<Key | undefined, Key | undefined>(label, options as Options<Key | undefined>, '请选择', {
     start: undefined,
+    // One of the choices may stand for none.
+    isEmpty: (held) => held === undefined,
     control(held, hold, id) {
       const list = listed(choices)
       if (held !== undefined && !list.some(([key]) => key === held)) list.push([held, held])

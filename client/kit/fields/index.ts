@@ -1,11 +1,12 @@
 /** The kinds of fields that a form is made of. */
 import { many, one, select, toggle } from './chosen'
 import { custom, photos, rows, signature } from './composed'
-import { date, moment, month, number, text, time } from './typed'
+import { amount, date, moment, month, number, text, time } from './typed'
 
 export const field = {
   text,
   number,
+  amount,
   date,
   month,
   time,

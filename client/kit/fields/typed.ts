@@ -1,5 +1,6 @@
 /** Fields that are typed into: texts, numbers, days and times. */
 import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
 import { numberWithUnit, typedNumber } from '../../../api/numbers'
 import { plainPhone } from '../../../api/phones'
 import { typed } from '../drawing'
@@ -55,6 +56,8 @@ interface Figure extends Typed<number> {
   /** The value has to be larger. */
   above?: number
   whole?: boolean
+  /** Most decimals. */
+  digits?: number
   /** Passes over what is typed beside the number, so that 18吨 is 18. */
   withUnit?: boolean
 }
@@ -62,11 +65,11 @@ interface Figure extends Typed<number> {
 export function number(label: string, options: Figure & Required): Field<number, number | undefined>
 export function number(label: string, options?: Figure): Field<number | undefined>
 export function number(label: string, options: Figure = {}): Field<any, number | undefined> {
-  const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole, withUnit } = options
+  const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole, digits, withUnit } = options
   const parse = withUnit ? numberWithUnit : typedNumber
   return make<number | undefined, string>(label, options as Options<number | undefined>, '请填写', {
     start: undefined,
-    hold: (value) => String(value ?? ''),
+    hold: (value) => String((value && digits !== undefined ? round(value, digits) : value) ?? ''),
     control: (held, hold, id) =>
       input('text', held, hold, id, { hint, keys: whole && min >= 0 ? 'numeric' : 'decimal' }),
     read: (held) => (held.trim() && Number.isFinite(parse(held)) ? parse(held) : undefined),
@@ -74,6 +77,7 @@ export function number(label: string, options: Figure = {}): Field<any, number |
       const value = parse(held)
       if (!Number.isFinite(value)) return `${label}请填数字`
       if (whole && !Number.isInteger(value)) return `${label}请填整数`
+      if (digits !== undefined && round(value, digits) !== value) return `${label}最多 ${digits} 位小数`
       if (value <= above) return `${label}要大于 ${above}`
       if (value < min) return `${label}不能小于 ${min}`
       return value > max && `${label}不能大于 ${max}`
@@ -81,6 +85,10 @@ export function number(label: string, options: Figure = {}): Field<any, number |
     isEmpty: (held) => !held.trim(),
   })
 }
+
+/** An amount of money. It has cents and nothing smaller, so that what was typed is what gets booked. */
+export const amount = ((label: string, options: Figure = {}) =>
+  number(label, { ...options, digits: 2 })) as typeof number
 
 interface Day extends Options<string> {
   min?: string

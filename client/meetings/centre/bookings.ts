@@ -80,7 +80,12 @@ function bookRoom(centre: Centre, room: Room) {
     date: field.date('日期', { required: true, value: centre.date }),
     start: field.select('开始', hours, { required: true, value: hours[0] }),
     end: field.select('结束', hours, { value: hours[1], note: '不选结束时间，即预约 1 小时' }),
-    attendees: field.number('参会人数', { value: Math.min(room.capacity, 8), whole: true, min: 0 }),
+    attendees: field.number('参会人数', {
+      value: Math.min(room.capacity, 8),
+      whole: true,
+      min: 1,
+      required: true,
+    }),
     dept: field.text('部门', { hint: '选填', max: 50 }),
     remind_min: field.select(
       '提醒我',
@@ -90,8 +95,8 @@ function bookRoom(centre: Centre, room: Room) {
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
   const send = (box: Layer) =>
-    booking.submit(({ end = '', attendees, ...values }) =>
-      saved(apiPost('/meet/book', { ...values, room_id: room.id, end, attendees: attendees || 1 }), {
+    booking.submit(({ end = '', ...values }) =>
+      saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
         done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
         failed: '预约失败',
         next: () => (box.close(), changed(centre)),

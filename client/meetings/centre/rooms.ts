@@ -68,12 +68,21 @@ async function deleteRoom(centre: Centre, id: number) {
 const roomFields = (room?: Room) => ({
   name: field.text('名称', { value: room?.name, required: '请填名称', hint: '如：一号会议室', max: 50 }),
   location: field.text('位置', { value: room?.location, hint: '办公楼 3F', max: 100 }),
-  capacity: field.number('容纳人数', { value: room?.capacity ?? 10, whole: true }),
-  open_h: field.number('开放起', { value: room?.open_h ?? 8, whole: true }),
-  close_h: field.number('开放止', { value: room?.close_h ?? 20, whole: true }),
+  capacity: field.number('容纳人数', { value: room?.capacity ?? 10, whole: true, min: 1, required: true }),
+  open_h: field.number('开放起', { value: room?.open_h ?? 8, whole: true, min: 0, max: 23, required: true }),
+  close_h: field.number('开放止', {
+    value: room?.close_h ?? 20,
+    whole: true,
+    min: 1,
+    max: 24,
+    required: true,
+  }),
   remind_min: field.number('默认提醒（分钟）', {
     value: room?.remind_min ?? 15,
     whole: true,
+    min: 0,
+    max: 120,
+    required: true,
     note: '0 = 不提醒，预约时可改',
   }),
   rows: field.number('排数', { value: room?.seat_layout.at(-1)?.r ?? 4, hint: '排数' }),
@@ -99,18 +108,19 @@ async function editRoom(centre: Centre, room?: Room) {
   let seats = structuredClone(room?.seat_layout ?? [])
 
   const fields = (): RoomFields => {
-    const { name, location, capacity, open_h, close_h, note, need_approve, remind_min = 15 } = editor.draft
+    const { name, location, note, need_approve } = editor.draft
+    const { capacity = 0, open_h = 0, close_h = 0, remind_min = 0 } = editor.draft
     return structuredClone({
       name,
       location,
-      capacity: capacity || 10,
-      open_h: open_h || 8,
-      close_h: close_h || 20,
+      capacity,
+      open_h,
+      close_h,
       note,
       device_ids: [...deviceIds],
       admin_ids: [...adminIds],
       need_approve: need_approve ? 1 : 0,
-      remind_min: Math.min(120, Math.max(0, remind_min)),
+      remind_min,
       seat_layout: seats,
       photos,
     })

@@ -1,6 +1,6 @@
 /** Writing an announcement. */
 import { html, nothing } from 'lit-html'
-import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
+import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES, leftOpen } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
 import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -30,6 +30,7 @@ export async function vAnnEdit(templateId?: number) {
         required: '请填写公告标题',
         hint: '如 关于元旦放假安排的通知',
         max: 200,
+        check: leftOpen,
       }),
       type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: '通知' }),
       scope: field.select<string>('通知范围', [...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)], {
@@ -37,7 +38,7 @@ export async function vAnnEdit(templateId?: number) {
         value: '全员',
         note: '决定通知谁；公告发布后，全公司都能看到',
       }),
-      body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
+      body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000, check: leftOpen }),
       scheduled: field.toggle('⏰ 定时发布'),
       when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),
       top: field.toggle('📌 置顶', { when: () => may({ role: 'manager', module: 'notice', edit: true }) }),

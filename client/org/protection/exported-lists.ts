@@ -1,6 +1,7 @@
 /** The lists that a user may take out of the system, and what a line of each one's CSV holds. */
 import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
+import type { Customer } from '../../../api/sales/customers/parties'
 import type { Material } from '../../../api/warehouse/materials'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { loadLists } from '../../shell/mirrors'
@@ -83,7 +84,36 @@ export const MODULES = [
     as: 'customers',
     rows: () => CUSTOMERS,
     load: () => loadLists(CUSTOMERS),
-    columns: ['id', 'name', 'level', ['credit', 0], 'term'],
+    columns: columnsOf<Customer>({
+      id: true,
+      name: true,
+      level: true,
+      credit: true,
+      term: true,
+      rid: false,
+      short_name: false,
+      type: false,
+      industry: false,
+      source: false,
+      contact: false,
+      phone: false,
+      addr: false,
+      taxno: false,
+      st: false,
+      remark: false,
+      nextFollow: false,
+      createdAt: false,
+      amt: false,
+      back: false,
+      cnt: false,
+      realDue: false,
+      owner: false,
+      ownerId: false,
+      collabs: false,
+      collabIds: false,
+      avatar: false,
+      visitedAt: false,
+    }),
   }),
   module({
     name: '生产工单',

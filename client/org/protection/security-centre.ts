@@ -1,4 +1,5 @@
 /** The security centre: how well this device is protected, and every setting that protects it. */
+import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
@@ -99,15 +100,19 @@ function loginRules(draw: () => void) {
 function passwordRules(draw: () => void) {
   const { pwdMin, forcePwdDays } = SECURITY
   const rules = form({
-    pwdMin: field.number('最小长度', { value: pwdMin }),
+    pwdMin: field.number('最小长度', {
+      value: pwdMin || SHORTEST_PASSWORD,
+      min: SHORTEST_PASSWORD,
+      whole: true,
+      required: true,
+    }),
     forcePwdDays: field.number('强制改密(天)', { value: forcePwdDays }),
   })
   const save = () =>
     rules.submit(({ pwdMin, forcePwdDays = 0 }) => {
-      Object.assign(SECURITY, { pwdMin: pwdMin || 6, forcePwdDays })
+      Object.assign(SECURITY, { pwdMin, forcePwdDays })
       keep('密码策略已保存')
-      logAudit('安全设置', `密码策略：最小 ${SECURITY.pwdMin} 位，${forcePwdDays} 天强制改密`)
-      rules.set({ pwdMin: SECURITY.pwdMin })
+      logAudit('安全设置', `密码策略：最小 ${pwdMin} 位，${forcePwdDays} 天强制改密`)
       draw()
     })
   return () =>

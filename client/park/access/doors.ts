@@ -77,7 +77,13 @@ function editDoor(reload: Reload, door?: Door) {
     }),
     way: field.select('通行方式', WAYS, { value: door?.way ?? '刷卡', required: true }),
     ip: field.text('设备 IP（主动同步/远程开门用）', { value: door?.ip, hint: '192.168.1.64' }),
-    port: field.number('端口', { value: door?.port ?? 80, whole: true, min: 0, max: 65535 }),
+    port: field.number('端口', {
+      value: door?.port ?? 80,
+      whole: true,
+      min: 1,
+      max: 65535,
+      required: true,
+    }),
     username: field.text('账号', { value: door?.username, hint: 'admin' }),
     password: field.text('密码', {
       as: 'password',
@@ -85,8 +91,7 @@ function editDoor(reload: Reload, door?: Door) {
       note: '海康：填设备 IP/账号密码后可主动同步通行记录并远程开门；中控 ZKTeco：设备「云服务/ADMS」填服务器地址即可自动推送；其他品牌：用通用 HTTP 网关上报。',
     }),
   })
-  const body = () =>
-    entries.body(door && { id: door.id }, ({ port, ...values }) => ({ ...values, port: port || 80 }))
+  const body = () => entries.body(door && { id: door.id })
   dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', (box) =>
     entries.view('保存', () =>
       saved(apiPost('/park/access/door/save', body()), {

@@ -27,9 +27,9 @@ export async function setEscalation() {
     entries.edit<EscalationFields>(
       ({ sms_after_min, wechat_after_min, wait_remind_min, enabled, ...texts }) => ({
         ...texts,
-        sms_after_min: String(sms_after_min ?? ''),
-        wechat_after_min: String(wechat_after_min ?? ''),
-        wait_remind_min: String(wait_remind_min ?? ''),
+        sms_after_min: String(sms_after_min),
+        wechat_after_min: String(wechat_after_min),
+        wait_remind_min: String(wait_remind_min),
         enabled: flag(enabled),
       }),
     )
@@ -63,7 +63,7 @@ function escalationForm(rule: Partial<Escalation>) {
   const minutes = (label: string, name: keyof typeof USUAL_MINUTES, note?: string) =>
     field.number(label, {
       value: rule[name] ?? USUAL_MINUTES[name],
-      hint: String(USUAL_MINUTES[name]),
+      required: true,
       whole: true,
       min: 0,
       note,

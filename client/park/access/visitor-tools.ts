@@ -47,13 +47,13 @@ export async function inviteVisitors() {
   const entries = form({
     host_id: field.select('接待人', hosts, { value: myUser().id, required: true }),
     note: field.text('来访说明（可选）', { hint: '如：下午 3 点商务洽谈' }),
-    days: field.number('有效天数', { value: 3, whole: true, min: 0 }),
+    days: field.number('有效天数', { value: 3, whole: true, min: 1, max: 30, required: true }),
   })
   let result: View = nothing
   dialog('💬 微信邀请访客', (box) => [
     html`<p class="note">生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。</p>`,
     entries.view('生成邀请链接', async ({ host_id, note, days }) => {
-      const reply = await settled(apiPost('/park/access/visitor/invite', { host_id, note, days: days || 3 }))
+      const reply = await settled(apiPost('/park/access/visitor/invite', { host_id, note, days }))
       result = reply.ok ? invitationView(reply.data) : callout(reply.msg || '生成失败', 'red')
       box.redraw()
     }),

@@ -33,13 +33,24 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
       when: inCloud,
     }),
     ip: field.text('设备 IP', { required: true, value: camera?.ip, hint: '192.168.1.64' }),
-    port: field.number('端口', { value: camera?.port || 80, whole: true, min: 1, max: 65535 }),
+    port: field.number('端口', {
+      value: camera?.port || 80,
+      whole: true,
+      min: 1,
+      max: 65535,
+      required: true,
+    }),
     username: field.text('账号', { value: camera?.username || 'admin' }),
     password: field.text('密码', {
       as: 'password',
       hint: camera?.has_password ? '已配置，如需修改请重新填写' : '',
     }),
-    channel: field.number('通道号', { value: camera?.channel ?? 1, whole: true, min: 1 }),
+    channel: field.number('通道号', {
+      value: camera?.channel ?? 1,
+      whole: true,
+      min: 1,
+      required: true,
+    }),
     location: field.text('安装位置', { value: camera?.location, hint: '如 东门/仓库' }),
     rtsp_url: field.text('RTSP 地址（选填，留空自动按品牌生成）', {
       value: camera?.rtsp_url,
@@ -48,10 +59,8 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
     ai: field.toggle('开启智能分析（移动侦测）', { value: camera?.ai_enabled !== 0 }),
   })
   const body = () =>
-    edit.body(camera && { id: camera.id }, ({ ai, port = 80, channel = 1, ...values }) => ({
+    edit.body(camera && { id: camera.id }, ({ ai, ...values }) => ({
       ...values,
-      port,
-      channel,
       ai_enabled: flag(ai),
     }))
   const hint = () =>

@@ -25,13 +25,17 @@ export function editDevice(device: OfficeDevice | undefined, reload: () => unkno
   const deviceForm = (protocol: Protocol) =>
     form(
       {
-        name: field.text('设备名称', { value: device?.name, hint: '如：我的台灯 / 办公区三键面板' }),
+        name: field.text('设备名称', {
+          value: device?.name,
+          hint: '如：我的台灯 / 办公区三键面板',
+          required: true,
+        }),
         type: field.select(
           '设备类型',
           TYPES.map(({ key, name }) => [key, name] as const),
           { required: true, value: device?.type ?? 'switch' },
         ),
-        room: field.text('区域', { value: device?.room || '办公室', hint: '办公室/车间/会议室' }),
+        room: field.text('区域', { value: device?.room ?? '办公室', hint: '办公室/车间/会议室' }),
         protocol: field.select(
           '接入协议',
           PROTOCOLS.map(({ key, name }) => [key, name] as const),

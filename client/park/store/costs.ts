@@ -226,8 +226,8 @@ function openPurchaseForm() {
       qty: field.number('数量', { min: 0 }),
       unit: field.text('单位', { value: '斤', max: 10 }),
       price: field.number('单价', { min: 0 }),
-      amount: field.number('金额（自动算，可改）'),
-      pdate: field.date('日期', { value: ymd() }),
+      amount: field.amount('金额（自动算，可改）'),
+      pdate: field.date('日期', { value: ymd(), required: true }),
       supplier: field.text('供应商', { hint: '选填', max: 100 }),
     },
     // An amount that the user has overwritten stays until the quantity or the price changes.
@@ -255,7 +255,7 @@ function openExpenseForm() {
   const kinds = EXPENSE_KINDS.map((kind) => [kind, `${ICONS[kind]} ${COST_KINDS[kind]}`] as const)
   const expense = form({
     category: field.one('类别', kinds, { value: 'rent', required: true }),
-    amount: field.number('金额', {
+    amount: field.amount('金额', {
       hint: '0.00',
       required: true,
       check: (amount) => !amount && '请填写金额',

@@ -36,7 +36,7 @@ export async function vMes() {
     loadWorkOrders(10, '生产中'),
     apiGet('/ind/my'),
   )
-  // Before anything runs, the day begins with what waits for its start.
+  // While nothing is in production, the work orders that wait for their start are shown.
   const isWaiting = !running.length && counts.待开工 > 0
   const [today] = isWaiting ? await ready([], loadWorkOrders(10, '待开工')) : [running]
   const leads = state.role !== 'staff'

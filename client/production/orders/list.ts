@@ -135,7 +135,7 @@ function pickTable(picks: MaterialPick[]) {
   )
 }
 
-/** Bars, kilograms and pieces have no sum. */
+/** Quantities in different units can't be added up, so the items are counted. */
 function picked({ items }: MaterialPick) {
   const units = new Set(items.map(({ unit }) => unit))
   return units.size > 1 ? `${items.length} 项` : `${fmt(sum(items, ({ qty }) => qty))} ${[...units].join('')}`

@@ -113,7 +113,10 @@ export async function vWoOps(woNo: string) {
   draw()
 }
 
-/** What the operation pays, where its price is for a unit that nobody can tell in the order's; null once the user gives up. */
+/**
+ * Asks what the operation pays, where its named price can't be converted to the order's unit; null once the user gives
+ * up.
+ */
 async function askPrice(order: WorkOrder, name: string, library: StandardOperation[]) {
   const asked = priceAsked({ at: stepOfOperation(ROUTINGS, order, { name }), name }, order.unit, library)
   if (!asked) return undefined

@@ -82,10 +82,10 @@ export async function vDispatch(orderId: string) {
         note: '工单按所选工艺带出工序，报工按其工价计薪',
       }),
       qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty || undefined }),
-      unit: field.text('单位', { value: unit, max: 20 }),
+      unit: field.text('单位', { value: unit || '件', required: true, max: 20 }),
       machine: firstOf(worded('机台'), machineChoices()),
       team: firstOf('班组', teamChoices()),
-      plan: field.date('计划开工', { value: ymd() }),
+      plan: field.date('计划开工', { value: ymd(), required: true }),
       due: field.text('交期', { value: shortDay(order.del), max: 40 }),
     })
   const left = products.findIndex(({ qty }) => qty)

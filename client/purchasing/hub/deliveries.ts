@@ -34,9 +34,9 @@ export async function shipmentForm(no: string) {
   const file = await fetched(loadOrder(no))
   if (!file) return
   const head = {
-    date: field.date('发货日期', { value: dayText() }),
+    date: field.date('发货日期', { value: dayText(), required: true }),
     eta: field.date('预计到达', { value: dayText(3) }),
-    carrier: field.text('承运方', { hint: '如：顺达物流 / 供应商自送', max: 40 }),
+    carrier: field.text('承运方', { value: '供应商自送', hint: '如：顺达物流 / 供应商自送', max: 40 }),
     tracking: field.text('运单号', { hint: '如：SD88120451', max: 60 }),
   }
   const left = orderLines(file).map(({ toShip }) => toShip)
@@ -124,7 +124,7 @@ function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
   let wh: string | undefined = RAW_STORE
   const bins = () => binsOf(lines, wh)
   const head = {
-    date: field.date('收货时间', { value: dayText() }),
+    date: field.date('收货时间', { value: dayText(), required: true }),
     whId: field.select(
       '收货仓库',
       WAREHOUSES.map(({ id, name, type }) => [id, `${name}（${type}）`] as const),

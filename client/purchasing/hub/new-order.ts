@@ -38,12 +38,16 @@ export async function orderForm(totals: HubTotals) {
     ),
     name: field.text('物料名称', { hint: `如：${SAMPLE_MATERIAL}`, max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
-    unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
+    unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '个', hint: '如 张、公斤', max: 20 }),
     price: field.number('单价', { hint: '0' }),
     expectDate: field.date('预计到货时间', { value: dayText(7), required: true }),
     contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),
     payTerm: field.text('付款方式', { value: '月结 30 天', max: 40 }),
-    terms: field.text('合同条款', { hint: '如：验收合格后按月结算，质保 6 个月', max: 500 }),
+    terms: field.text('合同条款', {
+      value: '验收合格后按合同约定付款',
+      hint: '如：验收合格后按月结算，质保 6 个月',
+      max: 500,
+    }),
   }
   const entry = form(fields, ({ name }) => {
     const goods = offered.get(name)

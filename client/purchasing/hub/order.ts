@@ -117,7 +117,7 @@ function contractFacts({ contract: { no, signDate, price, payTerm, terms } }: Or
   return stack(
     pair(html`<b>${no}</b>`, tag('已签订', 'green')),
     facts(['签订日期', signDate], ['合同金额', yuan(price)], ['付款方式', payTerm]),
-    hint(`合同条款：${terms}`),
+    hint(`合同条款：${terms || '—'}`),
     exceeds(Math.abs(price - amount), 0)
       ? tinted(`⚠ 合同金额 ${yuan(price)} 与采购明细合计 ${yuan(amount)} 不一致`, 'amber')
       : tinted('✓ 合同金额与采购明细一致', 'green'),

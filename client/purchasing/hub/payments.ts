@@ -40,7 +40,7 @@ export async function beginPayment(no: string) {
 async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: number) {
   const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
   const entry = form({
-    planDate: field.date('计划付款日期', { value: dayText(7) }),
+    planDate: field.date('计划付款日期', { value: dayText(7), required: true }),
     budgetItem: field.select('预算科目', items, { value: items[0], none: false }),
     memo: field.text('付款说明（可选）', { hint: '如：到货验收合格，按期付款', max: 200 }),
   })
@@ -98,8 +98,8 @@ export async function proofForm(no: string) {
   }
   const cashLeft = () => Math.max(0, cashOf(payment))
   const entry = form({
-    cash: field.number('实付金额', { value: cashLeft() }),
-    date: field.date('付款日期', { value: dayText() }),
+    cash: field.amount('实付金额', { value: cashLeft() }),
+    date: field.date('付款日期', { value: dayText(), required: true }),
     way: field.select('付款方式', PAY_WAYS, { value: '银行转账', none: false }),
     serial: serialField(),
     isFinal: field.toggle('少付的部分不再付款（以发票为准）'),

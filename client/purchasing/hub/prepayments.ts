@@ -34,8 +34,8 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
       orders.map(({ no, sup }) => [no, dotted(no, sup)] as const),
       { value: chosenOrder, none: '— 不关联 —' },
     ),
-    amt: field.number('预付金额', { hint: '0.00', required: true }),
-    date: field.date('付款日期', { value: dayText() }),
+    amt: field.amount('预付金额', { hint: '0.00', required: true }),
+    date: field.date('付款日期', { value: dayText(), required: true }),
     way: field.select('付款方式', PREPAY_WAYS, { value: '银行转账', none: false }),
     budgetItem: field.select('预算科目', [USUAL_BUDGET_ITEM, '设备维修', '办公费用'], {
       value: USUAL_BUDGET_ITEM,
@@ -80,7 +80,7 @@ export async function offsetForm(no: string) {
   if (!payment) return
   const balance = () => prepaidOf(payment.supId).balance
   const entry = form({
-    amt: field.number('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
+    amt: field.amount('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
   })
 
   const save = () => {

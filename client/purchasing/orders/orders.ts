@@ -80,7 +80,7 @@ export async function vPurchases() {
   )
 }
 
-/** Who may not see prices takes the goods in all the same. */
+/** The screen of whoever may not see prices: they can still take goods in. */
 async function receiving(head: { back: ReturnType<typeof backTo>; sub: string }) {
   const lock = (...below: View[]) =>
     lockPanel(
@@ -173,7 +173,7 @@ async function approve({ oid, no, vendor }: Purchase) {
   const [{ rows }] = await ready([MATERIALS], windowOf('purchases', { of: oid }))
   const lines = rows.toReversed()
   const goods = lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('\n')
-  // What had no price when it was ordered is bought at the material's.
+  // Goods that had no price when they were ordered are bought at the price that their material has now.
   const priced = lines.map((line) => ({
     ...line,
     price: line.price || MATERIALS.by('sku').get(line.sku)?.price,
@@ -204,9 +204,9 @@ export async function vPoNew() {
   state.v = 'po'
   const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
   const materials = goodsChoices()
-  // Who came from the materials without the price right would find the orders locked.
+  // The list of orders is locked for whoever may not see prices.
   const seesOrders = may('prices')
-  // Nobody knows a price for what the master lacks, nor shows one to who may not see it.
+  // Nothing for a material without a price, and for whoever may not see prices.
   const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
   let chosen = materials[0]?.[0]
   const fields = {
@@ -226,7 +226,7 @@ export async function vPoNew() {
       WAREHOUSES.map(({ id, name }) => [id, name] as const),
       { value: WAREHOUSES[0]?.id, required: true },
     ),
-    due: field.date('交期', { value: dayText(7) }),
+    due: field.date('交期', { value: dayText(7), required: true }),
   }
   const entry = form(fields, ({ sku }) => {
     if (sku === chosen) return

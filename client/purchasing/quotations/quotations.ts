@@ -116,7 +116,7 @@ export async function vQuoNew() {
     }),
     price: field.number('报出单价（元）', { hint: '不含税' }),
     taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
-    valid: field.date('有效期至', { value: dayText(30) }),
+    valid: field.date('有效期至', { value: dayText(30), required: true }),
   })
   const view = entry.view(
     '保存报价单',

@@ -19,11 +19,11 @@ export async function vVendorNew() {
     field.text(label, { hint: `请输入${label}`, max, ...more })
   const entry = form({
     name: text('供应商名称', 60, { required: true }),
-    cat: text('类别', 20, { note: worded('纸张/油墨/耗材/包装/设备') }),
+    cat: text('类别', 20, { value: '其他', note: worded('纸张/油墨/耗材/包装/设备') }),
     contact: text('联系人', 40),
     phone: text('联系电话', 30, { as: 'tel' }),
     addr: text('地址', 200),
-    term: text('账期', 40, { note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
+    term: text('账期', 40, { value: '月结 30 天', note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
     mats: materialsField([]),
   } satisfies Record<keyof NewVendor, unknown>)
   const save = entry.view('保存供应商', (values) =>
@@ -47,7 +47,7 @@ export async function vVendorEdit(id: string) {
   const held = VENDORS.by('id').get(id)
   if (!held) return
   const entry = form({
-    name: field.text('供应商名称', { value: held.name, max: 60 }),
+    name: field.text('供应商名称', { value: held.name, max: 60, required: true }),
     cat: field.text('类别', { value: held.cat, max: 20 }),
     contact: field.text('联系人', { value: held.contact, max: 40 }),
     phone: field.text('联系电话', { value: held.phone, max: 30, as: 'tel' }),

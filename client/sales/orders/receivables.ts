@@ -111,13 +111,13 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
 function receivePayment(receivable: ListedReceivable, reload: Reload) {
   const { id, bal } = receivable
   const entry = form({
-    amount: field.number('收款金额', {
+    amount: field.amount('收款金额', {
       value: bal,
       required: true,
       above: 0,
     }),
     way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
-    at: field.date('收款日期', { value: ymd() }),
+    at: field.date('收款日期', { value: ymd(), required: true }),
   })
   sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
     entry.view('确认', ({ amount, ...values }) =>
@@ -135,7 +135,14 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
   )
 }
 
-async function editReceivable(reload: Reload, held?: Receivable) {
+/** Enters what nobody has billed yet; `known` is what the screen before has told of it. */
+export const billFor = (known: Partial<Receivable>) => editReceivable(() => show('vAR'), undefined, known)
+
+async function editReceivable(
+  reload: Reload,
+  held?: Receivable,
+  known: Partial<Receivable> | undefined = held,
+) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
   let receipts: Receipted[] = []
@@ -144,12 +151,12 @@ async function editReceivable(reload: Reload, held?: Receivable) {
     return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
   }
   const entry = form({
-    customer: field.text('客户', { value: held?.customer, required: true, max: 100, suggest: suggested }),
-    amount: field.number('应收金额', { value: held?.amount, required: true, above: 0 }),
+    customer: field.text('客户', { value: known?.customer, required: true, max: 100, suggest: suggested }),
+    amount: field.amount('应收金额', { value: known?.amount, required: true, above: 0 }),
     received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
-    order_no: field.text('单据号', { value: held?.order_no, max: 40 }),
+    order_no: field.text('单据号', { value: known?.order_no, max: 40 }),
     invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),
-    bill_date: field.date('开单日', { value: held?.bill_date }),
+    bill_date: field.date('开单日', { value: known?.bill_date }),
     due_date: field.date('到期日', { value: held?.due_date }),
   })
   const body = () =>

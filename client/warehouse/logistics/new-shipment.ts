@@ -164,7 +164,7 @@ function choiceOf(carrier: Carrier, fee?: number) {
   const cars = carrier.cars.length ? carrier.cars : VEHICLES
   const terms = form({
     car: field.select('车型', cars, { value: cars[0], required: true }),
-    fee: field.number('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
+    fee: field.amount('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
   })
   return { carrier, terms }
 }

@@ -68,7 +68,7 @@ export async function vMatEdit(sku: string) {
   if (!material) return show('vMatDetail', sku)
   const weighs = WEIGHTS.by('sku').get(sku)?.kg
   const entry = form({
-    name: field.text('物料名称', { value: material.name }),
+    name: field.text('物料名称', { value: material.name, required: '请输入物料名称' }),
     spec: field.text('规格型号', { value: material.spec }),
     vid: vendorField(material.vid),
     price: field.number('参考单价（元）', { value: material.price, min: 0, when: () => may('prices') }),

@@ -113,7 +113,7 @@ function valueOf(materials: readonly Material[]) {
   return round(sum(WSTOCK, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
 }
 
-/** The price of one unit. Nobody has stated one that is 0. */
+/** The price of one unit; 0 means that nobody has entered one. */
 const priceText = (price?: number, unit = '') =>
   price === undefined ? '🔒' : price ? `${yuan(price)}${unit && `/${unit}`}` : '—'
 

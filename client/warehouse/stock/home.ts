@@ -122,7 +122,7 @@ function locationMap(cells: Cell[]) {
     <p class="wms-legend">${legend.map(([level, colour]) => tag(level, colour))}</p>`
 }
 
-/** Each location takes the colour of its scarcest row. One whose goods have all gone is free, unless they are missed. */
+/** Each location takes the colour of its scarcest goods. An empty one counts as free, unless its goods run low. */
 function cellsOfStock(scarce: StockLevel[]): Cell[] {
   const low = lowCodes(scarce)
   const there = WSTOCK.filter((row) => row.qty > 0 || low.has(row.sku))

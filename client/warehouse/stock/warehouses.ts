@@ -200,7 +200,7 @@ export function vWhNew() {
     field.number(label, { hint: `请输入${label}`, min: 0, whole })
   const entry = form({
     name: field.text('仓库名称', { hint: '请输入仓库名称', required: true }),
-    type: text('类型', '原料/成品/半成品/外协/车间'),
+    type: field.text('类型', { value: '其他', note: '原料/成品/半成品/外协/车间', required: true }),
     mgr: text('负责人'),
     loc: text('位置', '如 厂区东侧 A 区'),
     area: figure('面积（㎡）'),

@@ -6,13 +6,13 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
   let failure: unknown
   let hasEnded = false
   const strict: Sql = async (text, ...values) => {
-    // Where one branch of the work has refused, another may still go on.
+    // One branch of the work may have refused while another still runs.
     if (hasEnded) throw new Error('This change has already ended')
     if (failure) throw failure
     try {
       return await sql(text, ...values)
     } catch (error) {
-      // Those that were on their way beside it fail too, and tell only that.
+      // Statements that were on their way beside the failed one fail too. Only the first error says why.
       failure ??= error
       throw failure
     }

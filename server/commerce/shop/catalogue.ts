@@ -211,7 +211,7 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
       return value
     }
     const price = yuan(row.price)
-    // Nobody has said that it costs nothing.
+    // A product without a price doesn't go on sale.
     const isPriced = price !== undefined || before?.status === 1
     if (!isPriced) done.unpriced++
     const product = await putProduct(change, shop, {

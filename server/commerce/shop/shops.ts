@@ -35,8 +35,7 @@ export const shops: Endpoints<ShopsApi> = {
       const shop = isEdit(body) ? edited(ShopFields, before!, body) : body
       const saved = await putShop(change, {
         ...shop,
-        // An emptied field keeps the address that customers already know.
-        slug: shop.slug.trim() || before?.slug,
+        slug: shop.slug.trim() || (before && refuse('请填写网址标识，客户用它打开网店')),
         delivery_fee: round(shop.delivery_fee),
         min_order: round(shop.min_order),
       })

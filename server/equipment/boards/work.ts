@@ -14,7 +14,7 @@ import { since } from './period'
 /** For each operation, on each day on which it has running hours. Where people work longer, their hours were planned. */
 const plannedFor = (hours: number) => Math.max(8, hours)
 
-/** Something that was done at an operation on a day. It tells either of pieces or of hours. */
+/** Something that was done at an operation on a day: either pieces or hours. */
 export interface Work {
   date: string
   op: string

@@ -2,7 +2,7 @@
 import { isEdit } from '../../../api/edits'
 import { ByKey, FaultEntry, type KnowledgeApi } from '../../../api/equipment/devices'
 import { Saving } from '../../../api/schemas'
-import { declared } from '../../base/edits'
+import { declared, trimmed } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { audit } from '../../base/audit'
 import { edit, FAULT_KNOWLEDGE } from './records'
@@ -13,21 +13,15 @@ export const knowledge: Endpoints<KnowledgeApi> = {
     body: Saving(ByKey.properties, FaultEntry),
     async run(change) {
       const { body } = change
-      const before = isEdit(body) ? await FAULT_KNOWLEDGE.get(change, body.id) : undefined
       const entry = isEdit(body)
         ? await FAULT_KNOWLEDGE.edited(change, body.id, FaultEntry, body)
         : {
             ...declared(FaultEntry, body),
             id: await FAULT_KNOWLEDGE.newKey(change, (count) => `FK-${count}`),
           }
-      const { id, fault } = await FAULT_KNOWLEDGE.put(change, {
-        ...entry,
-        fault: entry.fault.trim() || before?.fault || refuse('请填写故障现象'),
-        cat: entry.cat.trim() || before?.cat || '其他',
-        cause: entry.cause.trim() || before?.cause || '待补充',
-        solution: entry.solution.trim() || before?.solution || '待补充',
-      })
-      await audit(change, '故障知识库', before ? `编辑 ${id}` : `新增 ${fault}`)
+      const { id, fault } = await FAULT_KNOWLEDGE.put(change, trimmed(entry))
+      if (!fault) refuse('请填写故障现象')
+      await audit(change, '故障知识库', isEdit(body) ? `编辑 ${id}` : `新增 ${fault}`)
       return { id }
     },
   },

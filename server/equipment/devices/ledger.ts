@@ -19,9 +19,6 @@ import { checkedName } from '../../org/people'
 import { LINES } from '../../production/structure/records'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
-/** The days from one point check to the next. */
-const USUAL_CYCLE = 7
-
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
@@ -35,7 +32,7 @@ export const ledger: Endpoints<LedgerApi> = {
             id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
             st: body.st ?? '待机',
             last: '',
-            next: dayText(body.cycle || USUAL_CYCLE),
+            next: dayText(body.cycle),
             runH: 0,
             util: 0,
           }
@@ -48,7 +45,6 @@ export const ledger: Endpoints<LedgerApi> = {
         line: await lineMeant(change, device.line),
         y: device.y.trim(),
         val: round(device.val ?? 0, 0),
-        cycle: device.cycle || USUAL_CYCLE,
       })
       await audit(change, isEdit(body) ? '编辑设备' : '新增设备', `${id} ${name}`)
       return { id }

@@ -19,7 +19,7 @@ const today = async (point: string, token = admin) =>
   (await app.call('GET /patrol/today', { token })).data!.tasks.filter((task) => task.point === point)
 const fileStatus = async (url: string) => (await app.fastify.inject({ url })).statusCode
 
-const USUAL = { id: 0, area: '', freq: '', typeId: 1, ownerId: MANAGER, users: [WORKER] }
+const USUAL = { id: 0, area: '', freq: '每日 1 次', typeId: 1, ownerId: MANAGER, users: [WORKER] }
 async function newPoint(point: string, fields = {}) {
   const { id } = (await post('point/save', { ...USUAL, point, ...fields })).data
   return { id, task: (await today(point))[0]!.id }
@@ -36,7 +36,7 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     post('task/photo', { id, data: PHOTO }, staff),
   ])
   const { data: task } = await post('task/submit', { id }, staff)
-  expect(task).toMatchObject({ st: '异常', done: 3, area: '未分区' })
+  expect(task).toMatchObject({ st: '异常', done: 3 })
   expect(await rowsOf('rectifications')).toMatchObject([
     { no: 'R-1001', item: '应急照明可用', st: '待整改', due: dayText(2) },
     { no: 'R-1000', item: '设备防护罩完好', point: '配电房' },
@@ -117,7 +117,7 @@ test('who is named patrols and puts right what they found, even with a role that
 test('what somebody who leaves had to put right passes to the colleague who takes over', async () => {
   const { post, get } = await openCompany(app, 46)
   await post('/hr/emp/enrol')
-  const point = { point: '配电房', area: '', freq: '', typeId: 1, ownerId: 2, users: [2] }
+  const point = { point: '配电房', area: '', freq: '每日 1 次', typeId: 1, ownerId: 2, users: [2] }
   await post('/patrol/point/save', point)
   const [{ id }] = (await get('/patrol/today')).tasks
   await post('/patrol/task/answer', { id, item: 0, r: '异常' }, 'manager')

@@ -10,7 +10,6 @@ import {
   PointSwitch,
   PointUsers,
 } from '../../../api/equipment/patrols'
-import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { Editing, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -38,9 +37,9 @@ export const plan: Endpoints<PlanApi> = {
       const { id } = await PATROL_POINTS.put(change, {
         id: before?.id ?? (await PATROL_POINTS.newKey(change, Number)),
         point,
-        area: typed.area.trim() || '未分区',
+        area: typed.area.trim(),
         ...(await checklistOf(change, typed.typeId, before)),
-        freq: typed.freq.trim() || USUAL_FREQUENCY,
+        freq: typed.freq.trim() || refuse('请填写巡检频次'),
         hour: before?.hour,
         owner: owner.name,
         ownerId: owner.id,

@@ -105,7 +105,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   })
 }
 
-/** What workers have earned where no hours stand. */
+/** What workers have earned at operations for which no hours were entered. */
 function paidFor({ ops, wages = {}, hours = {} }: WorkOrder) {
   const paid = ops.flatMap(({ id, name, actH, stdH }) => {
     return wages[id] && !actH && !stdH ? { name, amount: wages[id], hours: hours[id] } : []
@@ -127,7 +127,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     product_name: work.product_name,
     month: work.ps.slice(0, 7),
     worked: work.reports.map((report) => monthOf(report.wd, report)),
-    // Nothing more will be made for a closed one.
+    // Nothing more will be made for a closed work order.
     qty: work.status === WO.closed ? work.done_qty : work.qty,
     done: work.done_qty,
     unit: itemOf(work)?.unit ?? '件',

@@ -121,7 +121,7 @@ async function bookChecks(reading: InCompany, balancesNow: Balances) {
   })
 }
 
-/** What no action books by itself, and what the statements are wrong without. */
+/** What no action books by itself, and without which the statements are wrong. */
 async function closingChecks(reading: Acting, balances: Balances) {
   const period = thisMonth()
   const [sales, overhead] = [balances.get('6001')!, balances.get('5101')!]
@@ -130,12 +130,12 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const before = await balancesOf(reading, last)
   const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const isSettled = !causes.length && !rests.length
-  // Where the stock is kept and settled, what was sold without a cost was no goods.
+  // Where the stock is kept and settled, sales without a cost were no goods but services.
   const isWhole = isSettled && (await everHeld(reading)).size > 0
   const lacksCost = (month: string, of: Balances): Finding | false =>
     !isWhole &&
     of.get('6001')!.credit > 0 &&
-    // The tax within an invoice may have been taken off it already.
+    // Tax that was taken off an invoice by hand may have left this account below 0.
     of.get('6401')!.debit <= 0 && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)

@@ -90,6 +90,7 @@ export const journal: Endpoints<VouchersApi> = {
       const draft = draftOf(
         isEdit(body) ? edited<NewVoucher>(VoucherFields, await fieldsOf(change, old!), body) : body,
       )
+      if (isEdit(body) && body.now.vdate === '') refuse('请填写凭证日期')
       const begin = await openedIn(change)
       if (draft.date.slice(0, 7) < begin) refuse(`账簿从 ${begin} 开始，此前的金额已在期初余额中`)
       const known = await withParties(change, draft.summary, draft.lines)

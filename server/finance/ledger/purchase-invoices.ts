@@ -94,7 +94,7 @@ async function paidByHand({ sql, session }: InCompany, name: string, cents: numb
   return (paid.find(({ debit }) => Number(debit) === cents) ?? paid[0])?.vno
 }
 
-/** What was paid for goods in the end is so many yuan more than their order said, or less below 0. */
+/** Books the difference where goods have cost more in the end than their order said, or less (below 0). */
 export async function postPriceGap(
   change: Posting,
   gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
@@ -114,9 +114,9 @@ export async function postPriceGap(
 const USUAL_TAX = 0.13
 
 /**
- * Whoever books the tax within purchases by hand takes it off the stock's account: then the goods have cost that much less.
- * What production holds of them is corrected beside it, and what is sold passes on its part at the month's end. `before`
- * stood in the voucher until now.
+ * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much
+ * less. This takes it off the goods in production as well, by a voucher beside that one; the part of what was sold
+ * follows at the month's end. `before` are the lines that the voucher had until now.
  */
 export async function taxOffStock(
   change: Posting,
@@ -160,7 +160,7 @@ export async function removeBeside(change: Posting, voucher: number) {
 const balanceOn = (lines: readonly VoucherLine[], ...codes: string[]) =>
   sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))
 
-/** The goods cost so much more than was booked with them: those in stock, in production, and sold and used. */
+/** The lines that add a correction to the cost of goods: of those in stock, in production, and sold or used. */
 async function costLines(change: Posting, correction: Correction) {
   const { stock, orders } = await correctCost(change, correction)
   const working = await inProduction(change, orders)

@@ -17,10 +17,10 @@ import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'
 
 const MATERIAL = '1403'
-/** Goods stand there from before the books began. What leaves the stock is taken from it first, until all is under one. */
+/** Older books hold goods in this account. What leaves the stock is taken from here first, until 原材料 holds them all. */
 const GOODS = '1405'
 
-/** Who bears the movements that the stock has noted. What moved by hand may be anything. */
+/** The account that bears each kind of movement that posted no voucher. A movement by hand may belong to any. */
 const BEARERS = {
   sale: ['库存直接销售', '6401'],
   count: ['盘点盈亏', '6602'],
@@ -126,7 +126,8 @@ async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
         part.cents -= done
         own.cents -= done
       }
-  // What moved by hand tells to which months the rest belongs. It may also stand in the books, as opening balances do.
+  // The rest is given to the months with movements by hand, as far as these explain it. They may also be in the books
+  // already, as opening balances are.
   const known = parts.filter((part) => !isByHand(part))
   const older = parts.filter((part) => isByHand(part) && part.month < thisMonth())
   let rest = worth - booked - sum(known, ({ cents }) => cents)

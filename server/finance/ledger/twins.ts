@@ -43,9 +43,10 @@ export function namesIn({ names, party, lines }: VoucherDraft) {
 }
 
 /**
- * Asks whether a voucher of the same amount books the same event, and answers it then. Money moves seldom by the same
- * amount, and is asked about always; two deliveries may well cost the same, so a debt only where one of the two was written
- * by hand. `givesWay` tells that no record depends on it. Otherwise the new one isn't booked, unless it can join it.
+ * Finds a voucher that books the same event, by asking the user about those of the same amount. Money seldom moves by
+ * the same amount, so that is always asked about; two deliveries may well cost the same, so a debt only where one of
+ * the two was written by hand. With `givesWay`, no record depends on the found voucher, and the new one replaces it.
+ * Otherwise the new one isn't posted, unless it can join the found one.
  */
 export async function twinOf(change: Posting, draft: VoucherDraft) {
   const { entry } = change
@@ -68,7 +69,7 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
           givesWay,
           restOf: (lines: Line[]) => (source === 'manual' ? beyond(lines, codes, net) : []),
         }
-      // Who has said of one that it is another event isn't asked about older ones, too.
+      // Somebody who has called one of them another event isn't asked about older ones, too.
       if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
     }
   }

@@ -37,7 +37,7 @@ export const voucherTables = [
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
   `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
-  // Money that was taken back counted as spent.
+  // Until this step, money that was taken back counted as spent.
   `delete from fin_totals;
   insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
     select company, period, code, sum(debit), sum(credit), sum(case when credit <> 0 then cash else 0 end),
@@ -82,16 +82,16 @@ export interface VoucherDraft {
    * events, however alike they are.
    */
   names?: Record<string, string | number>
-  /** Where another record's voucher books the same event, that one is the answer. */
+  /** Where another record's voucher books the same event, that voucher is the answer, and no other is posted. */
   joins?: true
-  /** It takes an earlier one out of the books. */
+  /** This voucher takes an earlier one out of the books. */
   undoes?: true
 }
 
 export interface Posted {
   id: number
   vno: string
-  /** It had been posted for another record. */
+  /** It was there already, posted for another record. */
   joined?: true
 }
 
@@ -117,7 +117,10 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   return posted
 }
 
-/** What a voucher by hand had booked beside the event that was taken back stands as its author's. */
+/**
+ * A voucher by hand may have booked more than the event that was taken back. The rest is posted anew in its author's
+ * name.
+ */
 async function storeRest(change: Posting, twin: Booked, lines: VoucherLine[]) {
   const { source, vdate: date, vno, summary, by_id, by_name, road, names } = twin
   const { sql, session } = change
@@ -148,7 +151,7 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
   return all
 }
 
-/** Of a voucher that corrects what another one, written by hand, couldn't know. */
+/** The key of the voucher that corrects the cost of goods in production beside one that was written by hand. */
 export const besideKey = (voucher: number) => `tax ${voucher}`
 
 /** Answers the lines that stood there. */

@@ -399,7 +399,12 @@ const comingHeldBy = ({ sql, session: { company } }: InCompany, { userId = 0 }: 
 
 // Only its host lets guests into a meeting and opens its check-in.
 dependOnPeople('会议', {
-  find: async (reading, person) => (await comingHeldBy(reading, person)).map((row) => detailsOf(row).title),
+  async find(reading, person) {
+    // Whoever lets the host go needn't be invited, and so reads only when it is.
+    const seesAll = mayUse(reading.session, RUNS_COMPANY)
+    const rows = await comingHeldBy(reading, person)
+    return rows.map((row) => (seesAll ? detailsOf(row).title : row.start_at))
+  },
   pass: {
     right: 'member',
     async to(change, next, person) {

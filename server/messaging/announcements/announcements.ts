@@ -1,5 +1,10 @@
 /** Publishing announcements, confirming them, and following who has. */
-import { type Addressee, ANNOUNCEMENT_SCOPES, addressed } from '../../../api/messaging/announcement-rules'
+import {
+  type Addressee,
+  ANNOUNCEMENT_SCOPES,
+  addressed,
+  leftOpen,
+} from '../../../api/messaging/announcement-rules'
 import {
   type Announcement,
   type AnnouncementsApi,
@@ -101,6 +106,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const { session } = change
       const given = declared(NewAnnouncement, change.body)
+      const open = leftOpen(given.title) ?? leftOpen(given.body)
+      if (open) refuse(open)
       const announcement: Announcement = {
         ...given,
         id: newId(),

@@ -47,7 +47,7 @@ export const escalation: Endpoints<EscalationApi> = {
     async run({ sql, session: { company }, body }) {
       const next = edited(EscalationFields, asTyped(await ruleOf(sql, company)), body)
       const minutes = (name: keyof typeof USUAL_MINUTES) => {
-        const typed = next[name].trim() || String(USUAL_MINUTES[name])
+        const typed = next[name].trim()
         if (/^\d+$/.test(typed) && Number(typed) <= MOST_MINUTES) return Number(typed)
         return refuse(`${EscalationFields.properties[name].title}请填 0 到 ${MOST_MINUTES} 的整数`)
       }

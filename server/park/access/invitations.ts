@@ -36,7 +36,7 @@ export const invitations: Endpoints<InvitationsApi> = {
     async run({ sql, session, body }) {
       const { host_id } = await hostOf(sql, session.company, body)
       if (host_id !== session.user && !mayUse(session, RUNS_PARK)) refuse('你只能为自己邀请访客')
-      const [token, days] = [newToken(), Math.min(body.days || 3, MOST_DAYS)]
+      const [token, days] = [newToken(), Math.min(body.days ?? 3, MOST_DAYS)]
       await sql`insert into visitor_invitations (token, company, host_id, note, expires_at)
         values (${hashOf(token)}, ${session.company}, ${host_id}, ${body.note}, ${Date.now() + days * DAY})`
       return { url: `/visit/${token}`, days }

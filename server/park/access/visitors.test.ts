@@ -145,7 +145,7 @@ test('an unread notice is followed by one SMS, then by one robot message, and th
   vi.stubEnv('ROBOT_RELAY', outside.address)
   const wecom_webhook = 'https://qyapi.weixin.qq.com/cgi-bin/webhook/send?key=k'
   const rule = {
-    sms_after_min: '',
+    sms_after_min: '5',
     wechat_after_min: '10',
     wait_remind_min: '0',
     sms_sign: '青禾',

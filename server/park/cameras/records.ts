@@ -103,7 +103,7 @@ function revised(old: CameraRow | undefined, edit: CameraFields): Revised {
   if (!/^([\w.-]+|\[[\da-f:]+\])$/i.test(ip)) refuse('设备 IP 格式不正确，如 192.168.1.64')
   if (!/^[ -~]*$/.test(edit.username)) refuse('账号只能包含英文字母、数字和符号')
   if (edit.access_type !== 'direct' && !device_serial) refuse('请填写云平台设备序列号')
-  const port = edit.port || (edit.access_type === 'direct' ? 80 : 0)
+  if (edit.access_type === 'direct' && !edit.port) refuse('请填写端口')
 
   const typed = edit.rtsp_url?.trim() ?? ''
   const keepsStream = old !== undefined && typed === old.rtsp_shown
@@ -111,7 +111,7 @@ function revised(old: CameraRow | undefined, edit: CameraFields): Revised {
   if (old?.password && !edit.password) {
     const streamHost = URL.parse(rtsp_shown)?.hostname ?? ip
     const knowsHost = [old.ip, URL.parse(old.rtsp_shown)?.hostname].includes(streamHost)
-    if (ip !== old.ip || (port !== old.port && old.port !== 0) || !knowsHost)
+    if (ip !== old.ip || (edit.port !== old.port && old.port !== 0) || !knowsHost)
       refuse('设备地址已更改，请重新填写密码')
   }
   const password = encipher(edit.password) || (old?.password ?? '')
@@ -119,7 +119,6 @@ function revised(old: CameraRow | undefined, edit: CameraFields): Revised {
     ...edit,
     name,
     ip,
-    port,
     device_serial,
     password,
     rtsp_shown,

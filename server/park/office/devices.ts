@@ -13,7 +13,7 @@ import { Saving } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse, newToken } from '../../base/caller'
 import type { Sql } from '../../base/database'
-import { edited } from '../../base/edits'
+import { edited, trimmed } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
@@ -85,11 +85,8 @@ export const devices: Endpoints<DevicesApi> = {
       const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
       const device: DeviceFields = isEdit(body) ? edited(DeviceFields, { ...old!, dp_map: '' }, body) : body
       const { type, protocol, dp_map } = device
-      const [name, room, dev_id] = [
-        device.name.trim() || '设备',
-        device.room.trim() || '办公室',
-        device.dev_id.trim(),
-      ]
+      const { name, room, dev_id } = trimmed(device)
+      if (!name) refuse('请填写设备名称')
       if (protocol !== 'demo' && !dev_id) refuse('请填写设备 ID / 地址')
       DRIVERS[protocol].check?.(dev_id)
       if (dp_map) codesOf(dp_map)

@@ -84,7 +84,7 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
     { created: 0 },
   ])
   const device = {
-    name: ' ',
+    name: ' 台灯 ',
     type: 'switch',
     room: '',
     dev_id: '10.0.0.9/1/0',
@@ -92,7 +92,7 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
   }
   const { id } = (await post(token, 'device/save', { ...device, mine: true })).data!
   await post(token, 'device/save', { ...device, protocol: 'mqtt' })
-  expect(await devices(token, 'mine')).toMatchObject([{ id, name: '设备', room: '办公室', online: false }])
+  expect(await devices(token, 'mine')).toMatchObject([{ id, name: '台灯', room: '', online: false }])
 
   const asset = {
     buy_date: dayText(-20),

@@ -1,4 +1,7 @@
-/** What the shop floor does for a work order or at a step, and lets go when that ends. Nobody is paid for it. */
+/**
+ * What the shop floor does for a work order or at a step, and what becomes of that when the order or the step ends.
+ * Nobody is paid for what isn't done by then.
+ */
 import { figureText } from '../../../api/numbers'
 import { round } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
@@ -43,7 +46,7 @@ const asHanging = (order: StepDispatch) => ({
   people: usersOf(order.members),
 })
 
-/** What was reported stays, and is all that the dispatch was for. */
+/** A dispatch that ends early keeps what was reported on it, as if no more had been planned. */
 async function endDispatch(change: InCompany, { order }: ReturnType<typeof asHanging>) {
   const { no, qty, reported, hours, wage = 0 } = order
   if (!reported) return STEP_DISPATCHES.remove(change, no)

@@ -71,7 +71,7 @@ export const picks: Endpoints<PicksApi> = {
       for (const input of inputs) {
         const line = lineOf(input)
         const row = await rowServing(change, line, line.wh)
-        // Nobody could issue what can't be told in the stock's unit.
+        // Nobody could issue a quantity that can't be converted to the stock's unit.
         if (row) await inStockUnit(change, line, row)
         // The routing may still call it by an older name.
         items.push({ ...line, name: row?.name ?? line.name })

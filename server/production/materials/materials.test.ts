@@ -145,7 +145,7 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
   expect((await post('/lineside/output', { ...output, sku: '' })).msg).toBe('请选择有效半成品')
   expect((await post('/lineside/output', output)).data).toMatchObject({
     stock: 175,
-    output: { by: '—', note: '生产产出' },
+    output: { by: '—', note: '' },
   })
   const assembly = { semi: 'S-001', used: 100, fg: 'F-002', made: 50, wh: 'WH-06' }
   expect(await twice('/asm/simple', assembly)).toEqual(['半成品不足：现有 75 副'])
@@ -167,7 +167,7 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
 test('an assembly routing is saved once from one copy, and its reports are paid by the back end', async () => {
   const figures = { crew: 2, rate: 0, price: 0, kw: 0, motors: 0, flow: 0 }
   const step = { name: '装', workMode: '人工', mats: [], energy: '电', desc: '', ...figures }
-  const routing = { code: '', prod: 'F-003', speed: 500, base: 0, steps: [step] }
+  const routing = { code: '', prod: 'F-003', speed: 500, base: 100, steps: [step] }
   const save = (more: object) => post('/asm/routing/save', { ...routing, ...more })
   expect((await save({ speed: 0, steps: [step, { ...step, name: ' ' }] })).msg).toBe('第 2 道工序缺名称')
   expect((await save({})).data).toEqual({ code: 'AR-004' })

@@ -159,7 +159,7 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   const here = operationsAt(order.ops, routing, step)
   const plan = sum(here, ({ qty }) => qty) || order.qty
   const finished = (plan * order.done) / order.qty
-  // An operation that was ended without a report tells nothing, so its plan stands in.
+  // Nobody knows how many pieces have passed an operation that was ended without a report, so its plan stands in.
   const passed =
     Math.max(
       finished,
@@ -169,7 +169,7 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
     (log) => isLoggedAt(log, step) && log.by !== NOBODY,
   )
-  // Where nobody can tell how many there are, the order takes what is reported.
+  // Where the order's unit can't be converted to the step's, the order takes what is reported.
   return (
     piecesOf(paid, unit, { routing, step }) < (inStepUnit({ routing, step }, passed, order.unit) ?? Infinity)
   )
@@ -179,7 +179,10 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
 export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name: string }) =>
   stepId && at.id ? stepId === at.id : step === at.name
 
-/** What the logs add up to in that unit, which is the step's own where they are `at` one. What can't be told in it is left out. */
+/**
+ * The sum of the logs in that unit, which is the step's own where they are `at` one. What can't be converted to it is
+ * left out.
+ */
 export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep) {
   const isOwn = at && stepUnit(at.routing, at.step) === unit
   return sum(

@@ -1,4 +1,4 @@
-/** What the sales chain has made, told as a work order of production. The traces follow both. */
+/** What the sales chain has made, in the form of production's work orders, so that the traces can follow both. */
 import { groupBy } from '../../../api/groups'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import type { WorkOrderState } from '../../../api/production/states'

@@ -180,12 +180,12 @@ const lineServed = ({ order, item }: Pick<WorkOrder, 'order' | 'item'>) => `${or
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {
   if (!amount || !qty) return 0
-  const told = all.flatMap((each) => inUnit(each.qty, each.unit, unit) ?? [])
-  // Where nobody can tell one's pieces in another's unit, each has an equal part.
-  if (told.length < all.length) return round(amount / all.length)
+  const quantities = all.flatMap((each) => inUnit(each.qty, each.unit, unit) ?? [])
+  // Where their units can't be converted to each other, all work orders have equal parts.
+  if (quantities.length < all.length) return round(amount / all.length)
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.
-  return round((amount * qty) / Math.max(wanted, sum(told)))
+  return round((amount * qty) / Math.max(wanted, sum(quantities)))
 }
 
 /**

@@ -4,7 +4,7 @@ import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
-import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
+import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
@@ -186,10 +186,7 @@ export const operations: Endpoints<OperationsApi> = {
       const before = { stdH: op.stdH ?? 0, actH: op.actH ?? 0, ...ratesOf(workOrder, op) }
       const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, change.body)
       Object.assign(op, { stdH, actH })
-      const rates = {
-        laborRate: laborRate || DEFAULT_RATES.laborRate,
-        machRate: machRate || DEFAULT_RATES.machRate,
-      }
+      const rates = { laborRate, machRate }
       await audit(change, '设置工序工时', `${reference(workOrder, op)} 实际${actH}h`)
       return save(change, { ...workOrder, rates: { ...workOrder.rates, [op.id]: rates } })
     },

@@ -121,7 +121,10 @@ export function passedAfter(order: WorkOrder, op: Operation, good: number) {
   return passed
 }
 
-/** No more reach an operation than have left the ones before it, as far as these have ended and told any. */
+/**
+ * No more pieces reach an operation than have left the ones before it, as far as those have ended and any were reported
+ * there.
+ */
 function takenBy(order: WorkOrder, op: Operation, good: number) {
   const rooms = order.ops.slice(0, order.ops.indexOf(op)).map((earlier) => {
     const shares = sharesOf(order, earlier)
@@ -170,7 +173,7 @@ export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], re
   const done = Math.max(reported, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const spoilt = spoiltOf({ ...before, ops })
-  // An operation that nobody reported on tells nothing, so the plan stands in.
+  // Where no operation was reported on, the plan stands in.
   if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: '已完工' }
   return { ...before, ops, done, st: done && done + spoilt >= qty ? '已完工' : st }
 }

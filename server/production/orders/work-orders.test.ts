@@ -205,7 +205,7 @@ test('prices, rates and margins stay with those who may see them', async () => {
     no,
     id,
     was: { laborRate: 45, machRate: 60 },
-    now: { stdH: 10, actH: 13, laborRate: 0, machRate: 55 },
+    now: { stdH: 10, actH: 13, laborRate: 45, machRate: 55 },
   }
   expect((await post('op/hours', hours, app.manager)).status).toBe(403)
   await post('op/hours', hours, app.admin)

@@ -76,6 +76,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
         ? await LINES.edited(change, body.id, LineFields, body, { leader: nameOf, members: namesOf })
         : declared(LineFields, body)
       const name = checkedName(line.name, '产线名称')
+      // A line that comes before any workshop belongs to the first one that will be there.
+      if (!line.wsId && (await WORKSHOPS.all(change)).length) refuse('请选择所属车间')
       const wsId = line.wsId || FIRST_WORKSHOP
       if (line.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
       const known = before && [before.leader, ...before.members]

@@ -67,8 +67,7 @@ export const lines: Endpoints<LinesApi> = {
       const before = await lineOf(change, id)
       const line = await LINES.edited(change, id, Machinery, change.body, { leader: nameOf })
       const [leader] = await workersMeant(change, [line.leader], [before.leader])
-      const name = line.name.trim() ? checkedName(line.name, '产线名称') : before.name
-      await LINES.put(change, { ...line, name, leader: leader!, cap: line.cap || before.cap })
+      await LINES.put(change, { ...line, name: checkedName(line.name, '产线名称'), leader: leader! })
       await audit(change, '编辑产线', id)
       return null
     },

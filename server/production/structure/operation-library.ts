@@ -53,7 +53,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
         : { id: newId(), seq: await nextNumber(change), ...declared(OperationFields, body) }
       const { id, seq, wage_type, wage } = operation
       const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
-      const unit = operation.unit || '件'
+      const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
         values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage}, ${unit})

@@ -219,7 +219,7 @@ test('the factory tree reckons unit costs, and a deletion takes everything below
 
 test('a batch of wages is saved whole or not at all', async () => {
   await post('/routing/apply', { code: 'general' })
-  await post('/routing/save', { name: '巡检', wage_type: 'hourly', unit: '', wage: 25 })
+  await post('/routing/save', { name: '巡检', wage_type: 'hourly', unit: '件', wage: 25 })
   const last = async () => (await get('/routing/list')).list.at(-1)
   const item = { id: (await last()).id, was: { wage: 25 }, now: { wage: 28 } }
   expect((await post('/routing/wage/batch', { items: [item, { ...item, id: 1 }] })).ok).toBe(false)

@@ -59,7 +59,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       const shipment = {
         no: monthly('SH')(await nextCount(change, 'hub shipments', () => firstShipmentCount(change))),
         date: checkedDay(date, '发货日期') || dayText(),
-        carrier: carrier.trim() || '供应商自送',
+        carrier: carrier.trim(),
         tracking: tracking.trim() || '—',
         eta: checkedDay(eta, '预计到达'),
         by: change.session.name,

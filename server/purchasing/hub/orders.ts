@@ -56,8 +56,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
           no: contractNo.trim() || `HT-${date.slice(0, 4)}-${padded(count - 1, 2)}`,
           signDate: date,
           price: round(qty * price),
-          payTerm: payTerm.trim() || '月结 30 天',
-          terms: terms.trim() || '验收合格后按合同约定付款',
+          payTerm: payTerm.trim(),
+          terms: terms.trim(),
         },
         pays: [],
       }

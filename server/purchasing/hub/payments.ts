@@ -257,8 +257,8 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
 }
 
 /**
- * An order that has come in full costs what is paid for it. More than it asked for belongs to its goods; what is still open
- * is taken off them once nobody will pay it.
+ * Once an order has come in full, its goods cost what is paid for them. What was paid beyond the order's price is added
+ * to their cost, and what nobody will pay any more is taken off it.
  */
 async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, isFinal = false) {
   const file = await fileOf(change, po)

@@ -110,21 +110,12 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   )
 })
 
-test('a supplier keeps the texts that an edit leaves empty, and a quotation is compared with the current ones', async () => {
+test('a supplier has the texts that were typed, and a quotation is compared with the current ones', async () => {
   const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
   const { data: vendor } = await post('/pur/vendor/save', { ...blank, name: ' 远山纸业 ' })
-  expect(vendor).toMatchObject({
-    id: 'S-006',
-    name: '远山纸业',
-    cat: '其他',
-    contact: '—',
-    term: '月结 30 天',
-  })
-  const edit = { was: { name: '远山纸业', st: '合作中' }, now: { name: '', st: '暂停' } }
-  expect((await post('/pur/vendor/edit', { id: vendor.id, ...edit })).data).toMatchObject({
-    name: '远山纸业',
-    st: '暂停',
-  })
+  expect(vendor).toMatchObject({ ...blank, id: 'S-006', name: '远山纸业' })
+  const edit = { was: { st: '合作中' }, now: { st: '暂停' } }
+  expect((await post('/pur/vendor/edit', { id: vendor.id, ...edit })).data).toMatchObject({ st: '暂停' })
 
   const quoted = { vid: vendor.id, sku: 'P-001', price: 430, taxRate: 13, valid: '' }
   expect((await post('/pur/quotation/save', quoted)).data).toMatchObject({

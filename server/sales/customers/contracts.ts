@@ -228,7 +228,7 @@ export async function contractOf(reading: Acting, id: number, access: Access) {
 }
 
 function checkedTerms({ no, name, amount, from, to, sign, term }: Omit<Contract, 'id' | 'party' | 'st'>) {
-  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign: sign || from, term: term?.trim() }
+  const terms = { no: no.trim(), name: name.trim(), amount, from, to, sign, term: term?.trim() }
   const fault = contractFault(terms)
   return fault ? refuse(fault) : terms
 }

@@ -32,7 +32,7 @@ export async function dealingsOf(reading: Acting, customer: Customer): Promise<D
   }
 }
 
-/** The demonstration has orders that never went through the chain. Here they are told in its terms. */
+/** The demonstration has orders that never went through the chain. They are shown here as if they had. */
 function unchained(order: SalesOrder): Dealings['chainOrders'][number] {
   const { id, st, amount = 0 } = order
   const status = !ORDER_STATES[st].open ? SO.sent : order.pg ? SO.making : SO.taken

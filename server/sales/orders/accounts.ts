@@ -5,13 +5,13 @@ import { round, sum } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PartyId } from '../../../api/sales/customers/archive'
 import type { Customer } from '../../../api/sales/customers/parties'
-import { archiveTotals, cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { archiveTotals, cusDue, pickerNames } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
 import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
-import { declared, edited } from '../../base/edits'
+import { declared, edited, trimmed } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -76,7 +76,12 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/customer-names': {
     right: SEES_INVOICES,
     run: async (reading) =>
-      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back }, name]) => ({ id, name, back })),
+      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back, name: title }, name]) => ({
+        id,
+        name,
+        back,
+        title,
+      })),
   },
 
   'GET /sales/customer-orders': {
@@ -146,23 +151,14 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const before = isEdit(body)
         ? ((await CUSTOMERS.seen(change, body.id)) ?? refuse('档案不存在，或无查看权限'))
         : undefined
-      const typed = inRowNames(
-        before && isEdit(body)
-          ? edited<CustomerForm>(CustomerForm, formOf(before), body)
-          : declared(CustomerForm, body as CustomerForm),
+      const fields = trimmed(
+        inRowNames(
+          before && isEdit(body)
+            ? edited<CustomerForm>(CustomerForm, formOf(before), body)
+            : declared(CustomerForm, body as CustomerForm),
+        ),
       )
-      const fields = {
-        ...typed,
-        name: checkedName(typed.name.trim() || before?.name || refuse('请填写客户名称'), '客户名称'),
-        type: typed.type.trim() || (before?.type ?? '其他'),
-        contact: typed.contact.trim(),
-        phone: typed.phone.trim(),
-        term: typed.term.trim() || (before?.term ?? USUAL_TERM),
-        // A new customer without a limit of their own gets the usual one; later, 0 stands for none.
-        credit: before ? typed.credit : typed.credit || 100_000,
-        addr: typed.addr.trim(),
-        remark: typed.remark.trim(),
-      }
+      checkedName(fields.name || refuse('请填写客户名称'), '客户名称')
       const { id, name } = before
         ? await CUSTOMERS.put(change, { ...before, ...fields })
         : await addCustomer(change, { ...fields, ...firstTeam(change.session) })

@@ -1,6 +1,6 @@
 /**
- * The editor of receivables enters by hand what deliveries and payments enter by themselves. Here one event is told from
- * two, whichever was entered first.
+ * Bills and payments come by themselves from deliveries and receipts, and can also be typed into the editor of
+ * receivables. Here it is found out whether two entries are the same event, whichever came first.
  */
 import { roundedYuan, toCents, toYuan } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
@@ -70,8 +70,8 @@ export async function typedAsReceived(
 }
 
 /**
- * Bills that were typed for an order before its goods left. One for this delivery, or for all that is left of the order, is
- * meant for these goods; whether another one is, its user is asked.
+ * Bills that were typed for an order before its goods left. One of this delivery's amount, or of all that is left of
+ * the order, is for these goods; about any other, the user is asked.
  */
 export async function billedAhead(
   change: Entering,

@@ -21,8 +21,8 @@ import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
 import { inTransit } from '../../warehouse/in-transit'
-import { freeRowsOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
+import { usableRowsOf } from '../../warehouse/taken'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
 import { addShipment, heldIn, takeGoods } from './goods'
@@ -61,7 +61,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
-      // Before the bill, whose cost is what the order bears by then.
+      // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
+      // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)
       if (amount) {
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
@@ -108,7 +109,7 @@ async function asInStock(reading: InCompany, order: ChainOrder) {
       continue
     }
     const { sku, name, unit, qty } = goodsOf(order, item, wanted)
-    const rows = await freeRowsOf(reading, sku)
+    const rows = await usableRowsOf(reading, sku)
     const { held, coming } = left.get(sku) ?? {
       held: heldIn(rows),
       coming: await inTransit(reading, rows[0]),
@@ -137,11 +138,16 @@ async function sendGoods(change: Acting, order: ChainOrder, there: readonly numb
     const qty = there[item]!
     return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
   })
-  const taken = await takeGoods(change, goods, GOODS_STORE, {
-    as: 'sale',
-    rel: `销售发货 ${order_no} · ${cus}`,
-    serves: { kind: 'sale', no: order_no, party, rest: true },
-  })
+  const taken = await takeGoods(
+    change,
+    goods,
+    { first: GOODS_STORE },
+    {
+      as: 'sale',
+      rel: `销售发货 ${order_no} · ${cus}`,
+      serves: { kind: 'sale', no: order_no, party, rest: true },
+    },
+  )
   for (const [at, { sku, name, unit, qty: whole, amount: worth }] of goods.entries()) {
     let rest = worth
     const { from } = taken[at]!

@@ -4,7 +4,7 @@ import { round } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import {
-  ByWorkOrder,
+  ChainIssue,
   type ChainWorkApi,
   type ChainWorkOrder,
   Finish,
@@ -27,7 +27,7 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
-import { stockByCode } from '../../warehouse/stock-rows'
+import { usableRowsOf } from '../../warehouse/taken'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade } from './chain-store'
@@ -41,7 +41,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
       const [running, made] = [await countRunning(reading), (await madeWork(reading)).length]
-      return { list: rows.map(workSummary), running, made, more }
+      return { list: (await withMaterials(reading, rows)).map(workSummary), running, made, more }
     },
   },
 
@@ -49,13 +49,14 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: SEES_CHAIN_WORK,
     async run(reading) {
       const work = await workOf(reading, Number(reading.query.id))
-      const stock = await stockByCode(reading)
       const needs = await toIssue(reading, work)
-      const mats = work.mats.map((need, at) => {
+      const mats = []
+      for (const [at, need] of work.mats.entries()) {
         const { name, picked } = needs[at]!
         const issued_qty = round(need.issued_qty + picked, 6)
-        return { ...need, mat_name: name, issued_qty, stock: heldIn(stock.get(need.sku)) }
-      })
+        const stock = heldIn(await usableRowsOf(reading, need.sku))
+        mats.push({ ...need, mat_name: name, issued_qty, stock })
+      }
       return { wo: workSummary(work), mats, reports: work.reports }
     },
   },
@@ -73,28 +74,30 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
   'POST /wo/issue': {
     right: MAKING,
-    body: ByWorkOrder,
+    body: ChainIssue,
     async run(change) {
-      const work = await workOf(change, change.body.wo_id)
+      const { wo_id, wh: only } = change.body
+      const work = await workOf(change, wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
       const order = await orderOf(change, work.order_id)
-      // Its product's bill may have been entered since the work order was made.
-      const needed = work.mats.length
-        ? work.mats
-        : matsOf((await needsOf(change))(order.items[work.item]!, work.qty))
-      if (!needed.length)
+      if (!work.mats.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
-      const needs = await toIssue(change, { ...work, mats: needed })
+      const needs = await toIssue(change, work)
       const wanted = needs.filter(({ qty }) => qty)
-      const costs = await takeGoods(change, wanted, RAW_STORE, {
-        as: 'issue',
-        order: order.order_no,
-        rel: `工单领料 ${work.wo_no}`,
-        serves: { kind: 'work', no: work.wo_no, rest: true },
-      })
+      const costs = await takeGoods(
+        change,
+        wanted,
+        { first: RAW_STORE, only },
+        {
+          as: 'issue',
+          order: order.order_no,
+          rel: `工单领料 ${work.wo_no}`,
+          serves: { kind: 'work', no: work.wo_no, rest: true },
+        },
+      )
       const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
-      const mats = needed.map((need, at) => ({
+      const mats = work.mats.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,
         issued_qty: needs[at]!.qty,
@@ -126,11 +129,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
-      // Whoever reported these pieces at the product's last step has counted them as made.
-      let told = 0
+      // Pieces that were reported at the product's last step have been counted as made already.
+      let reported = 0
       for (const log of await PROCESS_LOGS.all(change, { of: work.wo_no }))
-        told += await finishedIn(change, log, unit)
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - told, 6)))
+        reported += await finishedIn(change, log, unit)
+      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - reported, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
@@ -182,7 +185,22 @@ function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
 }
 
 async function workOf(reading: InCompany, id: number) {
-  return (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
+  const work = (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
+  return (await withMaterials(reading, [work]))[0]!
+}
+
+/** The work orders with what they are to be given. A product's bill may have been entered since they were made. */
+async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[]) {
+  const isUnknown = ({ mats, issued, status }: ChainWorkOrder) =>
+    !mats.length && !issued && WO_STATES[status].open
+  if (!works.some(isUnknown)) return works
+  const needsFor = await needsOf(reading)
+  const known: ChainWorkOrder[] = []
+  for (const work of works) {
+    const line = isUnknown(work) && (await orderOf(reading, work.order_id)).items[work.item]
+    known.push(line ? { ...work, mats: matsOf(needsFor(line, work.qty)) } : work)
+  }
+  return known
 }
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
@@ -191,13 +209,13 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
 }
 
-/** How much of its product a report has finished, in the unit of the order; 0 where nobody can tell it in that. */
+/** How much of its product a report has finished, in the unit of the order; 0 where it can't be converted to that. */
 async function finishedIn(reading: InCompany, log: ProcessLog, ordered: string) {
   const { rt, stepId, seq, step: name, finished, unit } = log
   const routing = await ROUTINGS.get(reading, rt)
   const step = routing && stepMeant(routing, { id: stepId, seq, name })
-  const told = step
+  const converted = step
     ? inOrderUnit({ routing, step }, finished, unit, ordered)
     : inUnit(finished, unit, ordered)
-  return told ?? 0
+  return converted ?? 0
 }

@@ -134,9 +134,9 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   const item = lineServed(order, shipped)
   const line = order.items[item]
   if (!line) return 0
-  const told = await inLineUnit(change, line, shipped)
-  await storeOrder(change, withDelivered(order, item, told))
-  return Math.max(0, round(told - Math.max(0, line.qty - line.delivered_qty), 6))
+  const sent = await inLineUnit(change, line, shipped)
+  await storeOrder(change, withDelivered(order, item, sent))
+  return Math.max(0, round(sent - Math.max(0, line.qty - line.delivered_qty), 6))
 }
 
 /** What is shipped of an order's line, in the line's unit. */

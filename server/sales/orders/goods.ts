@@ -2,13 +2,12 @@
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
-import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { bookStock, type Movement } from '../../warehouse/stock'
-import { freeRowsOf } from '../../warehouse/stock-rows'
-import { takenByDate } from '../../warehouse/taken'
+import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { inStockUnit } from '../../warehouse/stock-units'
+import { warehouseOf } from '../../warehouse/warehouses'
 import { SHIPMENTS } from './records'
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
@@ -27,16 +26,22 @@ interface Wanted {
 }
 
 /**
- * Takes the goods by their dates, else from the warehouse `first`, or refuses the whole action with all that is short. Answers what each has cost, and which share of it came from which warehouse.
+ * Takes the goods by their dates, else from the warehouse `first`, or all from the warehouse `only`. It refuses the whole
+ * action with all that is short. Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
-  first: string,
+  { first, only }: { first: string; only?: string },
   movement: Movement,
 ) {
-  const stock = new Map<string, StockRow[]>()
-  for (const { sku } of wanted) stock.set(sku, stock.get(sku) ?? (await freeRowsOf(change, sku)))
+  const place = only ? `「${(await warehouseOf(change, only)).name}」` : ''
+  const stock = new Map<string, Awaited<ReturnType<typeof usableRowsOf>>>()
+  for (const { sku } of wanted)
+    stock.set(
+      sku,
+      (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only),
+    )
   const totals = new Map<string, { sku: string; name: string; qty: number }>()
   for (const line of wanted) {
     const { sku, name } = line
@@ -45,9 +50,10 @@ export async function takeGoods(
   }
   const short = [...totals.values()].flatMap(({ sku, name, qty }) => {
     const held = heldIn(stock.get(sku))
-    return held < qty ? `${name} 需 ${qty}，现有 ${held}` : []
+    const spoilt = sum(stock.get(sku)!, (row) => row.spoilt)
+    return held < qty ? `${name} 需 ${qty}，现有 ${held}${spoiltNote(spoilt)}` : []
   })
-  if (short.length) refuse(`库存不足：${short.join('；')}`)
+  if (short.length) refuse(`${place}库存不足：${short.join('；')}`)
 
   const lines = []
   for (const { sku, qty } of totals.values())

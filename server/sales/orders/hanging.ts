@@ -10,7 +10,7 @@ import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/coming'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { stockLevels } from '../../warehouse/levels'
+import { usableLevels } from '../../warehouse/levels'
 import { openDemand } from './demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
@@ -22,7 +22,7 @@ dependOn('salesOrder', {
     const [{ materials: needs }, coming, levels] = await Promise.all([
       openDemand(reading, order),
       goodsToCome(reading),
-      stockLevels(reading),
+      usableLevels(reading),
     ])
     const spare = new Map<string, number>()
     const idle = waiting.filter(({ sku, qty }) => {

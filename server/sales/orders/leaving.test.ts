@@ -121,7 +121,6 @@ test('a workshop that fills in no optional field takes ten orders to their payme
   await post('/wms/count/approve', { no: count.no }, 'manager')
   await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 10 } })
   const bill = { product_code: 'CJ', product_name: '车架', sku, mat_name: '', qty: 2, loss_pct: 0 }
-  await post('/cost/bom/save', bill)
 
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
   for (let turn = 1; turn <= 10; turn++) {
@@ -131,8 +130,15 @@ test('a workshop that fills in no optional field takes ten orders to their payme
     const { id: order_id } = await post('/so/save', { ...head, items: [item] })
     await post('/so/to-wo', { order_id })
     const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const made = { wo_id, good_qty: qty, bad_qty: 0 }
+    if (turn === 1) {
+      // The first order is in production when somebody enters what its product takes.
+      await post('/cost/bom/save', bill)
+      expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ need_qty: 20 }])
+      await expect(post('/wo/finish', made)).rejects.toThrow('请先领料')
+    }
     expect(await post('/wo/issue', { wo_id })).toEqual({ issued: 1 })
-    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    await post('/wo/finish', made)
     expect(await post('/so/deliver', { order_id })).toMatchObject({ amount: qty * price })
     const owed = (await get('/ar/list')).list.find(({ bal }: { bal: number }) => bal)
     await post('/ar/receive', { id: owed.id, amount: String(owed.bal), way: '现金', at: dayText() })

@@ -27,7 +27,7 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
-import { stockLevels } from '../../warehouse/levels'
+import { usableLevels } from '../../warehouse/levels'
 import { materialsByCode } from '../../warehouse/materials'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
@@ -192,7 +192,7 @@ async function reckon(
 ): Promise<Reckoning> {
   const materials = await materialsByCode(reading)
   const bills = new Map((await PRODUCT_BILLS.all(reading)).map(({ sku, mat_name }) => [sku, mat_name]))
-  const levels = await stockLevels(reading)
+  const levels = await usableLevels(reading)
   const coming = transit ? await goodsToCome(reading) : undefined
 
   const rows = [...needs].map(([sku, gross]): MaterialRow => {

@@ -63,7 +63,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const customer = await customerOf(change, party)
       const cited = await citedOrder(change, customer, body.order)
       const chained = cited && (await chainOrderOf(change, cited))
-      // What only travels with an order's goods is billed by itself.
+      // Goods that the order doesn't have may travel with it. They are billed by themselves.
       const isBeside = chained && lineServed(chained, { sku, name }) < 0
       const order = isBeside ? undefined : cited
       const amount = round(body.amount)
@@ -73,7 +73,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
       const [cus, wh] = [customer.name, warehouse.name]
-      const { no, left } = await sendOut(change, {
+      const { no, left, beyond } = await sendOut(change, {
         party,
         cus,
         order: order?.id ?? '',
@@ -99,12 +99,12 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
       if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
-      return { no, name, unit, wh, left: left.qty, billers }
+      return { no, name, unit, wh, left: left.qty, billers, beyond: beyond || undefined }
     },
   },
 }
 
-/** Who does what the caller may not. */
+/** The names of those who have the right, where the caller lacks it. */
 async function namesOfOthers(change: Acting, right: Right) {
   if (mayUse(change.session, right)) return undefined
   const others = await whoSeesTo(change, right)
@@ -133,7 +133,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
     await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
   }
-  return { no, left }
+  return { no, left, beyond }
 }
 
 whoWants({

@@ -1,4 +1,7 @@
-/** Which shipments took the goods of a work order, and whose goods a shipment took: also what was left over from another. */
+/**
+ * Finds the shipments that took the goods of a work order, and the work orders whose goods a shipment took. What is
+ * left over from one sales order may leave for another.
+ */
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
 import { originsFor, usersOf } from '../../warehouse/origins'
@@ -13,7 +16,9 @@ const originsOf = async (
   return own.length || !order ? own : originsFor(reading, { usedBy: order, sku, paper: '' })
 }
 
-/** Newest first. Of the order's own shipments, those count that nobody knows to be another work order's goods. */
+/**
+ * Newest first. The order's own shipments are among them, unless their goods are known to come from another work order.
+ */
 export async function shipmentsWith(
   reading: InCompany,
   { order = '', wo = '' }: { order?: string; wo?: string },

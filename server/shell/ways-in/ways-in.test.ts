@@ -71,19 +71,21 @@ describe('a code', () => {
 
   test('reaches its phone, also while a stranger asks for codes and guesses at them from another network', async () => {
     const phone = PHONES.staff
+    let asked = 0
     const stranger = async (path: string, payload: object) =>
       (
         await app.fastify.inject({
           method: 'POST',
           url: `/api/auth/${path}`,
-          remoteAddress: '203.0.113.7',
+          // One connection has many of these networks.
+          remoteAddress: `2001:db8:7:${asked}::1`,
           payload,
         })
       ).json()
-    const guess = (code: string) => stranger('login', { loginType: 'sms', phone, code, ...device })
-    for (let asked = 0; asked < 10; asked++) {
+    const guess = () => stranger('login', { loginType: 'sms', phone, code: '000000', ...device })
+    for (; asked < 10; asked++) {
       expect(await stranger('sendcode', { phone })).toMatchObject({ ok: true })
-      for (let tried = 0; tried < 6; tried++) await guess('000000')
+      await Promise.all(Array.from({ length: 25 }, guess))
       minutesLater(1.1)
     }
     expect((await stranger('sendcode', { phone })).msg).toContain('尝试次数过多')

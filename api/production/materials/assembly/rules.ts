@@ -76,9 +76,9 @@ export function readParts(text: string): Part[] {
 export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
 
 /**
- * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store and
- * all others in the raw store. Parts that draw on one row are enough only when it holds all that they need together. One
- * that is `unfit` lies there in a unit in which nobody can tell the need.
+ * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store and all
+ * others in the raw store. Parts that draw on one row are enough only when it holds all that they need together. A part
+ * is `unfit` where its need can't be converted to the unit of its row.
  */
 export function assemblyNeeds(
   parts: readonly Part[],

@@ -65,7 +65,7 @@ export function semiCostOf(
   }
 }
 
-/** What was typed into the routing editor has no code, and is told by its name. */
+/** Goods that were typed into the routing editor have no code, and are known by their name. */
 function putsOut({ outSku, outName, outQty }: RoutingStep, { sku, name }: Known) {
   return outQty > 0 && (sku && outSku ? outSku === sku : outName === name)
 }
@@ -77,7 +77,9 @@ function byCodeOrName<Entry extends Known>(entries: readonly Entry[], { sku, nam
 /** `price` is that of one `unit`, which weighs `kg`. */
 type Priced = Known & { price?: number; unit?: string; kg?: number }
 
-/** The price of a material in the unit in which it is used; 0 when the list lacks it, or can't tell it in that. */
+/**
+ * The price of a material in the unit in which it is used; 0 when the list lacks it, or its unit can't be converted.
+ */
 export function listedPrice(
   prices: readonly Priced[],
   { unit: used, ...material }: Known & { unit: string },
@@ -109,7 +111,7 @@ export function goodsCost(
   for (const part of partsOf(good, routing)) {
     const made = byCodeOrName(register, part)
     const price = made?.cost || listedPrice(prices, part)
-    // What is bought is none, whatever it is called.
+    // What the price list has is bought, and so isn't semi-finished, whatever it is called.
     const isSemi = made || (matKind(part.name) === '半成品' && !byCodeOrName(prices, part))
     const lines = isSemi ? semi : aux
     lines.push({ ...part, price, total: price * part.per })

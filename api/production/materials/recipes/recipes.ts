@@ -1,6 +1,7 @@
 /** Recipes, and the pick of all that a work order's products need. */
+import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
-import type { ByNumber } from '../../../schemas'
+import { ByNumber, Text } from '../../../schemas'
 import type { WorkOrder } from '../../orders/work-orders'
 import type { Goods } from '../assembly/line-side'
 
@@ -34,6 +35,9 @@ export interface PickNeed extends Goods {
   loc?: string
 }
 
+/** `wh` is the store that gives it all; without it, each material comes from whichever has it. */
+export const RecipePick = Type.Object({ ...ByNumber.properties, wh: Type.Optional(Text('仓库', 20)) })
+
 export interface RecipesApi {
   'GET /bom/recipes': { data: ListedRecipe[] }
   /** `?no=`: a work order with the recipe of its products; null when there is no such work order. */
@@ -45,5 +49,5 @@ export interface RecipesApi {
     } | null
   }
   /** Moves all that the work order still needs by its recipe from the raw store to the line-side store, or nothing. */
-  'POST /bom/pick': { body: ByNumber; data: { pick: Stored<'picks'>; st: WorkOrder['st'] } }
+  'POST /bom/pick': { body: Static<typeof RecipePick>; data: { pick: Stored<'picks'>; st: WorkOrder['st'] } }
 }

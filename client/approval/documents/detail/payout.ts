@@ -19,8 +19,8 @@ export function askPayProof(
   const wages = String(vals['实发合计']).replace(/[¥,]/g, '')
   const due = Number(vals['报销金额'] || vals['金额'] || wages) || 0
   const proof = form({
-    amt: field.number('实付金额', { value: payProof?.amt ?? due }),
-    date: field.date('打款日期', { value: ymd() }),
+    amt: field.amount('实付金额', { value: payProof?.amt ?? due }),
+    date: field.date('打款日期', { value: ymd(), required: true }),
     way: field.select('付款方式', ['银行转账', '网银支付', '现金', '微信/支付宝'], {
       value: '银行转账',
       none: false,
@@ -33,9 +33,10 @@ export function askPayProof(
     const { amt = 0, date, way = '银行转账', serial, imgs } = proof.draft
     if (!imgs.length) return toast('请上传打款凭证截图', false)
     if (amt <= 0) return toast('请填写实付金额', false)
+    if (!date) return toast('请选择打款日期', false)
     const question = `实付金额 ¥${fmt(amt)} 高于应打款 ¥${fmt(due)}，确认按此金额打款？`
     if (due && amt > due && !(await ask(question))) return undefined
-    return pay({ amt, date: date || ymd(), way, serial, imgs }, close)
+    return pay({ amt, date, way, serial, imgs }, close)
   }
 
   sheet(

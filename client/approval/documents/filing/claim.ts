@@ -97,7 +97,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
   const entry = form(
     {
       no: field.text('发票号码', { required: true, hint: '8 或 20 位', max: 40 }),
-      amt: field.number('发票金额', { required: true, hint: '0' }),
+      amt: field.amount('发票金额', { required: true, hint: '0' }),
       date: field.date('开票日期', { required: true, value: dayText() }),
       imgs: field.photos('发票照片', { required: true, max: 5, camera: true }),
     },
@@ -134,7 +134,7 @@ type NoInvoice = ReturnType<typeof noInvoiceForm>
 const noInvoiceForm = () =>
   form({
     reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
-    amt: field.number('无票金额', { required: true, hint: '0' }),
+    amt: field.amount('无票金额', { required: true, hint: '0' }),
     memo: field.text('情况说明（必填）', {
       lines: 3,
       max: 1000,

@@ -196,13 +196,14 @@ function conditionRow(editing: Editing, row: Condition, remove: () => void) {
 
 async function saveNode({ design, at, stored, node }: Editing) {
   const { mode, users } = node
+  if (!node.name.trim()) return say('请填写节点名称')
   if (!users.length && !isFoundLater(stored)) return say('请至少选择 1 名人员')
   if (mode === '单人' && users.length > 1)
     return say('单人模式只能选 1 人\n多人请选择「多人会签」或「多人或签」')
   const bconds = filledConditions(node.bconds)
   const edited: FlowNode = {
     ...node,
-    name: node.name.trim() || stored.name,
+    name: node.name.trim(),
     atype: users.length ? undefined : node.atype,
     conds: filledConditions(node.conds),
     bconds,

@@ -51,10 +51,12 @@ export async function vCondMgr() {
   function saveConditions() {
     const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, cond: stored }) => {
       const { field, val, ...rest } = entered.get(type)!
-      const number = val === stored?.val ? val : typedNumber(String(val))
-      const cond = { ...rest, field: field.trim() || stored?.field || '金额', val: number }
+      const number = val === stored?.val ? val : typedNumber(String(val).trim() || '—')
+      const cond = { ...rest, field: field.trim(), val: number }
       return { type, was: { cond: stored }, now: { cond } }
     })
+    const unnamed = flows.find(({ now }) => !now.cond.field)
+    if (unnamed) return say(`「${unnamed.type}」请填写条件字段`)
     const wrong = flows.find(({ now }) => Number.isNaN(now.cond.val))
     if (wrong) return say(`「${wrong.type}」的阈值请填数字`)
     const request = apiPost('/approval/flow/conds', { flows })

@@ -49,7 +49,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
           price: price ?? 0,
           orig_price,
           stock,
-          // Nobody has said that it costs nothing.
+          // A new product without a price doesn't go on sale.
           ...(product ? {} : { status: Number(price !== undefined) }),
         }),
       )
@@ -139,11 +139,11 @@ function productForm(categories: () => Category[], product?: Product) {
   return form({
     cat_id: field.select('分类', choices, { value: product?.cat_id ?? 0, none: false }),
     name: field.text('商品名', { value: product?.name, required: true, max: 200 }),
-    price: field.number('售价', {
+    price: field.amount('售价', {
       value: product?.status ? product.price : product?.price || undefined,
       min: 0,
     }),
-    orig_price: field.number('原价(可选)', { value: product?.orig_price || undefined, min: 0 }),
+    orig_price: field.amount('原价(可选)', { value: product?.orig_price || undefined, min: 0 }),
     stock: field.number('库存(-1无限)', { value: product?.stock, min: UNLIMITED, whole: true }),
     img: pictureField('图片地址', product?.img),
     descr: field.text('描述', { value: product?.descr, max: 2000 }),

@@ -58,15 +58,20 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
 function shopForm(shop: Partial<Shop>) {
   return form({
     name: field.text('店名', { value: shop.name, required: true, max: 60 }),
-    slug: field.text('网址标识（英文/数字）', { value: shop.slug, note: '/shop/标识', max: 40 }),
+    slug: field.text('网址标识（英文/数字）', {
+      value: shop.slug,
+      required: shop.slug !== undefined,
+      note: shop.slug ? '/shop/标识' : '/shop/标识，不填则自动生成',
+      max: 40,
+    }),
     logo: pictureField('Logo 地址', shop.logo),
     cover: pictureField('封面大图地址', shop.cover),
     intro: field.text('店铺简介', { value: shop.intro, lines: 2, max: 500 }),
     phone: field.text('联系电话', { value: shop.phone, as: 'tel', max: 30 }),
     hours: field.text('营业时间', { value: shop.hours, hint: '如 9:00-21:00', max: 100 }),
     address: field.text('门店地址', { value: shop.address, max: 200 }),
-    delivery_fee: field.number('配送费', { value: shop.delivery_fee || undefined, min: 0 }),
-    min_order: field.number('起送价', { value: shop.min_order || undefined, min: 0 }),
+    delivery_fee: field.amount('配送费', { value: shop.delivery_fee || undefined, min: 0 }),
+    min_order: field.amount('起送价', { value: shop.min_order || undefined, min: 0 }),
     delivery_range: field.text('配送范围', { value: shop.delivery_range, hint: '如 3公里内', max: 100 }),
     theme: field.select('店铺风格', THEMES, { value: shop.theme ?? 'orange', required: true }),
   })

@@ -44,7 +44,13 @@ export async function vEquipEdit(id: string) {
       max: 40,
     }),
     y: field.text('投产年份', { value: device?.y ?? dayText().slice(0, 4), keys: 'numeric', max: 10 }),
-    cycle: field.number('点检周期（天）', { value: device?.cycle ?? 7, min: 0, max: 3650, whole: true }),
+    cycle: field.number('点检周期（天）', {
+      value: device?.cycle ?? 7,
+      min: 1,
+      max: 3650,
+      whole: true,
+      required: true,
+    }),
     // A status that the form can't set, such as a fault, stays unless another is chosen.
     st: field.select('初始状态', SET_BY_HAND, {
       value: device ? SET_BY_HAND.find((st) => st === device.st) : '待机',
@@ -52,10 +58,10 @@ export async function vEquipEdit(id: string) {
     }),
   } satisfies Record<keyof DeviceForm, unknown>)
   const body = () =>
-    entry.body(device && { id }, ({ kw = 0, val = 0, cycle = 0, st, ...rest }) => {
+    entry.body(device && { id }, ({ kw = 0, val = 0, st, ...rest }) => {
       const line = device && rest.line === shownLine ? device.line : rest.line
       // The form shows no status that it can't set, so leaving it means keeping it.
-      return { ...rest, kw, cycle, line, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
+      return { ...rest, kw, line, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
     })
   const view = entry.view(device ? '保存修改' : '确认新增', async ({ name, line }) => {
     if (line !== shownLine && !(await isLineMeant(line))) return

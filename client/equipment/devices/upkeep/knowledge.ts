@@ -77,7 +77,7 @@ function entryRow(entry: Entry) {
   return row({
     title: fault,
     mark: tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'green'),
-    text: [cat, `原因：${cause}`, `方案：${solution}`],
+    text: [cat, `原因：${cause || '待补充'}`, `方案：${solution || '待补充'}`],
     buttons: may('device.edit') && [
       button('✏️ 编辑', () => editEntry(entry), 'small'),
       button('🗑 删除', () => deleteEntry(entry), 'small danger'),
@@ -98,7 +98,7 @@ async function editEntry({ id, cat, fault, cause, solution }: Entry) {
   for (const [name, label] of ASKED) {
     const answer = await askText(label, now[name])
     if (answer === null) return
-    now[name] = answer.trim() || now[name]
+    now[name] = answer.trim()
   }
   await act(apiPost('/device/knowledge/save', { id, ...editOf<typeof now>(before, now) }))
 }

@@ -54,7 +54,7 @@ export async function vFixAssign(id: string) {
   )
   const assignment = form({
     person: personField('维修人', repair.assigneeId, { isAsked: true }),
-    estH: field.number('预计工时（小时）', { value: repair.estH || 2, min: 0 }),
+    estH: field.number('预计工时（小时）', { value: repair.estH ?? 2, min: 0 }),
     sku: field.select('领用备件', parts, { none: '— 不使用备件 —' }),
     qty: field.number('备件数量', { value: 1, min: 0 }),
   })

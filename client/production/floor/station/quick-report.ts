@@ -105,8 +105,8 @@ function workForm(loaded: Loaded, page: Page) {
 
 /**
  * How much of each material the work needs, as far as that is known, and what of it needn't come from the stock: it was
- * picked for the work order, or issued to the worker. `wanted` is the standard until anything was reported. What goes by
- * hours that nobody has told is then left to the user.
+ * picked for the work order, or issued to the worker. `wanted` is the standard until anything was reported. What is
+ * used by the hour is then left to the user, until the hours are entered.
  */
 function cover({ station, orders }: Loaded, { draft }: Work) {
   const { ins } = station.step

@@ -161,7 +161,7 @@ export async function vSemiIn() {
   )
   const semis = [...semiChoices(), ['', '＋ 其他半成品（手工填写）'] as const]
   const orders = workOrders.map((order) => [order.no, titleLine(order)] as const)
-  const usualNote = (at: number) => (steps[at] ? `${steps[at].step.name}工序产出` : '')
+  const usualNote = (at: number) => (steps[at] ? `${steps[at].step.name}工序产出` : '生产产出')
   const isOther = (): boolean => !output.draft.sku
 
   // The note follows the step until the user has written one of their own.
@@ -173,7 +173,7 @@ export async function vSemiIn() {
       }),
     },
     ({ step = 0 }) => {
-      if ([offered, ''].includes(output.draft.note)) output.set({ note: (offered = usualNote(step)) })
+      if (output.draft.note === offered) output.set({ note: (offered = usualNote(step)) })
       draw()
     },
   )

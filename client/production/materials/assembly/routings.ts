@@ -29,6 +29,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
 import { firstOf } from '../../orders/pieces'
 import { isTouched } from '../../structure/pieces'
@@ -85,8 +86,8 @@ export async function vAsmEdit(code: string) {
 
   const general = form({
     prod: firstOf('成品', goodsChoices(goods)),
-    speed: field.number('组装速度 件/小时', { value: routing?.speed ?? 1000 }),
-    base: field.number('基准量', { value: routing?.base ?? 100, min: 0 }),
+    speed: field.number('组装速度 件/小时', { value: routing?.speed ?? 1000, above: 0, required: true }),
+    base: field.number('基准量', { value: routing?.base ?? 100, above: 0, required: true }),
   })
   if (routing) general.set({ prod: routing.prod })
   const steps = routing ? routing.steps.map((step) => stepForm(step)) : [stepForm()]
@@ -94,7 +95,7 @@ export async function vAsmEdit(code: string) {
   const editor = new Editor()
 
   const save = () =>
-    general.submit(async ({ prod, speed = 0, base = 0 }) => {
+    general.submit(async ({ prod, speed, base }) => {
       const entries: StepEntry[] = []
       for (const step of steps) {
         const values = await step.complete()
@@ -164,13 +165,17 @@ function stepForm(step: Partial<AssemblyStep> = { labor: { n: 1 } }) {
     }),
     energy: field.select('能耗', energies, { value: energy?.type as EnergyType | undefined, none: '无能耗' }),
     rate: figure('耗量', energy?.rate),
-    price: figure('单价', energy?.price),
+    price: field.number('单价', { value: energy?.price || undefined, hint: '单价', above: 0 }),
     kw: figure('电机kW', motor?.kw),
-    motors: figure('台数', motor?.n),
+    motors: field.number('台数', { value: motor?.n ?? 1, above: 0, required: true }),
     flow: figure('风量m³/h', fan?.flow),
     desc: field.text('工序说明', { value: desc, hint: '工序说明（可选）', max: 200 }),
   }
-  return Object.assign(form(fields), { parts })
+  const proposePrice = usualPrices(energy?.type)
+  const entry = form(fields, (draft) =>
+    proposePrice(draft.energy, draft.price, (price) => entry.set({ price })),
+  )
+  return Object.assign(entry, { parts })
 }
 
 function entryOf(values: StepForm['draft'], before: readonly Part[]): StepEntry {

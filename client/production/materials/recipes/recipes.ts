@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
-import type { ListedRecipe, Recipe } from '../../../../api/production/materials/recipes/recipes'
+import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
 import { button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/figures'
@@ -17,7 +17,9 @@ import { c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
+import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
+import { whOf } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/pieces'
 import {
   costText,
@@ -168,7 +170,7 @@ export async function vPickBOM(no: string) {
         : left
           ? ifMay(
               'mes.edit',
-              button(`一键领料（${left} 项）`, () => pickAll(no, left), 'main'),
+              button(`一键领料（${left} 项）`, () => pickAll(no, needs), 'main'),
             )
           : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
       notes(
@@ -182,10 +184,14 @@ export async function vPickBOM(no: string) {
   )
 }
 
-async function pickAll(no: string, items: number) {
-  if (!(await ask(`按 BOM 领料 ${items} 项？\n将扣减原料仓库存并生成领料单`))) return
+async function pickAll(no: string, needs: readonly PickNeed[]) {
+  const open = needs.filter(({ need }) => need)
+  const wh = await askStoreOf(open.map(({ sku }) => sku))
+  if (wh === undefined) return
+  if (!(await ask(`按 BOM 领料 ${open.length} 项？\n将扣减${wh ? whOf(wh).name : '原料仓'}库存并生成领料单`)))
+    return
   const isPicked = await here(
-    saved(apiPost('/bom/pick', { no }), {
+    saved(apiPost('/bom/pick', { no, wh }), {
       alert: true,
       done({ pick, st }) {
         const lines = pick.items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)

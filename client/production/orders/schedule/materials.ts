@@ -114,13 +114,14 @@ function openMaterialForm() {
   sheet('＋ 新增物料', (box) =>
     entry.view('新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }) => {
       if (!name) return toast('请填写物料名称', false)
-      const figures = { stock: Math.trunc(stock), warn: Math.trunc(warn), price: Math.trunc(price) }
       LOCAL_MATERIALS.push({
         no: nextNo(LOCAL_MATERIALS),
         name,
         cat,
         unit: unit || '个',
-        ...figures,
+        stock,
+        warn,
+        price,
         spec: '',
         note,
       })
@@ -140,7 +141,7 @@ function openMovementForm(material: LocalMaterial, type: Movement['type']) {
   })
   sheet(`${sign} ${way} · ${material.name}`, (box) =>
     entry.view(`确认${way}`, (values) => {
-      const qty = Math.trunc(values.qty ?? 0)
+      const { qty = 0 } = values
       if (qty <= 0) return toast('请输入数量', false)
       const held = LOCAL_MATERIALS.now(material)
       if (!held) return toast(GONE, false)
@@ -156,7 +157,7 @@ function openMovementForm(material: LocalMaterial, type: Movement['type']) {
 async function editWarning(material: LocalMaterial) {
   const answer = await here(askText('修改预警值(≤):', String(material.warn)))
   if (!answer?.trim()) return
-  const warn = Math.trunc(typedNumber(answer))
+  const warn = typedNumber(answer)
   if (!Number.isFinite(warn)) return toast('预警值请填数字', false)
   const held = LOCAL_MATERIALS.now(material)
   if (!held) return toast(GONE, false)

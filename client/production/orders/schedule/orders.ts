@@ -43,7 +43,7 @@ export async function openOrderForm(changed: Changed) {
   await here(loadLists(DEVICES))
   const entry = form({
     product: field.text('产品名称 *', { hint: worded('如 精装画册 A4'), max: 60 }),
-    qty: field.number('数量 *', { hint: '如 20000' }),
+    qty: field.number('数量 *', { hint: '如 20000', whole: true }),
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
@@ -66,7 +66,7 @@ export async function openOrderForm(changed: Changed) {
   sheet('＋ 新建生产工单', (box) =>
     entry.view('创建工单', ({ qty, mat = '', ...values }) => {
       if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
-      return finish(box, changed, addOrder({ ...values, qty: Math.trunc(qty), mat }), '工单已创建')
+      return finish(box, changed, addOrder({ ...values, qty, mat }), '工单已创建')
     }),
   )
 }

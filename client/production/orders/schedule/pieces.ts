@@ -30,8 +30,8 @@ export const TOO_MANY = '数量无效或超出库存'
 export async function askQuantity(question: string, held: { qty: number }, preset = '') {
   const answer = await askText(question, preset)
   if (!answer?.trim()) return undefined
-  const qty = Math.trunc(typedNumber(answer))
-  if (qty > 0 && qty <= held.qty) return qty
+  const qty = typedNumber(answer)
+  if (Number.isInteger(qty) && qty > 0 && qty <= held.qty) return qty
   toast(TOO_MANY, false)
   return undefined
 }

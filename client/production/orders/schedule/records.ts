@@ -2,6 +2,7 @@
  * The planner's own schedule and its three small stores. They stay on this device, and never touch the company's work
  * orders, materials or stock.
  */
+import { sum } from '../../../../api/money'
 import { ymd } from '../../../kit/dates'
 import { companyKey, device } from '../../../shell/storage/device'
 import { keep, type KeptList } from '../../../shell/storage/lists'
@@ -38,7 +39,7 @@ export const nextNo = (list: readonly { no: number }[]) =>
 
 /** Changes a material's stock and logs the movement. The caller has checked the quantity, and saves. */
 export function moveMaterial(material: LocalMaterial, type: Movement['type'], qty: number, note: string) {
-  material.stock += type === 'in' ? qty : -qty
+  material.stock = sum([material.stock, type === 'in' ? qty : -qty])
   LOCAL_MOVEMENTS.unshift({
     no: nextNo(LOCAL_MOVEMENTS),
     name: material.name,

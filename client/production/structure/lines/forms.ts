@@ -55,19 +55,19 @@ export async function vLineEdit(id: string) {
   const before = lineOf(id)
   if (!before) return gone('产线')
   const line = form({
-    name: field.text('产线名称', { value: before.name, max: 40 }),
+    name: field.text('产线名称', { value: before.name, required: '请输入产线名称', max: 40 }),
     machines: field.text(worded('配置机台'), { value: before.machines.join(',') }),
     leader: leaderField(before.leader),
-    cap: field.number('日产能', { value: before.cap }),
+    cap: field.number('日产能', { value: before.cap, min: 0, required: '请输入日产能' }),
   })
   const back = () => show('vLineDetail', id)
   const save = line.view('保存修改', ({ name }) => {
-    const edit = line.edit(({ machines, leader, cap = 0, ...values }) => {
-      return { ...values, cap, leader: leaderOf(leader, before.leader), machines: machinesOf(machines) }
+    const edit = line.edit(({ machines, leader, ...values }) => {
+      return { ...values, leader: leaderOf(leader, before.leader), machines: machinesOf(machines) }
     })
     return saved(apiPost('/line/edit', { id, ...edit }), {
       alert: true,
-      done: `已保存\n${name || before.name}`,
+      done: `已保存\n${name}`,
       next: back,
     })
   })

@@ -139,7 +139,10 @@ export async function vLnEdit(id = '') {
       required: true,
       max: 40,
     }),
-    wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
+    wsId: field.select('所属车间', workshops, {
+      value: before?.wsId ?? WORKSHOPS[0]?.id,
+      required: WORKSHOPS.length > 0,
+    }),
     type: field.text('产线类型', { value: before?.type, hint: worded('如 印刷 / 烫金 / 模切'), max: 40 }),
     leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),
     members: field.text('人员（逗号分隔）', {

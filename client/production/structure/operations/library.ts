@@ -97,7 +97,7 @@ async function operationDialog(before?: StandardOperation) {
         max: 40,
       }),
       wage_type: field.select('计薪方式', modes, { value: before?.wage_type ?? 'piece', required: true }),
-      unit: field.text('单位', { value: before?.unit ?? '件', max: 20 }),
+      unit: field.text('单位', { value: before?.unit ?? '件', required: '请填单位', max: 20 }),
       wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
     },
     ({ name }) => {

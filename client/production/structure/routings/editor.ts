@@ -44,8 +44,8 @@ export async function vRtEdit(code = '') {
       required: true,
       max: 100,
     }),
-    base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
-    unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20 }),
+    base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0, required: true }),
+    unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20, required: true }),
   })
   const shown = (before?.steps ?? []).map(withNames)
   let cards = shown.map((step, at) => stepCard(at + 1, step))
@@ -64,8 +64,7 @@ export async function vRtEdit(code = '') {
   }
 
   const saveRouting = () =>
-    product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
-      const unit = typedUnit || USUAL_UNIT
+    product.submit(async ({ prod, base, unit }) => {
       const entered: RoutingForm['steps'] = []
       const kindOfInput = (name: string) =>
         entered.some(({ outName }) => outName === name) ? '半成品' : kindOf({ name }, WSTOCK)

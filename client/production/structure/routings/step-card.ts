@@ -10,6 +10,7 @@ import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { usualPrices } from '../../energy-price'
 import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
 import { inTrade, worded } from '../../../shell/industry-words'
 
@@ -52,15 +53,19 @@ const INPUT_SAMPLE = inTrade(
 export function stepCard(number: number, before?: RoutingStep): StepCard {
   const parts: Parts = new Set()
   const hasOutput = (): boolean => step.draft.outKind !== 'none'
-  const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))
+  const proposePrice = usualPrices(before?.energy?.type)
+  const step = form(fieldsOf(before, hasOutput), ({ energyType, energyPrice }) => {
+    proposePrice(energyType, energyPrice, (usual) => step.set({ energyPrice: usual }))
+    parts.forEach((draw) => draw())
+  })
   const following = (view: () => View) => part(view, parts)
 
   function estimateEnergy() {
     const { kw, motors } = step.draft
     if (!kw) return toast('请先填电机功率', false)
-    const kwh = estimatedKwh(kw, motors || 1)
+    const kwh = estimatedKwh(kw, motors ?? 1)
     step.set({ energyType: '电', energyRate: kwh, energyPrice: ENERGY_PRICE.电 })
-    toast(`已按 ${kw}kW×${motors || 1}台×85% = ${kwh} kWh/小时 填入`)
+    toast(`已按 ${kw}kW×${motors ?? 1}台×85% = ${kwh} kWh/小时 填入`)
   }
 
   const materials = () =>
@@ -130,7 +135,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
     field.number(label, { value: value || undefined, hint, min: 0 })
   return {
     name: field.text('工序名', { value: step.name, hint: worded('工序名 如 印刷'), max: 40 }),
-    yield: figure('良率%', step.yield || 100),
+    yield: field.number('良率%', { value: step.yield ?? 100, above: 0, max: 100, required: true }),
     outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
       value: step.outKind ?? 'none',
       none: false,
@@ -146,7 +151,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
     }),
     energyType: field.select<string>('能耗类型', ENERGY_TYPES, { value: step.energy?.type, none: '无能耗' }),
     energyRate: figure('每小时耗量', step.energy?.rate),
-    energyPrice: figure('能耗单价', step.energy?.price, '单价'),
+    energyPrice: field.number('能耗单价', { value: step.energy?.price || undefined, hint: '单价', above: 0 }),
     workMode: field.one('④ 作业方式', ['自动', '人工', '人工+自动'], {
       value: step.workMode ?? '人工+自动',
       required: true,
@@ -154,10 +159,15 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
     speed: figure('每小时产能', step.speed, '如 12000'),
     speedUnit: field.select('产能单位', SPEED_UNITS, { value: step.speedUnit ?? USUAL_SPEED, none: false }),
     kw: figure('电机功率 kW', step.motor?.kw, '如 45'),
-    motors: figure('电机台数', step.motor?.n, '如 2'),
+    motors: field.number('电机台数', { value: step.motor?.n ?? 1, above: 0, required: true }),
     flow: figure('风机风量 m³/h', step.fan?.flow, '如 3000'),
     crew: figure('定员人数', step.labor?.n, '如 2'),
-    maxWorkers: field.number('在岗上限', { value: step.maxWorkers ?? 1, hint: '如 1', min: 0, whole: true }),
+    maxWorkers: field.number('在岗上限', {
+      value: step.maxWorkers ?? 1,
+      min: 1,
+      whole: true,
+      required: true,
+    }),
     mode: field.select('计价方式', ['计件', '计时'], { value: step.mode ?? '计件', none: false }),
     rate: figure('单价/时薪', step.rate),
     stdH: figure('标准工时', step.stdH),

@@ -56,7 +56,7 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
   if (!file) return
   const { contract, partyTerm } = file
   const terms = form({
-    ...termsFields({ ...contract, term: contract.term || partyTerm }),
+    ...termsFields({ ...contract, term: contract.term ?? partyTerm }),
     st: field.one('状态', CONTRACT_CHOICES, { value: contract.st, required: true }),
   })
   c(
@@ -94,7 +94,7 @@ function termsFields(
       held.party,
       () => html`<b>${held.partyName}</b>`,
     ),
-    amount: field.number('合同金额（元）', {
+    amount: field.amount('合同金额（元）', {
       value: held.amount,
       hint: hints.amount,
       required: noAmount,

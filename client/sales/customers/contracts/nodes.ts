@@ -78,7 +78,7 @@ async function addNode({ id: contract }: Contract, reload: () => unknown) {
       max: 100,
     }),
     dueDate: field.date('日期', { required: '请选日期' }),
-    amount: field.number('金额', { hint: '关联金额（可选）', min: 0 }),
+    amount: field.amount('金额', { hint: '关联金额（可选）', min: 0 }),
     owner: field.text('负责人', {
       hint: '负责人（可选）',
       note: '节点逾期时提醒负责人',

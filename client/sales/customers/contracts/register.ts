@@ -108,8 +108,8 @@ function vContractNewDlg() {
       REGISTER_TYPES.map((type) => [type, worded(type)] as const),
       { value: REGISTER_TYPES[0], required: true },
     ),
-    amt: field.number('金额(元)', { hint: '0', min: 0 }),
-    sign: field.text('签订日', { hint: '11-10', max: 20 }),
+    amt: field.amount('金额(元)', { hint: '0', min: 0 }),
+    sign: field.text('签订日', { value: ymd(), hint: '11-10', max: 20 }),
     due: field.text('到期日', { hint: '12-20', max: 20 }),
     note: field.text('备注', { hint: '可选', max: 200 }),
   })
@@ -123,8 +123,8 @@ function vContractNewDlg() {
           no,
           code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
           cus: cus || '-',
-          amt: Math.trunc(amt),
-          sign: sign || ymd(),
+          amt,
+          sign,
           due: due || '暂无',
           st: '执行中',
         })

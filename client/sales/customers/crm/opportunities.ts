@@ -90,7 +90,7 @@ export async function editOpportunity(
       max: 100,
     }),
     customer_id: field.select('客户', () => customers, { value: customer || undefined, none: '（不关联）' }),
-    amount: field.number('金额', { value: held?.amount, min: 0 }),
+    amount: field.amount('金额', { value: held?.amount, min: 0 }),
     stage: field.select('阶段', stages, { value: held?.stage ?? 'contact', required: true }),
     expect_date: field.date('预计成交日', { value: held?.expect_date }),
     remark: field.text('备注', { value: held?.remark, max: 500 }),

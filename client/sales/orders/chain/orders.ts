@@ -78,7 +78,7 @@ async function newOrder(reload: Reload) {
   const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
     customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
-    order_date: field.date('下单日', { value: ymd() }),
+    order_date: field.date('下单日', { value: ymd(), required: true }),
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
     qty: field.number('数量', { required: INCOMPLETE, above: 0 }),
@@ -181,7 +181,7 @@ function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
       const message = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
       return [
         message,
-        again && `${fmt(again)} 的成品已被其他订单发走，请重新生产`,
+        again && `${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产`,
         moving && `在途 ${moving}，到货后再发`,
       ]
         .filter(Boolean)

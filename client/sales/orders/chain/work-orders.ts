@@ -18,6 +18,7 @@ import { loadLists } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
 import { loaded, over, type Reload } from '../pieces'
 
@@ -70,8 +71,11 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
   ]
 }
 
-function issueMaterials(wo_id: number, next: Reload) {
-  return saved(apiPost('/wo/issue', { wo_id }), {
+async function issueMaterials(wo_id: number, next: Reload) {
+  const detail = await loaded(apiGet(`/wo/detail?id=${wo_id}`))
+  const wh = detail && (await askStoreOf(detail.mats.map(({ sku }) => sku)))
+  if (wh === undefined) return undefined
+  return saved(apiPost('/wo/issue', { wo_id, wh }), {
     done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
     failed: '领料失败',
     next,

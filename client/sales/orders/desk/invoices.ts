@@ -175,15 +175,17 @@ export async function vInvNew() {
           none: '不关联订单',
         },
       ),
-      amt: field.number('不含税金额（元）', { value: offered, required: '请输入金额', above: 0 }),
+      amt: field.amount('不含税金额（元）', { value: offered, required: '请输入金额', above: 0 }),
       taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
-      title: field.text('发票抬头', { max: 100 }),
+      title: field.text('发票抬头', { value: customers[0]?.title, required: true, max: 100 }),
     },
     ({ party, order, taxRate, amt }) => {
       const next = proposed(order, taxRate)
       // What the user has typed stays.
       if (next !== offered && amt === offered) entry.set({ amt: (offered = next) })
       if (party === chosen) return
+      const titleOf = (id?: string) => customers.find((customer) => customer.id === id)?.title ?? ''
+      if (entry.draft.title === titleOf(chosen)) entry.set({ title: titleOf(party) })
       chosen = party
       void offerOrdersOf(party, (own) => {
         orders = own

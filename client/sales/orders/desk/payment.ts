@@ -21,13 +21,13 @@ export async function vPayNew(party?: string) {
   const [customers] = await ready([], loadCustomerNames())
   const entry = form({
     party: customerField(customers, party),
-    amount: field.number('回款金额（元）', {
+    amount: field.amount('回款金额（元）', {
       hint: '请输入金额',
       required: NO_AMOUNT,
       check: (amount) => amount <= 0 && NO_AMOUNT,
     }),
     way: field.select('回款方式', PAY_WAYS, { value: '银行转账', required: true }),
-    at: field.date('日期', { value: ymd() }),
+    at: field.date('日期', { value: ymd(), required: true }),
     note: field.text('说明', { hint: '如 订单 A2026112401 首款 30%', max: 200 }),
   })
   const view = entry.view('确认登记', (payment) => {

@@ -104,7 +104,7 @@ function reminder(line: Line) {
   })
 }
 
-/** Who only owes older bills has ordered nothing of which a share could be paid. */
+/** The share of its orders that a customer has paid; none for one that only owes older bills. */
 const rateOf = ({ ordered, rate }: Pick<Line, 'ordered' | 'rate'>) => (ordered ? `${rate}%` : '—')
 
 async function exportReconciliation(lines: Line[]) {

@@ -1,12 +1,15 @@
 /** A shipment out of a finished-goods warehouse. */
 import { nothing } from 'lit-html'
 import type { Rejected } from '../../../../api/equipment/quality'
+import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
 import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/desk'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
+import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
+import { fmt } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
@@ -27,12 +30,14 @@ import {
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { customerField, offerOrdersOf, toHub } from '../pieces'
+import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
 import { askWhich } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/in-sight'
 
 interface Shipping {
+  customers: CustomerName[]
   /** Those of the chosen customer. */
   orders: CustomerOrder[]
   /** What the lists of orders and of locations were last filled for. */
@@ -52,8 +57,8 @@ export async function vShipNew() {
     newestIn('shipments'),
   )
   const chosen = { party: customers[0]?.id, whId: goodsStores()[0]?.id }
-  const shipping: Shipping = { orders, chosen, shownQuantity: '' }
-  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, customers), (draft) =>
+  const shipping: Shipping = { customers, orders, chosen, shownQuantity: '' }
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping), (draft) =>
     followChoices(shipping, entry, draft),
   )
   const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
@@ -78,8 +83,8 @@ export async function vShipNew() {
   )
 }
 
-const shipmentFields = (shipping: Shipping, customers: CustomerName[]) => ({
-  party: customerField(customers),
+const shipmentFields = (shipping: Shipping) => ({
+  party: customerField(shipping.customers),
   order: field.select(
     '关联订单',
     () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
@@ -104,7 +109,7 @@ const shipmentFields = (shipping: Shipping, customers: CustomerName[]) => ({
     required: '请填写发货数量',
     max: 40,
   }),
-  amount: field.number('金额（元）', { min: 0 }),
+  amount: field.amount('金额（元）', { min: 0 }),
   carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
   st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
     value: '已发货',
@@ -165,7 +170,10 @@ function has(orders: CustomerOrder[], order?: string, key?: string) {
   return goods.includes(row.sku) || goods.includes(row.name)
 }
 
-/** The orders for these goods that aren't settled yet, newest first. What is sent for another one is billed no more. */
+/**
+ * The orders for these goods that aren't settled yet, newest first. Goods that are sent for a settled one aren't
+ * billed.
+ */
 const awaiting = (orders: CustomerOrder[], key?: string) =>
   orders.filter(({ id, st }) => ORDER_STATES[st].open && has(orders, id, key)).map(({ id }) => id)
 
@@ -181,26 +189,46 @@ function ship(
     {
       done: ({ name, unit, wh, left }) =>
         `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-      next: ({ no, billers }) =>
-        leadOn(no, awaiting(shipping.orders, goods).includes(order) ? order : '', billers),
+      next: ({ no, billers, beyond }) =>
+        leadOn({
+          no,
+          customer: shipping.customers.find(({ id }) => id === values.party)?.name,
+          amount: amount || undefined,
+          order: awaiting(shipping.orders, goods).includes(order) ? order : '',
+          billers,
+          beyond,
+        }),
     },
   )
 }
 
+interface Sent {
+  no: string
+  customer?: string
+  amount?: number
+  /** The order that is still to be settled for them. */
+  order: string
+  billers?: string[]
+  beyond?: number
+}
+
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn(no: string, order: string, billers: string[] = []) {
+async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sent) {
   const place = order ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
     ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
+    ...(!order && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
     ['', '回到销售管理'] as const,
   ]
+  const more = beyond ? `比订单多发 ${fmt(beyond)}，订单不含这部分，请另行登记应收。` : ''
   const way = await askWhich(
-    `${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
+    `${more}${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
+  if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }
 

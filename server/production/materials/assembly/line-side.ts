@@ -116,7 +116,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         date: dayText(),
         by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
         filedBy: session.user,
-        note: body.note.trim() || '生产产出',
+        note: body.note.trim(),
       })
       await audit(change, '半成品产出', `${name} +${qty} ${unit}`)
       return { output, stock: lines[0]!.row!.qty }

@@ -58,13 +58,14 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const isKept = isEdit(body) && !body.now.steps
       const steps = isKept ? before!.steps : entry.steps.map((step, at) => stepOf(step, at, goods))
       if (entry.speed <= 0) refuse('请填写组装速度')
+      if (entry.base <= 0) refuse('请填写基准量')
       const register = await finishedGoods(change)
       const { sku: prod, name } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
       const { code } = await ASSEMBLY_ROUTINGS.put(change, {
         code: before?.code ?? (await ASSEMBLY_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
         prod,
         name,
-        base: entry.base || 100,
+        base: entry.base,
         speed: entry.speed,
         steps,
       })

@@ -1,23 +1,23 @@
 /** The recipes, and the pick of all that a work order's products need. */
-import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
-import type {
-  PickNeed,
-  Recipe,
-  RecipeItem,
-  RecipesApi,
+import {
+  type PickNeed,
+  type Recipe,
+  type RecipeItem,
+  RecipePick,
+  type RecipesApi,
 } from '../../../../api/production/materials/recipes/recipes'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
-import { ByNumber } from '../../../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
+import type { StockRow } from '../../../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { bookStock, type StockLine } from '../../../warehouse/stock'
-import { freeRowsOf, stockAt, stockByCode, stockRows } from '../../../warehouse/stock-rows'
+import { stockAt, stockByCode } from '../../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
-import { takenByDate } from '../../../warehouse/taken'
+import { takenByDate, usableRowsOf } from '../../../warehouse/taken'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -58,24 +58,25 @@ export const recipes: Endpoints<RecipesApi> = {
 
   'POST /bom/pick': {
     right: edit,
-    body: ByNumber,
+    body: RecipePick,
     async run(change) {
+      const { wh } = change.body
       const workOrder = await workOrderOf(change, change.body.no)
       const { no, order } = workOrder
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
-      const needs = (await needsOf(change, recipe, workOrder)).filter(({ need }) => need)
+      const needs = (await needsOf(change, recipe, workOrder, wh)).filter(({ need }) => need)
       if (!needs.length) refuse('该工单所需的物料已领齐')
-      if (shortages(needs)) refuse(`部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
-
       const stores = new Map((await WAREHOUSES.all(change)).map(({ id, name }) => [id, name]))
+      const place = wh ? `「${stores.get(wh) ?? wh}」` : ''
+      if (shortages(needs)) refuse(`${place}部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
       const items = []
       const lines: StockLine[] = []
       const left = new Set<string>()
       for (const { sku, need: qty, unit } of needs) {
-        const rows = await storedRows(change, sku)
+        const rows = await storedRows(change, sku, wh)
         const { name, cat, unit: own } = rows[0]!
         const needed = await inStockUnit(change, { qty, unit }, rows[0]!)
-        const taken = await takenByDate(change, rows, needed, RAW_STORE)
+        const taken = await takenByDate(change, rows, needed, wh || RAW_STORE)
         const from = taken.map(({ wh }) => stores.get(wh) ?? wh)
         for (const store of from) left.add(store)
         const fresh = { name, unit: own, cat: cat || '原料', min: 0 }
@@ -106,11 +107,10 @@ export async function needsOf(
   reading: InCompany,
   recipe: Recipe,
   { no, qty }: Pick<WorkOrder, 'no' | 'qty'>,
+  wh?: string,
 ) {
-  const rows = groupBy(
-    (await stockRows(reading)).filter(({ wh }) => wh !== LINE_STORE),
-    ({ sku }) => sku,
-  )
+  const rows = new Map<string, StockRow[]>()
+  for (const { sku } of recipe.items) rows.set(sku, await storedRows(reading, sku, wh))
   const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
   const known = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
   for (const item of recipe.items) {
@@ -125,9 +125,9 @@ export async function needsOf(
   return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.[0]?.loc }))
 }
 
-/** What the stores hold of a code. What lies at the line has been issued already. */
-const storedRows = async (reading: InCompany, sku: string) =>
-  (await freeRowsOf(reading, sku)).filter(({ wh }) => wh !== LINE_STORE)
+/** What the stores, or the one that is named, hold of a code for use. What lies at the line has been issued already. */
+const storedRows = async (reading: InCompany, sku: string, only?: string) =>
+  (await usableRowsOf(reading, sku)).filter(({ wh }) => (only ? wh === only : wh !== LINE_STORE))
 
 /** What these amounts of an item are together, in the item's unit. */
 async function totalIn(

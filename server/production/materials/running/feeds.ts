@@ -35,7 +35,7 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
     const { kg, desc: spec } = weightFor(weights, mat)
-    // A stock that can't be told in the routing's unit covers nothing, until one of the two is put right.
+    // A stock that can't be converted to the routing's unit covers nothing, until one of the two units is put right.
     const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
     const master = materials?.get(mat)
     const price = round((master?.price ?? 0) * (inUnit(1, unit, master?.unit ?? unit, kg) ?? 0), 4)

@@ -32,7 +32,8 @@ export function formFieldOf(each: TemplateField, ...details: Details): Field<Ent
     problem(entry: Entry, id) {
       if (!valueText(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
       if (type === '明细') return amountFault(entry, id)
-      return type === '数字' || type === '金额' ? field.number(label).problem(entry.text, id) : undefined
+      if (type === '金额') return field.amount(label).problem(entry.text, id)
+      return type === '数字' ? field.number(label).problem(entry.text, id) : undefined
     },
   }
 }

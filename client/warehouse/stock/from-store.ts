@@ -1,0 +1,20 @@
+/** From which store the material for a work order is taken. */
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import { askWhich } from '../../kit/dialogs'
+import { loadLists } from '../../shell/mirrors'
+import { here } from '../../shell/routing'
+import { WAREHOUSES, whOf, WSTOCK } from './records'
+
+const ANY = ''
+
+/** Asks where several stores hold some of it. Answers '' for any of them, and nothing when the user gives up. */
+export async function askStoreOf(skus: readonly string[]): Promise<string | undefined> {
+  await here(loadLists(WAREHOUSES, WSTOCK))
+  const held = WSTOCK.filter(({ sku, wh, qty }) => qty > 0 && wh !== LINE_STORE && skus.includes(sku))
+  const stores = [...new Set(held.map(({ wh }) => wh))]
+  if (stores.length < 2) return ANY
+  return askWhich('从哪个仓库领料？', [
+    ...stores.map((id) => [id, whOf(id).name] as const),
+    [ANY, '不限仓库，先到期的先用'],
+  ])
+}
