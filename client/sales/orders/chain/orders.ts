@@ -15,6 +15,7 @@ import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
@@ -152,8 +153,21 @@ async function showOrder(id: number) {
   ])
 }
 
+/** What is in stock already can be sent at once. */
+async function isToBeMade(order_id: number) {
+  const atHand = (await settled(apiGet(`/so/detail?id=${order_id}`))).data?.atHand ?? []
+  if (!atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const held = atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
+  const way = await askWhich(`成品仓里有 ${held}，可以直接发货。\n\n${TO_PRODUCTION}`, [
+    ['ship', '从库存发货'],
+    ['make', '生成生产工单'],
+  ])
+  if (way === 'ship') await show('vShipNew')
+  return way === 'make'
+}
+
 async function makeWorkOrders(order_id: number, next: Reload) {
-  if (await ask(TO_PRODUCTION))
+  if (await isToBeMade(order_id))
     await saved(apiPost('/so/to-wo', { order_id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
       failed: '失败',
