@@ -7,7 +7,8 @@ export interface WantedGoods {
   /** The product that is made, or the customer who gets the goods. */
   whose: string
   way: '领料' | '发货'
-  qty: number
+  /** Nothing where no bill of materials tells, as for a repair. */
+  qty?: number
   unit: string
 }
 

@@ -1,7 +1,8 @@
 /** Toll orders, and what is left of each customer's material. */
 import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
 import { groupBy } from '../../api/groups'
-import { round, sum } from '../../api/money'
+import { BOOKKEEPING } from '../../api/finance/duties'
+import { round, roundedYuan, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { TOLL_STATES } from '../../api/commerce/rules'
 import { checkedDay } from '../base/days'
@@ -14,6 +15,7 @@ import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
 import { states } from '../base/database'
+import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { found, MOST_LISTED } from './checks'
@@ -31,6 +33,10 @@ export const tollWorkTables = [
 
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const
+
+/** Its work is done, and nobody has billed the fee. Whoever enters the progress may type any state. */
+const isUnbilled = (status: string) =>
+  Object.entries(TOLL_STATES).some(([name, { unbilled }]) => unbilled && name === status)
 
 const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) * 100) : 0)
 
@@ -114,17 +120,22 @@ export const tollWork: Endpoints<TollWorkApi> = {
     async run(change) {
       const { sql, session, body } = change
       const order = found(
-        await sql<TollOrder>`select id, order_no, price, used_qty, out_qty, loss_qty, status from toll_orders
+        await sql<TollOrder>`select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, status from toll_orders
           where company = ${session.company} and id = ${body.id}`,
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
+      const fee = round(price * out_qty)
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
-        fee = ${round(price * out_qty)}, status = ${status} where company = ${session.company} and id = ${id}`
+        fee = ${fee}, status = ${status} where company = ${session.company} and id = ${id}`
       await audit(
         change,
         '登记加工',
         `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
       )
+      if (fee && isUnbilled(status) && !isUnbilled(order.status)) {
+        const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}`
+        await notifyThoseWho(change, BOOKKEEPING, '🏭 来料加工完成，请登记应收', text, '应收')
+      }
       return null
     },
   },

@@ -239,6 +239,15 @@ test('the workshop makes what was dispatched', async () => {
 
 test('what runs short is bought, checked and paid', async () => {
   const sku = steel
+  const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
+  const { id: order_id } = await step(0, '业务员', 'POST /so/save', orderOf(party, 5000), [
+    '业务员：待安排生产',
+  ])
+  await step(4, '业务员', 'POST /so/to-wo', { order_id }, [
+    '车间主任：生产工单',
+    '生产计划员：生产工单',
+    '采购员 🛒 订单缺料，请采购',
+  ])
   const items = [{ product_code: 'G1', qty: 5000, due_date: null }]
   await step(4, '生产计划员', 'POST /mrp/save', { title: '本周', items, include_safe: true }, [
     '采购员 🛒 物料计划有缺料，请采购',
@@ -385,5 +394,22 @@ test('stores, devices, people and money', async () => {
   const leave = { type: '事假', from: dayText(2), to: dayText(2), reason: '' }
   const asked = await step(6, '操作工', 'POST /hr/leave/submit', leave, [])
   await step(6, OWNER, 'POST /hr/leave/decide', { no: asked?.no, ok: true }, ['操作工 ✅ 请假申请已通过'])
+
+  const blanks = {
+    customer: '远帆机械',
+    material: '毛坯',
+    in_qty: 10,
+    price: 5,
+    in_date: null,
+    due_date: null,
+  }
+  await by(OWNER, 'POST /oem/orders', blanks)
+  const [{ id }] = await by(OWNER, 'GET /oem/orders')
+  const made = { was: { out_qty: 0, status: '待加工' }, now: { out_qty: 10, status: '已完成' } }
+  await step(2, OWNER, 'POST /oem/orders/update', { id, ...made }, [
+    '财务总监 🏭 来料加工完成，请登记应收',
+    '会计 🏭 来料加工完成，请登记应收',
+    '出纳 🏭 来料加工完成，请登记应收',
+  ])
   expect(monthly.get(OWNER)).toBeLessThan(25)
 })

@@ -6,6 +6,8 @@ import type { MaterialPick, WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
   total: number
+  /** Those that the sales chain has made, which production's own list lacks. */
+  inChain: number
   /** Those that are being made, also by the chain. */
   running: number
   /** Sales orders that are not completed. */

@@ -162,9 +162,18 @@ export const Finish = Adding(
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
-  /** `stopped` says that the company no longer sells to its customer, or is empty. */
+  /**
+   * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
+   * that are still to be made.
+   */
   'GET /so/detail': {
-    data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[]; stopped: string }
+    data: {
+      order: OrderSummary
+      items: OrderLine[]
+      wos: WorkOrderSummary[]
+      stopped: string
+      atHand: { name: string; qty: number; unit: string }[]
+    }
   }
   /** With a `question`, nothing was saved. */
   'POST /so/save': {

@@ -1,9 +1,9 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
-import { round, roundedYuan } from '../../money'
+import { round, roundedYuan, sum } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
 import type { Converted } from '../../warehouse/units'
-import type { ChainOrder, OrderLine } from './chain'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from './chain'
 import type { MaterialRow } from './mrp'
 import type { SalesOrder } from './orders'
 
@@ -120,6 +120,10 @@ export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine)
 
 /** The material has to be bought. */
 export const isShort = ({ suggest_qty }: Pick<MaterialRow, 'suggest_qty'>) => suggest_qty > 0
+
+/** What a work order of the chain has still to make. What it has spoilt isn't made again. */
+export const leftOf = ({ qty, done_qty, reports }: ChainWorkOrder) =>
+  Math.max(0, round(qty - done_qty - sum(reports, ({ bad_qty }) => bad_qty), 6))
 
 /** How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. */
 export const perPiece = ({ dispatched }: Pick<OrderLine, 'dispatched'>) => dispatched?.each ?? 1

@@ -42,7 +42,7 @@ export async function vReplenish() {
         estimate(low),
         kpi(
           '涉及供应商',
-          new Set(low.map(vendorOf)).size,
+          new Set(low.map(vendorOf).filter((name) => name !== NO_VENDOR)).size,
           '家',
           isDemoCompany() ? '按类别匹配' : '按默认供应商',
         ),
@@ -109,9 +109,11 @@ const DEMO_SOURCES: Record<string, string | undefined> = {
   耗材: consumables,
 }
 
+const NO_VENDOR = '待指定供应商'
+
 function vendorOf(row: StockLevel) {
   const material = MATERIALS.by('sku').get(row.sku)
-  return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || '待指定供应商'
+  return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || NO_VENDOR
 }
 
 async function vReplenishApply(items: number) {

@@ -14,7 +14,8 @@ export async function askForOrder(sku: string, handed: number) {
   const orders = data.toSorted((a, b) => Number(b.qty === handed) - Number(a.qty === handed)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
-      return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}，还差 ${fmt(qty)} ${unit}`] as const
+      const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
+      return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}${missing}`] as const
     }),
     ['', '另外的用途'] as const,
   ])

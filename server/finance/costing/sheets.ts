@@ -124,7 +124,7 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
       finished: true,
       mats: needs,
       booked: [],
-      steps: (await lineStepsFor(reading))(unit),
+      steps: (await lineStepsFor(reading))(unit, product_code),
       reports: [],
     },
     await configOf(reading),

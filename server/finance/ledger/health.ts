@@ -2,10 +2,11 @@
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { takingsOf } from '../../park/store/costs'
 import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
@@ -170,6 +171,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
       ],
     ),
+    门店和网店收入: await takingsCheck(reading, last, period),
   })
   const unbilled = await unbilledGoods(reading, `${last}-01`)
   const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
@@ -195,6 +197,28 @@ async function inWorkForNobody({ sql, session }: InCompany, period: string) {
     select sum(case when period < ${period} then debit else 0 end - credit) as cents from fin_lines
     where company = ${session.company} and code = '5001' and memo = ''`
   return Number(held?.cents ?? 0)
+}
+
+/** Nobody but the accountant books what customers pay in the shops. They write it as income by hand, at the month's end. */
+async function takingsCheck(reading: InCompany, ...months: string[]): Promise<Finding> {
+  const { sql, session } = reading
+  const begin = (await firstMonth(reading)) ?? thisMonth()
+  let all = 0
+  for (const month of months.filter((each) => each >= begin)) {
+    const { amount } = await takingsOf(reading, month)
+    all += amount
+    // With the tax that stands beside the income.
+    const [byHand] = await sql<{ cents: number | null }>`
+      select sum(credit - debit) as cents from fin_lines as line
+      join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+      where line.company = ${session.company} and line.period = ${month} and source = 'manual'
+        and code in ('6001', '6051', '2221') and exists (select 1 from fin_lines as income
+          where income.company = line.company and income.voucher = line.voucher and income.code in ('6001', '6051'))`
+    const missing = round(amount - toYuan(Number(byHand?.cents ?? 0)))
+    if (missing > 0)
+      return ['part', `${month} 门店和网店已完成 ${amount.toFixed(2)}，还有 ${missing.toFixed(2)} 没有记账`]
+  }
+  return all ? ['ok', '已完成的门店和网店订单都已记账'] : ['na', '没有门店和网店订单']
 }
 
 async function assetChecks(reading: InCompany, balances: Balances) {

@@ -49,6 +49,14 @@ export async function setTakings(
     values (${session.company}, ${sale}, ${taken.day.slice(0, 7)}, ${round(taken.amount)})`
 }
 
+/** The shops' completed orders of a month. */
+export async function takingsOf({ sql, session }: InCompany, month: string) {
+  const [taken] = await sql<{ orders: number; amount: number }>`
+    select count(*) as orders, coalesce(sum(amount), 0) as amount from store_takings
+    where company = ${session.company} and ymonth = ${month}`
+  return { orders: taken!.orders, amount: round(taken!.amount) }
+}
+
 const view = { module: 'store' } as const
 const edit = { module: 'store', edit: true } as const
 const GONE = '这条记录不存在，可能已被删除'
@@ -199,21 +207,24 @@ async function addExpense({ sql, session }: InCompany, { category, amount, note,
     values (${session.company}, ${newId()}, ${category}, ${round(amount) || refuse('请填写金额')}, ${note}, ${ymonth})`
 }
 
-async function overviewOf({ sql, session: { company } }: InCompany, month: string): Promise<CostOverview> {
+async function overviewOf(reading: InCompany, month: string): Promise<CostOverview> {
+  const {
+    sql,
+    session: { company },
+  } = reading
   const costs = await sql<{ category: CostKind; amount: number }>`
     select 'purchase' as category, coalesce(sum(amount), 0) as amount from store_purchases
       where company = ${company} and ymonth = ${month}
     union all select category, sum(amount) from store_expenses where company = ${company} and ymonth = ${month} group by category`
-  const [taken] = await sql<{ orders: number; amount: number }>`
-    select count(*) as orders, coalesce(sum(amount), 0) as amount from store_takings where company = ${company} and ymonth = ${month}`
-  const [total, revenue] = [round(sum(costs, ({ amount }) => amount)), round(taken!.amount)]
+  const { orders, amount: revenue } = await takingsOf(reading, month)
+  const total = round(sum(costs, ({ amount }) => amount))
   const gross = round(revenue - total)
   return {
     total,
     revenue,
     gross,
     grossRate: percent(gross, revenue, 1),
-    unitCost: taken!.orders ? round(total / taken!.orders) : 0,
+    unitCost: orders ? round(total / orders) : 0,
     byCat: Object.fromEntries(costs.map(({ category, amount }) => [category, round(amount)])),
   }
 }

@@ -125,7 +125,10 @@ export const reports: Endpoints<ReportsApi> = {
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
-      return { list: rows.map(reportOf) }
+      const unitOf = async ({ wo_no }: Report) => (await WORKORDERS.get(reading, wo_no))?.unit ?? '件'
+      return {
+        list: await Promise.all(rows.map(async (row) => ({ ...reportOf(row), unit: await unitOf(row) }))),
+      }
     },
   },
 

@@ -185,8 +185,7 @@ export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name
  */
 export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep) {
   const isOwn = at && stepUnit(at.routing, at.step) === unit
-  return sum(
-    logs,
-    (log) => (isOwn ? inStepUnit(at, log.qty, log.unit) : inUnit(log.qty, log.unit, unit)) ?? 0,
-  )
+  const told = ({ qty, unit: logged }: ProcessLog) =>
+    isOwn && logged !== unit ? inStepUnit(at, qty, logged) : inUnit(qty, logged, unit)
+  return sum(logs, (log) => told(log) ?? 0)
 }

@@ -79,8 +79,19 @@ whoWants({
     (await eitherWorkOrder(change, no)) ? issueFor(change, no, handed) : undefined,
 })
 
-/** The unfinished work orders whose products are made of these goods, and which haven't had them all. */
 async function wanting(reading: InCompany, goods: StockRow): Promise<WantedGoods[]> {
+  const unknown = goods.cat === '成品' ? [] : await withoutBill(reading)
+  return [...(await madeOf(reading, goods)), ...unknown]
+}
+
+/** The chain's work orders whose product has no bill of materials, such as repairs: they may take anything. */
+async function withoutBill(reading: InCompany): Promise<WantedGoods[]> {
+  const work = (await CHAIN_WORK.open(reading)).filter(({ mats }) => !mats.length)
+  return work.map((each) => ({ no: each.wo_no, whose: each.product_name, way: '领料', unit: '' }))
+}
+
+/** The unfinished work orders whose products are made of these goods, and which haven't had them all. */
+async function madeOf(reading: InCompany, goods: StockRow): Promise<WantedGoods[]> {
   const recipes = await allRecipes(reading)
   if (!recipes.some(({ items }) => items.some(({ sku }) => sku === goods.sku))) return []
   const found: WantedGoods[] = []

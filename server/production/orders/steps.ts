@@ -21,7 +21,9 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
+import { tellOfShortage } from '../../sales/orders/mrp'
 import { ORDERS } from '../../sales/orders/orders'
+import { chainOrderOf } from '../../sales/orders/records'
 import { bookStock, documentNumber, madeUpLine } from '../../warehouse/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock-rows'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
@@ -94,6 +96,8 @@ export const steps: Endpoints<StepsApi> = {
       const { no, prod, due } = workOrder
       for (const work of chained) await takeOver(change, work, no)
       await audit(change, '派工', `${no} ${order.id}`)
+      const sold = await chainOrderOf(change, order)
+      if (sold) await tellOfShortage(change, sold)
       const people = await membersOfTeam(change, team)
       const label = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', label, '生产', no)

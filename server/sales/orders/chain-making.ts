@@ -6,13 +6,14 @@ import {
   type ChainOrdersApi,
   type ChainWorkOrder,
 } from '../../../api/sales/orders/chain'
-import { isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
+import { isDispatched, leftOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { tellOfShortage } from './mrp'
 import { type Need, needsOf } from './product-bills'
 import { CHAIN_EDIT, CHAIN_WORK } from './records'
 import { orderOf, productOf, storeOrder } from './chain-store'
@@ -28,6 +29,7 @@ export const chainMaking: Endpoints<Pick<ChainOrdersApi, 'POST /so/to-wo'>> = {
       if (!SO_STATES[order.status].unmade || !wanted.some(Boolean)) refuse('该订单已生成过工单')
       await makeWorkOrders(change, order, wanted)
       await audit(change, '订单转生产', order.order_no)
+      await tellOfShortage(change, order)
       return { created: wanted.filter(Boolean).length }
     },
   },
@@ -40,10 +42,6 @@ export function unplanned({ items }: ChainOrder, work: readonly ChainWorkOrder[]
     return Math.max(0, round(unmadeOf(line) - sum(open, leftOf), 6))
   })
 }
-
-/** What a work order has still to make. What it has spoilt isn't made again. */
-export const leftOf = ({ qty, done_qty, reports }: ChainWorkOrder) =>
-  Math.max(0, round(qty - done_qty - sum(reports, ({ bad_qty }) => bad_qty), 6))
 
 /** A work order for so much of each line, with what the product's bill needs for it. */
 export async function makeWorkOrders(

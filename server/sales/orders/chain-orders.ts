@@ -26,6 +26,7 @@ import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
+import { atHandFor } from './at-hand'
 import { billOf, billsNamed, billsOf } from './product-bills'
 import { ORDERS } from './orders'
 import { overCredit } from './bills'
@@ -73,7 +74,8 @@ export const chainOrders: Endpoints<
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
-      return { order: orderSummary(order), items: order.items, wos, stopped }
+      const atHand = await atHandFor(reading, order)
+      return { order: orderSummary(order), items: order.items, wos, stopped, atHand }
     },
   },
 

@@ -2,7 +2,9 @@
 import { Type } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { BUYERS, MRP, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import {
   ByPlan,
   Demand as TypedDemand,
@@ -29,7 +31,7 @@ import { usableLevels } from '../../warehouse/levels'
 import { materialsByCode } from '../../warehouse/materials'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
-import { PRODUCT_BILLS } from './product-bills'
+import { needsOf, PRODUCT_BILLS } from './product-bills'
 
 export const planTables = [
   `create table material_plans (
@@ -98,7 +100,8 @@ export const mrp: Endpoints<PlansApi> = {
         refuse('订单、库存或在途数量已有变化，请重新推算')
 
       const orders = await placeOrders(change, short)
-      await settleNoticesOf(change, '缺料', plan.plan_no)
+      for (const told of [plan.plan_no, ...(of_orders ? [ORDERS_LACK] : [])])
+        await settleNoticesOf(change, '缺料', told)
       const numbers = orders.map(({ no }) => no).join('、')
       await change.sql`update material_plans set po_no = ${numbers}
         where company = ${change.session.company} and id = ${plan.id}`
@@ -132,6 +135,28 @@ export const mrp: Endpoints<PlansApi> = {
       return null
     },
   },
+}
+
+/** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
+const ORDERS_LACK = 'orders'
+
+/**
+ * An order goes into production. Where neither the stock nor the purchases hold its materials, who buys hears what the orders
+ * lack.
+ */
+export async function tellOfShortage(change: Acting, { order_no, items }: ChainOrder) {
+  const needsFor = await needsOf(change)
+  const own = new Set(items.flatMap((line) => needsFor(line, line.qty) ?? []).map(({ sku }) => sku))
+  if (!own.size) return
+  const { rows } = await reckon(change, await openDemand(change), { safe: false, transit: true })
+  const short = rows.filter(isShort)
+  if (!short.some(({ sku }) => own.has(sku))) return
+  await settleNoticesOf(change, '缺料', ORDERS_LACK)
+  const lacks = short.map(
+    ({ mat_name, suggest_qty, unit }) => `${mat_name} ${figureText(suggest_qty)}${unit}`,
+  )
+  const text = `${order_no} 已投产，在产订单还缺 ${lacks.join('、')}`
+  await notifyThoseWho(change, BUYERS, '🛒 订单缺料，请采购', text, '缺料', ORDERS_LACK)
 }
 
 /** An order to each supplier of the materials, and one without a supplier for the rest. */

@@ -1,0 +1,60 @@
+/** A month of a machine shop that buys by the material planning and also repairs, against a book that is kept by hand. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { PURCHASES } from '../../purchasing/orders/orders'
+import { shareTestApp } from '../../testing/app'
+import { openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+test('purchases that name no supplier are paid once, and a repair bears the parts that the store hands out for it', async () => {
+  const books = await openBooks(app, 775)
+  const { inside, post, get, keep, voucher, invoice } = books
+  const [month] = books.months
+  await voucher('1002', '4001', 50_000, '股东投入')
+  keep(month, { 1002: 50_000, 4001: -50_000 })
+  const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 'kg', price: 11.3 }))
+  const { sku: seal } = await post('/mat/save', material({ name: '密封', unit: '个', price: 113 }))
+  const shaft = { product_code: 'CD-1', product_name: '传动轴' }
+  await post('/cost/bom/save', { ...shaft, sku: steel, mat_name: '', qty: 5, loss_pct: 0 })
+  async function order(name: string, product_code: string, qty: number, price: number) {
+    const items = [{ product_code, product_name: name, unit: '件', qty, price }]
+    const customer_id = Number((await books.customer(`${name}的客户`)).slice(2))
+    const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id } = await post('/so/save', { ...head, items })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id, wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+    return { order_id, wo_id, wo_no }
+  }
+
+  // The planning orders 500 kg, and knows no supplier. The invoice tells whose they were.
+  const shafts = await order('传动轴', 'CD-1', 100, 226)
+  const { plan_id } = await post('/mrp/from-so')
+  await post('/mrp/to-po', { plan_id })
+  const iid = (await inside((change) => PURCHASES.all(change)))[0]!.iid
+  await post('/pur/receipt/create', { iid, total: 500, good: 500, why: '其他', wh: 'WH-01', loc: '' })
+  keep(month, { 1403: 5650, 2202: -5650 })
+  await invoice('10000001', '兴隆钢材', 5000, 650)
+  keep(month, { 2202: 5650, 1002: -5650 })
+  keep(month, { 2221: 650, 1403: -650 })
+  await post('/wo/issue', { wo_id: shafts.wo_id })
+  await post('/wo/finish', { wo_id: shafts.wo_id, good_qty: 100, bad_qty: 0 })
+  await post('/so/deliver', { order_id: shafts.order_id })
+  keep(month, { 1122: 22_600, 6001: -22_600, 6401: 5000, 1403: -5000 })
+
+  // No bill of materials says what a repair takes.
+  await books.buy(await books.supplier('申联'), seal, 2, 113, 'WH-01')
+  keep(month, { 1403: 226, 2202: -226 })
+  const repair = await order('水泵维修', '', 1, 1130)
+  expect(await get(`/wms/wanted?sku=${seal}`)).toMatchObject([{ no: repair.wo_no, whose: '水泵维修' }])
+  const out = { kind: '出库', sku: seal, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...out, order: repair.wo_no })
+  await post('/wo/finish', { wo_id: repair.wo_id, good_qty: 1, bad_qty: 0 })
+  await post('/so/deliver', { order_id: repair.order_id })
+  keep(month, { 1122: 1130, 6001: -1130, 6401: 113, 1403: -113 })
+
+  await books.expectAlike()
+  const { items } = await get('/fin/health')
+  expect(items.find(({ name }: { name: string }) => name === '库存成本')).toMatchObject({ state: 'ok' })
+})
