@@ -274,7 +274,11 @@ describe('what two people enter at once counts once, and an older form adds only
         seen = replies.map(({ stands }) => stands!)
         replies = await both(seen)
       }
-      expect(replies.filter(({ ok }) => ok)).toHaveLength(OWN_WORK.includes(key) ? 2 : 1)
+      const answers = `The body in access-samples.ts was answered: ${replies.map(({ msg }) => msg).join(', ')}`
+      expect(
+        replies.filter(({ ok }) => ok),
+        answers,
+      ).toHaveLength(OWN_WORK.includes(key) ? 2 : 1)
       // The other reads what has moved since, or is asked whether it is the same.
       expect(replies.filter(({ ok, stands, twin }) => !ok && !stands && !twin)).toEqual([])
 

@@ -95,6 +95,7 @@ describe.each([
         board.total,
         board.groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.making).length,
       ],
+      'all work orders': [mes.total + mes.inChain, cockpit.work!.total],
       "today's output": [mes.output, cockpit.work!.output, assistant.prod!.good],
       'open orders': [mes.openOrders, cockpit.sales!.open],
       'ordered this month': [erp.ordered, desk.ordered.amount],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit, piecesIn } from './units'
+import { buyable, inUnit, isDivisible, piecesIn, wholePieces } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -19,9 +19,16 @@ test.each([
   [1.5, '千米', 'm', 0, 1500],
   [3, 'm²', '㎡', 0, 3],
   [3, '张', '本', 0, undefined],
-  [3, '令', '张', 0, undefined],
+  [3, '令', '张', 0, 1500],
+  [250, '张', '令', 0, 0.5],
+  [2, '万张', '令', 0, 40],
+  // A sheet weighs 0.04 kg, and the whole 令 20 kg.
+  [100, 'kg', '令', 0.04, 5],
+  [100, 'kg', '令', 20, 5],
+  [2, '令', 'kg', 20, 40],
+  [3, '箱', '张', 0, undefined],
   [40, '桶', 'kg', 0, undefined],
-  [0, '令', '张', 0, undefined],
+  [0, '箱', '张', 0, undefined],
 ])('%d %s in %s, where one weighs %d kg: %d', (qty, from, to, kg, expected) => {
   expect(inUnit(qty, from, to, kg)).toBe(expected)
 })
@@ -30,6 +37,7 @@ test.each([
   ['吨', 1000],
   ['克', 0.001],
   ['万张', 10_000],
+  ['令', 500],
   ['桶', 1],
   ['', 1],
 ])('one %s counts as %d', (unit, expected) => {
@@ -45,4 +53,18 @@ test.each([
   [2.5, '', 2.5],
 ])('of %d %s one buys %d', (qty, unit, expected) => {
   expect(buyable(qty, unit)).toBe(expected)
+})
+
+test.each([
+  [1234.6, '张', 1235],
+  [1.6, '令', 1.6],
+  [1.23456, '万张', 1.2346],
+  [0.6, '张', 0.6],
+  [1.6, '桶', 1.6],
+])('%d %s that were weighed are %d', (qty, unit, whole) => {
+  expect(wholePieces(qty, 'kg', unit)).toBe(whole)
+})
+
+test('0.04 of a 万张 counts, and of a roll it doesn’t', () => {
+  expect(['吨', '万张', '令', '张', '卷'].filter(isDivisible)).toEqual(['吨', '万张', '令'])
 })

@@ -11,6 +11,9 @@ declare const converted: unique symbol
 /** For a figure that was typed in the very unit in which it is wanted. */
 export const asTyped = (qty: number) => qty as Converted
 
+/** The sheets of paper in a 令. */
+export const REAM = 500
+
 /** Other names of a unit, and its multiples: how many of the unit each is. */
 const MEASURES: Record<string, Record<string, number>> = {
   kg: { kg: 1, 公斤: 1, 千克: 1, g: 0.001, 克: 0.001, 斤: 0.5, t: 1000, 吨: 1000 },
@@ -18,6 +21,7 @@ const MEASURES: Record<string, Record<string, number>> = {
   升: { 升: 1, l: 1, 毫升: 0.001, ml: 0.001 },
   平方米: { 平方米: 1, 平米: 1, m2: 1 },
   件: { 件: 1, pcs: 1, pc: 1 },
+  张: { 张: 1, 令: REAM },
 }
 const SIZES = new Map(
   Object.entries(MEASURES).flatMap(([unit, names]) =>
@@ -57,11 +61,20 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Converted
   const factor = isSameThing(given.unit, wanted.unit)
     ? given.size / wanted.size
     : given.unit === 'kg' && kg > 0
-      ? given.size / (kg * wanted.size)
+      ? given.size / weightOf(to, kg)
       : wanted.unit === 'kg' && kg > 0
-        ? (given.size * kg) / wanted.size
+        ? weightOf(from, kg) / wanted.size
         : undefined
   return factor ? asTyped(round(qty * factor, 6)) : undefined
+}
+
+/**
+ * What one of that unit weighs, where `kg` is the weight of one of the material. That of paper may be a sheet's or a 令's: no
+ * sheet weighs a kilogram, and each 令 does.
+ */
+function weightOf(unit: string, kg: number) {
+  const isWeighedInReams = kg >= 1 && singleUnit(unit) === '令'
+  return (kg * sizeOf(unit).size) / (isWeighedInReams ? REAM : 1)
 }
 
 /** Whether a row of the stock covers a need, which is converted to its unit. `kg` as above. */
@@ -76,20 +89,28 @@ export const piecesIn = (unit = '') => sizeOf(unit).size
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组']
 
-/** Whether the unit counts single things, such as 张, 本 or 万件. */
-export const isPiece = (unit: string) => PIECES.includes(sizeOf(unit).unit)
+/** Whether the unit counts single things, such as 张, 本 or 万件. A 令 is paper, whatever is made of it. */
+export function isPiece(unit: string) {
+  const one = sizeOf(singleUnit(unit))
+  return one.size === 1 && PIECES.includes(one.unit)
+}
 
 /** Whether the unit counts whole things. Anything else is weighed or measured. */
-export function isCounted(unit: string) {
+function isCounted(unit: string) {
   const { unit: one } = sizeOf(unit)
   return PIECES.includes(one) || PACKS.includes(one)
 }
+
+/** Whether a hundredth of the unit is still something: of 万张 and 令 as of what is weighed, but not of a sheet. */
+export const isDivisible = (unit: string) => !isCounted(unit) || piecesIn(unit) > 1
 
 export const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
 
 /** What was weighed, in whole sheets: nobody has 0.6 of one. Half a drum is half a drum. */
 export function wholePieces(qty: number, from: string, to: string) {
-  return isWeight(from) && PIECES.includes(sizeOf(to).unit) && qty >= 1 ? Math.round(qty) : qty
+  const { unit, size } = sizeOf(to)
+  const pieces = round(qty * size, 6)
+  return isWeight(from) && PIECES.includes(unit) && pieces >= 1 ? round(Math.round(pieces) / size, 6) : qty
 }
 
 /** At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. */

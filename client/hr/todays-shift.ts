@@ -5,7 +5,7 @@ import type { Colour } from '../kit/colours'
 import { apiGet, settled } from '../shell/rest'
 import { onReload } from '../shell/storage/lists'
 
-/** Undefined until the back end has told. */
+/** Undefined until the back end has answered. */
 let shift: Shift | null | undefined
 onReload(() => (shift = undefined))
 

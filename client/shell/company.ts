@@ -20,7 +20,7 @@ export function runsPlatform() {
   return state.isPlatform ?? isPlatform ?? Number(id) === 1
 }
 
-/** The user as the back end last told; until then, as stored at sign-in. */
+/** The user as last loaded; until then, as stored at sign-in. */
 export function myUser(): Partial<User> {
   const stored = device.read<Partial<User>>('ly_user', {})
   const user = state.me?.user.id ? state.me.user : stored

@@ -39,7 +39,7 @@ export function rightsNow() {
   return JSON.stringify(holder())
 }
 
-/** As the back end has told. Until it has, and on a device that works alone, the user has what the role brings. */
+/** As last loaded. Until then, and on a device that works alone, the user has what the role brings. */
 export function holder(): Holder {
   const { role, permOwner: owner = false, perms = null } = state
   return holderOf({ role, owner, perms, see_price: myUser().seePrice === true })

@@ -46,7 +46,10 @@ function changeRole(serverRole: string) {
   drawAgain(() => (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab)))
 }
 
-/** What is being typed stays, unless it is only a search, and so does the way to a screen that is still loading: it draws by the new rights itself. */
+/**
+ * What is being typed stays, unless it is only a search, and so does the way to a screen that is still loading: it
+ * draws by the new rights itself.
+ */
 const UNDER_WAY =
   'dialog[open], #content[aria-busy="true"], #content :is(form:not([role=search]), :focus:is(input:not([type=search]), textarea, select))'
 

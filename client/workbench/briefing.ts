@@ -1,4 +1,4 @@
-/** What both workbenches tell first: what waits for the user. */
+/** What both workbenches begin with: what waits for the user. */
 import { html, nothing } from 'lit-html'
 import type { Reminder } from '../../api/workbench/workbench'
 import type { View } from '../kit/page'

@@ -13,7 +13,7 @@ type Dashboard = Omit<Loaded, 'industry'> & Partial<Loaded>
 
 const EMPTY: Dashboard = { layout: null, banners: [], waiting: {}, reminders: [], figures: [] }
 
-/** As the back end last told it, so that the workbench stands at once and nothing moves under a finger but what is new. */
+/** As last loaded, so that the workbench stands at once and nothing moves under a finger but what is new. */
 export let DASHBOARD: Dashboard = EMPTY
 
 function recall() {

@@ -13,7 +13,7 @@ export const samples: AccessSamples = {
   edits: {
     'POST /shop/save': async (call) => ({ id: (await newShop(call)).id, fields: ['name', 'intro'] }),
     'POST /shop/product/save': async (call) => ({ id: (await newProduct(call)).id }),
-    // The stored secret is never told, so it can't be compared.
+    // The stored secret is never sent back, so it can't be compared.
     'POST /shop/platform/save': async () => ({ platform: 'jd', fields: ['app_key', 'note'] }),
     // Strangers make them on the public page.
     'POST /portal/orders/update': false,

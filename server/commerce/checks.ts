@@ -1,6 +1,6 @@
 import { refuse } from '../base/endpoints'
 
-/** How many records of one kind a reply tells at most. What is still open comes along, however old it is. */
+/** The most records of one kind in a reply. What is still open comes along, however old it is. */
 export const MOST_LISTED = 100_000
 
 const GONE = '这条记录不存在，可能已被删除'

@@ -16,7 +16,7 @@ export interface Duty {
   /** The shift that runs now. */
   shift: ReturnType<typeof shiftAt>
   planned?: Shift
-  /** The company has hours for this class of shift, so that coming late can be told. */
+  /** The company has hours for this class of shift, so that lateness can be judged. */
   isJudged: boolean
 }
 

@@ -48,7 +48,7 @@ type Request = Leave | Overtime | Transfer
 
 interface Kind<Row> {
   rows: List<Row>
-  /** What a document asks for. Nothing where the company has redesigned the form so that it no longer tells. */
+  /** What a document asks for. Nothing where the company has redesigned the form, and the fields for it are gone. */
   read(doc: ApprovalDocument): Omit<Row, keyof Personal | 'no' | 'st'> | undefined
   /** Whom a newly filed document is about. */
   about(change: Acting, doc: ApprovalDocument): Promise<Employee | undefined>

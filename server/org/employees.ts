@@ -95,8 +95,9 @@ export async function employeeOf({ sql, session }: InCompany, user: number): Pro
 /** The caller's own record. */
 export const ownRecord = (reading: Acting) => employeeOf(reading, reading.session.user)
 
-/** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department, and its
- * head those of the departments below it too.
+/**
+ * Whose records the caller keeps: an administrator everybody's, others with the right those of their own department,
+ * and its head those of the departments below it too.
  */
 export async function scopeOf(reading: Acting): Promise<Scope> {
   const { no = '', deptId = reading.session.deptId, isHead } = (await ownRecord(reading)) ?? {}
@@ -195,7 +196,9 @@ function stayAfter(before: Employee | undefined, now: Employee, day: string): St
   return { left: undefined, away: left && !worked ? [...(away ?? []), { left, back: day }] : away }
 }
 
-/** Two departments have become one, and their people were always in that. */
+/**
+ * Two departments have become one. The records then say that their people were always in that, in earlier months too.
+ */
 export async function joinRecords(sql: Sql, company: number, gone: number, into: number) {
   const rows = await sql<{ no: string; data: string }>`
     select no, data from employees where company = ${company} and data like ${`%"deptId":${gone}%`}`

@@ -77,8 +77,8 @@ export const trustCollectors: Upgrade = async (change) => {
 }
 
 /**
- * Records that came by an account once had that day as their entry date. Where nobody has entered a salary, the date is
- * still HR's to tell. Elsewhere it stays, and the pay of its month asks about it.
+ * Records that were made for an account once had that day as their entry date. Where nobody has entered a salary, HR
+ * still has to enter the date. Elsewhere it stays, and the pay of its month asks about it.
  */
 export const undatedAccounts: Upgrade = async ({ sql, session: { company } }) => {
   const rows = await sql<{ no: string; id: number; data: string }>`

@@ -96,7 +96,7 @@ export async function linkRecord(sql: Sql, company: number, no: string, user: nu
 
 /**
  * Gives the record's member its department, its post and whether they still work here, so that `members` and the caller
- * never tell anything else.
+ * always agree with the record.
  */
 export async function placeMember(sql: Sql, company: number, no: string) {
   const [row] = await sql<{ user_id: number; data: string }>`

@@ -54,7 +54,7 @@ export async function dayOfShift(reading: InCompany, worker: string) {
 interface Reported {
   /** The step's key. */
   step: string
-  /** The worker, where the report names one. Without a word, nobody knows whose pieces they were. */
+  /** The worker, where the report names one. Otherwise nobody knows whose pieces they were. */
   worker?: string
   filedBy: number
   /** The day of the report, where that isn't now. */

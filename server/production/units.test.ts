@@ -23,9 +23,9 @@ async function openPlant() {
   return plant
 }
 
-test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper turns a request down', async () => {
+test('paper that is kept in sheets isn’t asked for in boxes, and a storekeeper turns a request down', async () => {
   const { post, get, inside } = await openPlant()
-  const input = { sku: 'M', kind: '原料', name: '纸', qty: 1, unit: '令', basis: 'batch' }
+  const input = { sku: 'M', kind: '原料', name: '纸', qty: 1, unit: '箱', basis: 'batch' }
   const step = { ...PLAIN, ...PLACE, name: '印刷', ins: [input] }
   const routing = { prod: '画册', base: 10, unit: '本', steps: [step] }
   await expect(post('/route/save', routing)).rejects.toThrow('按「张」计量')
@@ -43,7 +43,7 @@ test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper
       steps: kept.steps.map((each) => ({ ...each, ins: [input as any] })),
     })
   })
-  await expect(post('/floor/pick/request', asked('令'), 'staff')).rejects.toThrow('按「张」计量')
+  await expect(post('/floor/pick/request', asked('箱'), 'staff')).rejects.toThrow('按「张」计量')
   await inside(async (change) => {
     const kept = (await ROUTINGS.get(change, code))!
     const ins = [{ ...input, unit: '张' } as any]
@@ -61,13 +61,15 @@ test('paper that is kept in sheets isn’t asked for in reams, and a storekeeper
 test.each([
   [500, '本', 10, '本', 160, '张', 4000, 250],
   [500, '件', 10, '件', 160, '张', 4000, 250],
+  [500, '件', 10, '件', 160, '件', 4000, 250],
   [500, '件', 100, '件', 98, '张', 250, 250],
+  [500, '件', 100, '件', 98, '件', 250, 250],
   [500, '本', 10, '件', 160, '张', 4000, 250],
   [10, '箱', 1, '箱', 12, '瓶', 12, 1],
   [10, '箱', 1, '瓶', 1, '瓶', 12, undefined],
   [1, '万本', 10, '本', 10, '本', 5000, 0.5],
   [2, '吨', 100, 'kg', 100, 'kg', 500, 0.5],
-  [10, '令', 1, '张', 1, '张', 500, undefined],
+  [10, '令', 1, '张', 1, '张', 500, 1],
   [4, '坨', 1, '坨', 1, '坨', 4, 4],
 ])(
   'an order of %d %s, made by a batch of %d %s as %d %s: a report of %d is %s of it',
@@ -100,6 +102,34 @@ test.each([
   },
 )
 
+/** What a step makes of a batch, for which it takes 160 sheets, and how many it takes for so many of its own pieces. */
+test.each([
+  [10, '本', 160, '张', 4000, 4000],
+  [1, '箱', 12, '瓶', 24, 320],
+  [100, '本', 98, '本', 50, 80],
+  [10, '件', 160, '件', 4000, 4000],
+  [100, '本', 0, '', 50, 80],
+])(
+  'of %d %s, a step makes %d %s: %d of them take %d sheets',
+  async (base, unit, outQty, outUnit, qty, used) => {
+    const { post } = await openPlant()
+    const ins = [{ sku: 'M', kind: '原料', name: '纸', qty: 160, unit: '张', basis: 'batch' }]
+    const output = outQty ? { outKind: 'semi', outName: '半成品', outQty, outUnit } : {}
+    const step = {
+      ...PLAIN,
+      ...PLACE,
+      ...output,
+      name: '加工',
+      rate: 0.1,
+      energy: { type: '电', rate: 1 },
+      ins,
+    }
+    const { code: rt } = await post('/route/save', { prod: '货', base, unit, steps: [step] })
+    const report = { rt, step: 1, by: { id: 'u3', name: '' }, qty }
+    expect((await post('/proc/report', report, 'manager')).consumed).toMatchObject([{ used }])
+  },
+)
+
 /**
  * The price of a standard operation, the unit of the order's 500 pieces, what the routing's step counts in and pays, and
  * what the whole order earns. Where nobody can tell the price in the order's unit, its planner is asked for one.
@@ -110,7 +140,8 @@ test.each([
   ['万张', 400, '张', '', 0, 20],
   ['吨', 300, 'kg', '', 0, 150],
   ['件', 0.2, 'PCS', '', 0, 100],
-  ['令', 20, '张', '', 0, '每张'],
+  ['令', 20, '张', '', 0, 20],
+  ['令', 20, '本', '', 0, '每本'],
   ['箱', 5, '瓶', '', 0, '每瓶'],
   ['坨', 5, 'kg', '', 0, '每kg'],
   ['张', 0.3, '本', '张', 0, '每本'],
@@ -141,7 +172,7 @@ test('a standard price has to fit the unit in which a routing counts the operati
   const { post, get } = await openPlant()
   const step = { ...PLAIN, ...PLACE, name: '开纸', energy: { type: '电', rate: 1 } }
   const routing = { prod: '画册', base: 1, unit: '张', steps: [step] }
-  const price = { name: '开纸', wage_type: 'piece', unit: '令', wage: 20 }
+  const price = { name: '开纸', wage_type: 'piece', unit: '箱', wage: 20 }
   await post('/routing/save', price)
   await expect(post('/route/save', routing)).rejects.toThrow('请填写该工序每张的工价')
   await post('/routing/apply', { code: 'print' })

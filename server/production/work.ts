@@ -11,6 +11,7 @@ import {
   goodOutput,
   operationsAt,
   stepUnit,
+  batchAt,
   inStepUnit,
   inOrderUnit,
 } from '../../api/production/structure/routing-rules'
@@ -164,7 +165,8 @@ const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: typed }: Work, order?: Order) {
   const own = at && stepUnit(at.routing, at.step)
   const given = typed ?? own ?? order?.unit ?? '件'
-  const [good, spoilt] = at ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
+  const [good, spoilt] =
+    at && typed !== undefined ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
   if (own === undefined || good === undefined || spoilt === undefined) return { unit: given, qty, bad }
   return { unit: own, qty: good, bad: spoilt }
 }
@@ -257,6 +259,6 @@ function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: 
 
 /** What a step's routing says that this much work has used. */
 function needsAt(at: AtStep | undefined, work: Pick<Work, 'qty' | 'hours'>) {
-  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, at.routing.base, work) ?? 0 }))
+  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, batchAt(at), work) ?? 0 }))
   return needs?.filter(({ qty }) => qty) ?? []
 }

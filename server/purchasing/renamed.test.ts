@@ -130,7 +130,7 @@ test('a typed name that two materials have is asked about, and a chosen one is t
   expect((await send('/pur/po/save', order)).msg).toBe('有 2 种物料叫「新卡」，请从列表中选择')
   const { no } = await post('/pur/po/save', { ...order, sku: two.sku })
   expect((await get(`/pur/po/detail?no=${no}`)).order.items).toMatchObject([{ sku: two.sku }])
-  expect((await send('/pur/po/save', { ...order, sku: two.sku, unit: '令' })).msg).toBe(
-    '「新卡」的库存按「张」计量，无法按「令」登记',
+  expect((await send('/pur/po/save', { ...order, sku: two.sku, unit: '箱' })).msg).toBe(
+    '「新卡」的库存按「张」计量，无法按「箱」登记',
   )
 })

@@ -18,7 +18,7 @@ import { declared } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { nameBatch, storeMeant } from './origins'
-import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
+import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch, spoiltTotals } from './batches'
 import { demoMaterials } from './demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
@@ -38,7 +38,8 @@ export const batches: Endpoints<BatchesApi> = {
     right: SEES_BATCHES,
     async run(reading) {
       const { sql, session } = reading
-      const batched = await batchTotals(reading)
+      const [batched, spoilt] = [await batchTotals(reading), await spoiltTotals(reading)]
+      const usable = (sku: string) => (batched.get(sku) ?? 0) - (spoilt.get(sku) ?? 0)
       const low = await lowLevels(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
       const kept = await sql<{ sku: string }>`
@@ -47,7 +48,7 @@ export const batches: Endpoints<BatchesApi> = {
       return {
         low_stock: low
           // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
-          .map((level) => ({ ...level, qty: Math.max(level.qty, batched.get(level.sku) ?? 0) }))
+          .map((level) => ({ ...level, qty: Math.max(level.qty, usable(level.sku)) }))
           .filter((level) => codes.has(level.sku) && isLow(level))
           .map(({ name, qty, min, unit }) => ({ name, qty, safe_qty: min, unit })),
         expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),

@@ -88,7 +88,7 @@ test('the alerts name what is short and what expires within 30 days', async () =
   for (const days of [-1, 0, 30, 31]) await receive({ sku: short, qty: 1, exp_date: dayText(days) })
   await receive({ sku: enough, qty: 1 })
   const { low_stock, expiring } = (await app.call('GET /inv/alerts', { token })).data!
-  expect(low_stock).toEqual([{ name: '光油', qty: 4, safe_qty: 5, unit: '桶' }])
+  expect(low_stock).toEqual([{ name: '光油', qty: 3, safe_qty: 5, unit: '桶' }])
   expect(expiring.map(({ exp_days }) => exp_days)).toEqual([0, 30])
   expect((await held(short)).map(({ expired }) => expired)).toEqual([true, false, false, false])
 })

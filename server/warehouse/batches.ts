@@ -266,7 +266,10 @@ export async function batchTotals({ sql, session }: InCompany) {
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }
 
-/** The batches that expire, oldest first, with the days that they have left. Of those that are gone, only what was sent back or scrapped. */
+/**
+ * The batches that expire, oldest first, with the days that they have left. Of those that are gone, only what was sent
+ * back or scrapped.
+ */
 export async function datedBatches({ sql, session }: InCompany) {
   const rows = await sql<BatchRow & { disposal: string; received: string | null }>`
     select batches.*, (

@@ -86,10 +86,11 @@ test('a dairy with lots of all ages uses each by its date through ten orders, an
 
 test('what has expired is neither used nor planned with, until somebody releases it', async () => {
   const { post, get } = await openCompany(app, 7151)
-  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5 }))
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5, min: 90 }))
   const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '' }
   await post('/wms/doc/book', { ...paper, kind: '入库', qty: 100 })
   await post('/inv/batch/in', { sku, qty: 20, batch_no: '昨天', exp_date: dayText(-1) })
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ qty: 80, safe_qty: 90 }])
   const bill = { product_code: 'SN', product_name: '酸奶', mat_name: '', loss_pct: 0 }
   await post('/cost/bom/save', { ...bill, sku, qty: 1 })
   const sell = async (qty: number) => {
@@ -108,7 +109,7 @@ test('what has expired is neither used nor planned with, until somebody releases
   expect(await lots()).toEqual([['昨天', 20]])
 
   const { id } = await sell(15)
-  expect((await post('/mrp/from-so')).rows).toMatchObject([{ stock_qty: 10, suggest_qty: 5 }])
+  expect((await post('/mrp/from-so')).rows).toMatchObject([{ stock_qty: 10, safe_qty: 90, suggest_qty: 95 }])
   const plan = {
     order: (await sell(15)).order_no,
     qty: 15,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { sum } from '../../api/money'
+import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
@@ -157,13 +158,15 @@ test('after any road, documents explain each store, batches fit into it, and the
   let seed = 7
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
   let byHand = 0
+  // Some goods come without a batch, others in one that has expired or soon will.
+  const lots = [undefined, {}, { exp_date: dayText(-1) }, { exp_date: dayText(9) }]
   for (let step = 0; step < 250; step++) {
     const [wh, qty, wo] = [[R, OTHER][random(2)]!, 1 + random(60), `WO-${random(3)}`]
     const before = await stands()
     const atLine = (work: (change: Booker) => Promise<unknown>) => () => inside(work)
     const roads: [string, () => Promise<unknown>][] = [
       ['', () => move('purchase', [{ wh, qty, paid: qty * (5 + random(15)) }])],
-      ['hand', () => move('other', [{ wh, qty, batch: random(2) ? {} : undefined }])],
+      ['hand', () => move('other', [{ wh, qty, batch: lots[random(lots.length)] }])],
       ['hand', () => move('other', [{ wh, qty: -qty, short: random(2) ? 'takeAll' : undefined }])],
       ['', () => move('issue', [{ wh, qty: -qty }])],
       ['hand', () => move('other', [{ wh, qty: -qty }, { wh: LINE, qty }])], // prettier-ignore

@@ -122,7 +122,10 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods) {
   }
 }
 
-/** What somebody means who types a batch of goods that lie there already: the newest receipt of just that quantity, or else what came last. */
+/**
+ * What somebody means who types a batch of goods that lie there already: the newest receipt of just that quantity, or
+ * else what came last.
+ */
 async function meant(reading: InCompany, { sku, qty }: Omit<Goods, 'wh'>) {
   const unnamed = (await leftOf(reading, sku)).filter((each) => !each.batch_no).toReversed()
   const same = unnamed.find((each) => each.qty === qty)

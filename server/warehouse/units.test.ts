@@ -24,7 +24,7 @@ test.each([
   [3, '令', '令', 0, 3],
   [4, '坨', '坨', 0, 4],
   [4, '坨', '件', 0, undefined],
-  [3, '令', '张', 0, undefined],
+  [3, '令', '张', 0, 1500],
   [10, '箱', '瓶', 0, undefined],
   [500, 'kg', '张', 0, undefined],
 ])('%d %s that are kept in %s are stocked, moved, counted and used', async (...goods) => {

@@ -168,7 +168,7 @@ test('a new company sees nothing invented, and its planner gets from a material 
   await page.getByLabel('物料名称').fill('牛皮纸 <120g>')
   await page.getByLabel('期初库存').fill('100.9')
   await page.getByRole('button', { name: '新增', exact: true }).click()
-  await sees(page, '库存 100 令')
+  await sees(page, '库存 100.9 令')
   await page.goBack()
   await tap(page, '生产排程')
   await tap(page, '＋ 新建工单')

@@ -103,8 +103,11 @@ test('work that was paid by the hour bears overhead by its hours', () => {
 test('a web segment turns hours into metres and pieces, and back', () => {
   const web = ratingOf(segmentsOf(stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm'))[1]!.steps)
   expect(web).toEqual({ kW: 69, men: 6, spd: 90, isWeb: true, mpp: 0.338 })
-  expect([metersIn(web, 2.5), piecesOf(web, 13_500), hoursFor(web, 1000)]).toEqual([13_500, 39_940, 0.19])
-  expect(piecesOf({ spd: 1, mpp: 0.27 }, 8100)).toBe(30_000)
+  expect([metersIn(web, 2.5), piecesOf(web, 13_500, '本'), hoursFor(web, 1000)]).toEqual([
+    13_500, 39_940, 0.19,
+  ])
+  expect(piecesOf({ mpp: 0.27 }, 8100, '件')).toBe(30_000)
+  expect(piecesOf({ mpp: 2700 }, 8100.2, '万本')).toBe(3)
 })
 
 test('a segment that lost its reporting step is reported at its last one', () => {

@@ -1,6 +1,7 @@
 /** How a line's steps form segments, and how fast a segment runs. */
 import { INSPECTION_STATES } from '../../equipment/states'
 import { exact, round, sum } from '../../money'
+import { piecesIn } from '../../warehouse/units'
 import type { Step } from './config'
 import type { Segment, SegmentReport } from './segments'
 
@@ -48,7 +49,12 @@ type Web = Pick<ReturnType<typeof ratingOf>, 'spd' | 'mpp'>
 
 export const metersIn = ({ spd }: Web, hours: number) => round(spd * 60 * hours, 0)
 export const hoursFor = ({ spd }: Web, meters: number) => (spd > 0 ? round(meters / (spd * 60)) : 0)
-export const piecesOf = ({ mpp }: Web, meters: number) => (mpp > 0 ? Math.floor(exact(meters / mpp)) : 0)
+
+/** In the unit in which the work order counts: half a 万本 is 5,000 whole ones. */
+export function piecesOf({ mpp }: Pick<Web, 'mpp'>, meters: number, unit: string) {
+  const each = Math.max(piecesIn(unit), 1)
+  return mpp > 0 ? Math.floor(exact((meters * each) / mpp)) / each : 0
+}
 
 /** The hours that the slowest step needs for the pieces. A step without a speed or a length per piece counts as 0. */
 export function estimatedHours(steps: readonly Step[], pieces: number) {

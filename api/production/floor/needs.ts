@@ -53,8 +53,8 @@ export function servingRow<Row extends StockRow>(
 /** What an earlier step hands on lies in no store, unless a supervisor enters it there. */
 export const isHandedOn = ({ kind }: Pick<StepInput, 'kind'>, row?: StockRow) => kind === '半成品' && !row
 
-/** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
-export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
-  const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
+/** How much of an input the work takes; nothing while the figure that it goes by is unknown. `batch` is that of `batchAt`. */
+export function neededOf(input: StepInput, batch: number, work: { qty?: number; hours?: number }) {
+  const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / batch
   return batches && batches > 0 ? round(input.qty * batches, 6) : undefined
 }

@@ -50,7 +50,9 @@ interface PickLog {
 
 export const NewPickRequest = Type.Object({
   ...withInputs,
-  /** The work order that it is for: an empty text is none, and without a word it is the only one at the step. */
+  /**
+   * The work order that it is for: an empty text is none, and where it is missing, the only one at the step is meant.
+   */
   wo: Type.Optional(Text('关联工单', 40)),
 })
 export type NewPickRequest = Static<typeof NewPickRequest>

@@ -29,6 +29,9 @@ export interface Report extends Required<Omit<NewReport, 'op_id'>> {
   newest: number
 }
 
+/** With the unit of its work order, in which its quantities are told. */
+export type ListedReport = Report & Pick<WorkOrder, 'unit'>
+
 /** A manager's word on something that waits. */
 export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
 export type Decision = Static<typeof Decision>
@@ -47,7 +50,7 @@ export interface ReportsApi {
   'GET /prodreport/orders': { data: { orders: Reportable[]; more: boolean } }
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
-  'GET /prodreport/list': { data: { list: Report[] } }
+  'GET /prodreport/list': { data: { list: ListedReport[] } }
   /** What was reported elsewhere already is turned down, where the manager says so. */
   'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: Pick<Report, 'status'> }
 }

@@ -6,6 +6,8 @@ import type { MaterialPick, WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
   total: number
+  /** Those that the sales chain has made, which production's own list lacks. */
+  inChain: number
   /** Those that are being made, also by the chain. */
   running: number
   /** Sales orders that are not completed. */
@@ -61,7 +63,10 @@ export interface OverviewsApi {
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of `?no=` comes along, whether it fits or not. */
+  /**
+   * `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of
+   * `?no=` comes along, whether it fits or not.
+   */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=`: a work order of production, or of the sales chain. */
   'GET /prod/wo/origin': { data: Origin }

@@ -1,9 +1,9 @@
 /** The printer's calculators: what a sheet weighs and costs, and the paper for an order. */
 import { round } from '../../money'
+import { REAM } from '../../warehouse/units'
 import { calculator, fixed, grouped, type ResultRow, yuan } from './calculator'
 import { ceil, floor, layout } from './imposition'
 
-const REAM = 500
 const upText = (nup: number, isTurned: boolean) => `${nup} 开${isTurned ? '（旋转拼）' : ''}`
 
 export const calcImposition = calculator({

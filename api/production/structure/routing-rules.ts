@@ -129,11 +129,21 @@ function madeForOne({ routing, step }: Place) {
   return isBatch ? alike : made
 }
 
+/**
+ * The routing's batch as the step counts it, for which its inputs are stated: 160 张 for "10 本". Where nobody has told how
+ * many the step makes of it, it counts as it stands.
+ */
+export const batchAt = (at: Place) => round((madeForOne(at) ?? 1) * at.routing.base, 6)
+
+/** Whether that unit counts the product rather than a step's own pieces. Both may be called 件. */
+const isOfProduct = ({ routing, step }: Place, unit: string) =>
+  isSameUnit(unit, routing.unit || '件') || !isSameUnit(unit, stepUnit(routing, step))
+
 /** A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160. */
 export function inStepUnit(at: Place, qty: number, unit: string): Converted | undefined {
   const { routing, step } = at
   const own = stepUnit(routing, step)
-  const product = isSameUnit(unit, own) ? undefined : inUnit(qty, unit, routing.unit || '件')
+  const product = isOfProduct(at, unit) ? inUnit(qty, unit, routing.unit || '件') : undefined
   const each = product !== undefined && madeForOne(at)
   return each ? asTyped(round(product * each, 6)) : inUnit(qty, unit, own)
 }
@@ -141,7 +151,7 @@ export function inStepUnit(at: Place, qty: number, unit: string): Converted | un
 /** The other way round: what was done at a step, in the unit in which its product is ordered. */
 export function inOrderUnit(at: Place, qty: number, unit: string, wanted: string) {
   const { routing, step } = at
-  const done = isSameUnit(unit, wanted) ? undefined : inUnit(qty, unit, stepUnit(routing, step))
+  const done = isOfProduct(at, wanted) ? inUnit(qty, unit, stepUnit(routing, step)) : undefined
   const each = done !== undefined && madeForOne(at)
   return each ? inUnit(done / each, routing.unit || '件', wanted) : inUnit(qty, unit, wanted)
 }

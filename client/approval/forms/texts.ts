@@ -40,7 +40,7 @@ export function approverText(node: FlowNode) {
   return atype === 'deptHead' ? '发起人部门主管' : APPROVER_TYPES[atype]
 }
 
-/** What happens at this node that its people alone don't tell; empty when there is nothing to warn of. */
+/** What happens at this node beyond what its people show; empty when there is nothing to warn of. */
 export function standInText(node: FlowNode) {
   const { atype = 'member', users, emptyAction } = node
   if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''

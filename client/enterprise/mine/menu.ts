@@ -27,7 +27,7 @@ export interface Entry {
 
 export type Group = [title: string, ...entries: (Entry | false)[]]
 
-/** What the entries tell that isn't at hand when the page opens. */
+/** The entries' figures that aren't at hand when the page opens. */
 export interface MenuFigures {
   /** Accounts that wait for an administrator. */
   waiting?: number

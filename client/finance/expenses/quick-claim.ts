@@ -94,7 +94,7 @@ export async function openQuickClaim(item = '', dept = '') {
   )
 }
 
-/** The invoice's fields and their check. `claimed` tells the amount of the claim. */
+/** The invoice's fields and their check. `claimed` answers the amount of the claim. */
 function invoiceBlock(claimed: () => number, redraw: () => void) {
   const check = invoiceCheck<NonNullable<QuickClaim['invoice']>>({
     typed(): NonNullable<QuickClaim['invoice']> {

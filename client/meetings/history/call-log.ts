@@ -31,7 +31,7 @@ const FILTERS = [
 
 let shownKind: (typeof FILTERS)[number][0] = 'all'
 
-/** The user's calls with colleagues, as the back end last told them. */
+/** The user's calls with colleagues, as last loaded. */
 let calls: CallRecord[] = []
 
 export async function vCallLog(): Promise<void> {

@@ -102,7 +102,7 @@ export class Captions {
     // Nobody touches a device that takes the minutes, and its session must not end for idleness.
     touchSession()
     this.interim = result!.isFinal ? '' : text
-    // Some recognisers tell a finished sentence again.
+    // Some recognisers repeat a finished sentence.
     const isNew = !this.lines.slice(-6).some(({ n, m }) => n === '我' && m === text)
     if (result!.isFinal && isNew) this.record('我', text)
     else this.meeting.draw()

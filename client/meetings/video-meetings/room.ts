@@ -47,7 +47,7 @@ export class RunningMeeting extends SimulatedCall {
     })
   }
 
-  /** Puts what goes on into the line under the subject; without a word, who is there. */
+  /** Shows what goes on in the line under the subject, or else who is there. */
   tell(what = this.present()) {
     this.setStatus(`${this.name} · ${what}`)
   }

@@ -32,7 +32,7 @@ export interface Chat {
   next?: number
   /** Up to which change the user has read here, until the back end has heard of it. */
   readTo?: number
-  /** When the newest message was written that the back end has told of, by its own clock. */
+  /** The time of the newest message that came from the back end, by the back end's clock. */
   lastAt?: number
   /** A message waits for the network. */
   waiting?: boolean

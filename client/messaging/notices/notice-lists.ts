@@ -110,7 +110,7 @@ export function titleWithSign({ kind, title }: Pick<ServerNotice, 'kind' | 'titl
 /** 3-05 08:05, or 2025-03-05 08:05 */
 export const noticeTime = (at: string) => (instantOf(at) ? shortTime(at).replace(/^0/, '') : at.slice(5, 16))
 
-/** What this page's operations have told, then the back end's notices of approvals. */
+/** The notices that this page has written itself, then the back end's notices of approvals. */
 export function vNoticeAll() {
   state.v = 'notices'
   let unread = unreadNoticeCount()
@@ -133,7 +133,7 @@ export function vNoticeAll() {
   })
 }
 
-/** Without a word from the back end, nothing is claimed to be read. */
+/** Without an answer from the back end, nothing is claimed to be read. */
 function allRead(waiting: number) {
   if (!waiting) return readAllNotices()
   return saved(apiPost('/notice/read', { all: 1, of: 'approvals' }), {

@@ -175,7 +175,7 @@ export async function vAccAdd() {
   draw()
 }
 
-/** Makes the account, and shows its initial password below what is `told` of it. */
+/** Makes the account, and shows its initial password below the message. */
 function create(account: NewAccount, message: string) {
   return saved(apiPost('/account/save', account), {
     alert: true,

@@ -14,7 +14,7 @@ interface Check {
   bad: string
 }
 
-/** Enabled administrators of the company; unknown until the back end has told. */
+/** Enabled administrators of the company; unknown until the back end has answered. */
 let admins: number | undefined
 
 export async function loadAdmins() {

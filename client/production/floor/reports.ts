@@ -1,9 +1,10 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
-import type { Decision, Report, Reportable } from '../../../api/production/floor/reports'
+import type { Decision, ListedReport, Reportable } from '../../../api/production/floor/reports'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
+import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -49,7 +50,7 @@ export async function vReport(filledIn?: number) {
   let jobs = jobsOf(orders)
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
 
-  const lists = ownAndWaiting<Report>(
+  const lists = ownAndWaiting<ListedReport>(
     (query) => apiGet(`/prodreport/list?${query}`),
     { title: '今日报工', none: '今天还没报工', draw: ownRow },
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
@@ -66,11 +67,15 @@ export async function vReport(filledIn?: number) {
     job: field.select('工序', choices, {
       value: another ? undefined : only?.[0],
       none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
-      note: jobs.size || more ? undefined : firstStep(),
+      note: () => plan() ?? (jobs.size || more ? undefined : firstStep()),
     }),
     remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
+  function plan() {
+    const { job } = chosen()
+    return job && `计划 ${fmt(job.op.qty)} ${job.order.unit}`
+  }
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
   let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
   const parts: Parts = new Set()
@@ -92,7 +97,9 @@ export async function vReport(filledIn?: number) {
         const { no, prod, unit } = job.order
         const { seq, name, machine, qty } = job.op
         const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
-        const entry = { above: about, unit: unit || '件', filledIn: at ? undefined : filledIn }
+        // The assistant has heard of single ones, also where the order counts in 万本.
+        const own = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
+        const entry = { above: about, unit: unit || '件', filledIn: own }
         return card(
           html`${no} · ${prod}`,
           entryForm(entry, () => ({ job, remark: '' }), lists.load),
@@ -181,20 +188,23 @@ function entryForm(
   </div>`
 }
 
-function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, status }: Report) {
+function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, unit, status }: ListedReport) {
   return row({
     key: id,
     title: `${wo_no} · ${op_name}`,
     text: `${hm} · ${machine || '—'}`,
-    end: html`<b>${fmt(good_qty)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}`,
+    end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}`,
   })
 }
 
-/** What a manager has been told of the reports that wait, also after their list was loaded again. */
-const readings = new Map<number, Pick<Report, 'newest'>>()
+/**
+ * How far the log of work went when the manager first saw each report that waits. It stays when the list is loaded
+ * again.
+ */
+const readings = new Map<number, Pick<ListedReport, 'newest'>>()
 
 function waitingRow(
-  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, newest }: Report,
+  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest }: ListedReport,
   decided: () => unknown,
 ) {
   if (!readings.has(id)) readings.set(id, { newest })
@@ -209,7 +219,7 @@ function waitingRow(
   }
   return row({
     title: `${user_name} · ${wo_no} · ${op_name}`,
-    text: `${wd} ${hm} · 完成 ${fmt(good_qty)}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
+    text: `${wd} ${hm} · 完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
     buttons: decisionButtons('确认', decideReport),
   })
 }

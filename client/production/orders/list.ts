@@ -32,7 +32,7 @@ export async function vWorkOrders() {
     windowOf('picks', { newest: picksReach.newest }),
   )
   const running = LINES.filter(({ st }) => LINE_STATES[st].runs).length
-  const inChain = counts.running - counts.生产中
+  const runningInChain = counts.running - counts.生产中
   c(
     page(
       {
@@ -47,11 +47,16 @@ export async function vWorkOrders() {
             '生产中',
             fmt(counts.生产中),
             '单',
-            inChain > 0 ? `另有业务全链路 ${fmt(inChain)} 单` : '在产工单',
+            runningInChain > 0 ? `另有业务全链路 ${fmt(runningInChain)} 单` : '在产工单',
           ),
           已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
         }),
-        kpi('工单总数', fmt(counts.total), '单', '累计'),
+        kpi(
+          '工单总数',
+          fmt(counts.total),
+          '单',
+          counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
+        ),
       ),
       card('工单列表', workOrderTable(workOrders.rows)),
       ordersReach.more('查看更早的工单', workOrders.more),

@@ -59,7 +59,10 @@ export async function vWoOps(woNo: string) {
       name: firstOf('工序名称', names),
       machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
       owner: firstOf('负责人', workerChoices()),
-      qty: quantityField('计划数量', '请输入计划数量', { value: unassigned(workOrder, named) }),
+      qty: quantityField('计划数量', '请输入计划数量', {
+        value: unassigned(workOrder, named),
+        note: `单位：${workOrder.unit}`,
+      }),
     },
     ({ name }) => {
       if (name === named) return
@@ -144,7 +147,8 @@ function figures(ops: Operation[]) {
   )
 }
 
-function route({ no, ops }: WorkOrder, act: Act) {
+function route(workOrder: WorkOrder, act: Act) {
+  const { no, ops } = workOrder
   const actions = (op: Operation) =>
     !OPERATION_STATES[op.st].open
       ? html`<span class="note">完成</span>`
@@ -153,7 +157,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
         : links(
             isRunning(op)
               ? [
-                  link('报工', () => reportOperation(no, op, ops, act)),
+                  link('报工', () => reportOperation(workOrder, op, act)),
                   link('完工', () => finishOperation(no, op, act)),
                 ]
               : link('开工', () => startOperation(no, op, act)),
@@ -201,9 +205,9 @@ function startOperation(no: string, { id }: Operation, act: Act) {
   })
 }
 
-async function reportOperation(no: string, op: Operation, before: Operation[], act: Act) {
+async function reportOperation({ no, ops: before, unit }: WorkOrder, op: Operation, act: Act) {
   const { id, qty: planned, done } = op
-  const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）`)
+  const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）\n单位：${unit}`)
   if (answer === null) return
   const qty = typedNumber(answer)
   if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
@@ -212,7 +216,7 @@ async function reportOperation(no: string, op: Operation, before: Operation[], a
     const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     // Colleagues who share the operation take what exceeds this worker's part.
     const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
-    const counted = countedLabel(qty, passed(now.ops) - passed(before))
+    const counted = countedLabel(qty, passed(now.ops) - passed(before), unit)
     return `报工成功\n${op.name} ${counted}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
   })
 }

@@ -97,7 +97,11 @@ function namedOr(named: string[], none = '—') {
 }
 
 /** A quantity above 0; `refusal` is what the user reads otherwise. */
-export function quantityField(label: string, refusal: string, options: { value?: number; hint?: string }) {
+export function quantityField(
+  label: string,
+  refusal: string,
+  options: { value?: number; hint?: string; note?: string },
+) {
   return field.number(label, { ...options, required: refusal, check: (qty) => qty <= 0 && refusal })
 }
 

@@ -127,7 +127,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
           done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
           failed: '收款失败',
           next: () => (box.close(), reload()),
-          // The page tells the new balance, and the next tap begins with it.
+          // The page then shows the new balance, and the next tap begins with it.
           refused: () => (box.close(), reload()),
         },
       ),

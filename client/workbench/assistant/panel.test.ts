@@ -50,7 +50,11 @@ test('a storekeeper who has no part in production is led to the warehouse’s ow
   await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
 })
 
-test('a report goes to the user’s own operation of that work order, in its unit', async () => {
+test.each([
+  ['1.5', '吨', 1.5],
+  ['5000', '万本', 0.5],
+  ['5000本', '万本', 0.5],
+])('a report of %s goes to the user’s own operation of that work order, in %s', async (said, unit, qty) => {
   const op = { id: 1, seq: 1, name: '配料', machine: '—', qty: 2 }
   const ops = [
     { ...op, isDone: true as const },
@@ -59,16 +63,16 @@ test('a report goes to the user’s own operation of that work order, in its uni
   const sent = answer({
     'GET /prodreport/list': { list: [] },
     'GET /prodreport/orders': {
-      orders: [{ no: 'WO-2201', prod: '铝锭', unit: '吨', ops }],
+      orders: [{ no: 'WO-2201', prod: '铝锭', unit, ops }],
       more: false,
     },
     'POST /prodreport/save': null,
   })
   openPanel()
-  await ask('WO-2201做了1.5')
+  await ask(`WO-2201做了${said}`)
   buttons('确认提交').at(-1)!.click()
-  await expect.poll(last).toBe('✅ 已提交报工：WO-2201 · 熔炼 1.5 吨，等主管确认')
-  expect(sent.at(-1)![1]).toMatchObject({ wo_no: 'WO-2201', op_seq: 2, good_qty: 1.5 })
+  await expect.poll(last).toBe(`✅ 已提交报工：WO-2201 · 熔炼 ${qty} ${unit}，等主管确认`)
+  expect(sent.at(-1)![1]).toMatchObject({ wo_no: 'WO-2201', op_seq: 2, good_qty: qty })
 })
 
 test('devices are picked by type, room and name, and a refused switch is told', async () => {

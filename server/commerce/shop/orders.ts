@@ -54,7 +54,7 @@ export interface StoredOrder extends ShopOrder {
   company: number
   /** The unguessable end of the address at which the customer follows the order. */
   receipt: string
-  /** What the customer tells at the counter. */
+  /** What the customer shows at the counter. */
   code: string
   /** The JSON of its `OrderLine`s. */
   lines: string

@@ -106,7 +106,7 @@ async function segmentsSince(reading: InCompany, from: string) {
 const usedSince = (from: string, reported: Use[], stretches: readonly Stretch[]) =>
   [...reported, ...stretches.flatMap((each) => restOf(each, reported))].filter(({ date }) => date >= from)
 
-/** The readings that tell what was used since that day. */
+/** The readings from which the use since that day follows. */
 const meteredFor = (reading: InCompany, from: string) =>
   since(READINGS, reading, dayText(-LONGEST_GAP, instantOf(from)))
 

@@ -4,7 +4,7 @@ import type { Figure } from '../../../api/workbench/workbench'
 import type { Teller } from '../../base/subsystem'
 import { DEVICES } from './records'
 
-/** No machine reports whether it is online, so the workbench tells the states that the ledger holds. */
+/** No machine reports whether it is online, so the workbench shows the states that the ledger holds. */
 export const runningDevices: Teller<Figure> = {
   right: { module: 'device' },
   async tell(sql, session) {

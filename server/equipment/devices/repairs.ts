@@ -209,7 +209,7 @@ async function openRepair(
   return { fid, stoppedLine: line.id }
 }
 
-/** Who was to assign it, and who was to do it, are done with what they were told. */
+/** The notices of a repair count as read: for who was to assign it, and for who was to do it. */
 async function settleRepair(change: InCompany, id: string) {
   await settleNoticesOf(change, '报修', id)
   await settleNoticesOf(change, '维修', id)

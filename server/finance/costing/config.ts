@@ -15,13 +15,15 @@ import {
   FirstLine,
 } from '../../../api/finance/costing/config'
 import { Editing } from '../../../api/schemas'
-import { inUnit } from '../../../api/warehouse/units'
+import { exact } from '../../../api/money'
+import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { kwhPriceOf, setKwhPrice } from '../../production/structure/factories'
 import { declared, edited } from '../../base/edits'
+import { WEIGHTS } from '../../warehouse/weights'
 import { CONFIG, FINANCE, FINANCE_EDIT, LINE, ONLY } from './records'
 
 export const settings: Endpoints<ConfigApi> = {
@@ -107,11 +109,20 @@ async function industryOf({ sql, session }: InCompany): Promise<CostIndustry> {
   return code === 'metal' ? 'machine' : Object.hasOwn(PRESETS, code) ? (code as CostIndustry) : 'general'
 }
 
-/** The line's steps for output in that unit: one that is measured in tons makes 1,000 times as many kilograms. */
+/**
+ * The line's steps for output of that product in that unit: one that makes 1,000 pieces an hour needs ten hours for 1 万本.
+ * Where nobody can tell a ton of the product in the unit, no step says how long it takes.
+ */
 export async function lineStepsFor(reading: InCompany) {
   const [line, { meter_unit }] = [await LINE.get(reading, ONLY), await configOf(reading)]
-  return (unit: string) => {
-    const each = (meter_unit === 'ton' && inUnit(1, '吨', unit)) || 1
-    return (line?.ops ?? []).map((step) => ({ ...step, speed: step.speed * each }))
+  const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  return (unit: string, product: string) => {
+    const each =
+      meter_unit === 'ton' ? (inUnit(1, '吨', unit, weights.get(product)) ?? 0) : 1 / piecesIn(unit)
+    return (line?.ops ?? []).map((step) =>
+      step.speed_unit === 'm_min'
+        ? { ...step, meters_per_pcs: each && exact(step.meters_per_pcs / each) }
+        : { ...step, speed: exact(step.speed * each) },
+    )
   }
 }

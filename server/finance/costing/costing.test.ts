@@ -76,12 +76,16 @@ test('settings that are not sent stay, and the price of power is the factory’s
   expect((await send('GET /cost/config')).config).toMatchObject({ loss_single: 0, wizard_done: true })
 })
 
-test('the speeds of a line that is measured in tons hold for kilograms too', async () => {
+test('a line’s speeds hold for the unit in which its work order counts', async () => {
   const measure = (was: string, now: string) =>
     send('POST /cost/config', { was: { meter_unit: was }, now: { meter_unit: now } })
+  const speeds = async (...units: string[]) => {
+    const stepsFor = await lineStepsFor({ sql: app.database.sql, session })
+    return units.map((unit) => stepsFor(unit, '')[0]!.speed)
+  }
+  expect(await speeds('本', '万本', '箱')).toEqual([1000, 0.1, 1000])
   await measure('pcs', 'ton')
-  const stepsFor = await lineStepsFor({ sql: app.database.sql, session })
-  expect(['吨', '千克', '桶'].map((unit) => stepsFor(unit)[0]!.speed)).toEqual([1000, 1_000_000, 1000])
+  expect(await speeds('吨', '千克', '桶')).toEqual([1000, 1_000_000, 0])
   await measure('ton', 'pcs')
 })
 

@@ -42,7 +42,7 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   const stepsFor = await lineStepsFor(reading)
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
   return works.map((work) => {
-    const { steps = stepsFor(work.unit), reports = [] } = runs.get(work.wo_no) ?? {}
+    const { steps = stepsFor(work.unit, work.product_code), reports = [] } = runs.get(work.wo_no) ?? {}
     const worked = [...work.worked, ...reports.map((report) => monthOf(report.at, report))]
     const isReported = worked.some(([, pieces]) => pieces)
     return { ...work, worked: isReported ? worked : [[work.month, 1]], steps, reports }
@@ -63,7 +63,7 @@ export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
   const run = await SEGMENT_RUNS.get(reading, no)
   return {
     ...work,
-    steps: run?.steps ?? (await lineStepsFor(reading))(work.unit),
+    steps: run?.steps ?? (await lineStepsFor(reading))(work.unit, work.product_code),
     reports: run?.reports ?? [],
   }
 }

@@ -124,7 +124,7 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
       finished: true,
       mats: needs,
       booked: [],
-      steps: (await lineStepsFor(reading))(unit),
+      steps: (await lineStepsFor(reading))(unit, product_code),
       reports: [],
     },
     await configOf(reading),
@@ -154,7 +154,10 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
   }
 }
 
-/** A line that a colleague has entered since the user looked is told of, unless it says the same. */
+/**
+ * A new line. Where a colleague has entered one for this material since the user looked, the user reads what it says,
+ * unless it says the same.
+ */
 async function added(change: Acting, line: BillLine) {
   const { qty, loss_pct } = line
   const entered = await lineOf(change, line)

@@ -26,6 +26,9 @@ import {
   voucherOf,
 } from './vouchers'
 
+/** By which share an invoice may be lower than its order. What is missing beyond it belongs to other goods. */
+const LITTLE = 0.05
+
 /**
  * The lines against 银行存款 and 进项税额 for an invoice of such goods; nothing for any other. Where its seller has unpaid
  * goods, or was paid as much by hand, the user is asked whether it is for them. What was paid has only its tax left to book.
@@ -38,42 +41,61 @@ export async function linesForGoods(
   const { id, number, seller, taxDue } = invoice
   const total = toCents(invoice.total)
   const supplier = (await balancesByParty(change, PAYABLE)).get(foldedName(seller))
-  const costs = (cents: number, bought = total, vids = supplier?.ids ?? []) =>
-    costLines(change, { cents, bought, vids, invoiced: true })
+  const costs = (cents: number, bought = total) =>
+    costLines(change, { cents, bought, vids: supplier?.ids ?? [], invoiced: true })
   if (taxDue) return costs(-tax)
-  const owed = supplier ? -supplier.end : 0
-  const paidBy = supplier && owed < total ? await paidByHand(change, supplier.name, total) : undefined
+  if (!seller || !supplier) return linesForUnnamed(change, invoice, tax)
+  const debt = -supplier.end
+  // A firm may deliver to the warehouse and to the purchase hub.
+  const atHub = sum(await Promise.all(supplier.ids.map((party) => openAtHub(change, party))), toCents)
+  const open = debt - atHub
+  const [party = ''] = supplier.ids
+  const settles = (debit: number) => ({ code: PAYABLE, debit, party, who: supplier.name })
+  const paidBy = debt < total ? await paidByHand(change, supplier.name, total) : undefined
   if (paidBy) {
-    const question = `${supplier!.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
+    const question = `${supplier.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
     if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这笔货款的' }))) return undefined
     invoice.taxDue = true
-    return costs(-tax)
+    const rest = (await isWhole(change, invoice, supplier.name, open)) ? open : 0
+    return [settles(rest), ...(await costs(-tax - rest))]
   }
-  // The goods of an order that names no supplier are owed to nobody by name. An invoice with a category isn't for goods.
-  const { name, ids } = owed > 0 ? supplier! : { name: '', ids: [''] }
-  const debt = owed > 0 ? owed : invoice.category ? 0 : await unnamedDebt(change)
-  if (debt <= 0) return undefined
-  const whose = name || '没有写明供应商的采购单'
-  const question = `${whose} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
+  if (debt <= 0) return linesForUnnamed(change, invoice, tax)
+  const question = `${supplier.name} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
   if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
-  // A firm may deliver to the warehouse and to the purchase hub.
-  const atHub = sum(await Promise.all(ids.map((party) => openAtHub(change, party))), toCents)
-  if (atHub && total > debt - atHub)
-    refuse(`${name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
-  const settled = Math.min(debt, total)
-  return [
-    { code: PAYABLE, debit: settled, party: ids[0] ?? '', who: name },
-    ...(await costs(total - settled - tax, settled, ids)),
-  ]
+  if (atHub && total > open)
+    refuse(`${supplier.name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
+  const settled = (await isWhole(change, invoice, supplier.name, open - total)) ? open : Math.min(debt, total)
+  return [settles(settled), ...(await costs(total - settled - tax, settled))]
 }
 
-/** What is owed for accepted goods whose order names no supplier: the material planning doesn't always know one. */
-async function unnamedDebt({ sql, session }: InCompany) {
+/**
+ * The same for goods whose order names no supplier, as the material planning doesn't always know one: they are owed to nobody
+ * by name. An invoice with a category isn't for goods.
+ */
+async function linesForUnnamed(
+  change: Posting,
+  { id, number, category, ...invoice }: FinanceInvoice,
+  tax: number,
+) {
+  const { sql, session } = change
   const [owed] = await sql<{ cents: number | null }>`
     select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
-  return Number(owed?.cents ?? 0)
+  const [debt, total] = [Number(owed?.cents ?? 0), toCents(invoice.total)]
+  if (debt <= 0 || category) return undefined
+  const question = `没有写明供应商的采购单，已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
+  if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
+  const settled = Math.min(debt, total)
+  const correction = { cents: total - settled - tax, bought: settled, vids: [''], invoiced: true }
+  return [{ code: PAYABLE, debit: settled }, ...(await costLines(change, correction))]
+}
+
+/** Whether an invoice is for all that is unpaid, and only its price is a little lower than the order's. */
+async function isWhole(change: Posting, { id, number, total }: FinanceInvoice, name: string, rest: number) {
+  if (rest <= 0 || rest > toCents(total) * LITTLE) return false
+  const question = `${name} 的货款比发票 ${number} 多 ${roundedYuan(toYuan(rest))}。是价格低了（差额不用再付），还是另外的货款？`
+  return isSame(change, { id: `price ${id}`, question, same: '价格低了' })
 }
 
 /**
@@ -100,7 +122,8 @@ export async function postPriceGap(
   gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
 ) {
   const { dearer, bought, summary, party } = gap
-  const cost = await costLines(change, { cents: toCents(dearer), bought: toCents(bought), vids: [party.id] })
+  const price = { cents: toCents(dearer), bought: toCents(bought), vids: [party.id], priced: true }
+  const cost = await costLines(change, price)
   const { id } = await postVoucher(change, {
     source: 'purchase',
     summary,

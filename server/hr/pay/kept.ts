@@ -75,7 +75,7 @@ export async function keptSlips({ sql, session }: InCompany, { from, before = '9
   return rows.map(({ data }): KeptSlip => JSON.parse(data))
 }
 
-/** The slips of a month, and of later ones, that tell which pieces they pay. */
+/** The slips of a month, and of later ones, with the pieces that they pay. */
 export async function slipsForPieces({ sql, session }: InCompany, from: string) {
   const rows = await sql<{ data: string }>`select data from payslips
     where company = ${session.company} and month >= ${from} and data like '%"pieces":%' order by month`

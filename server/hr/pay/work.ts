@@ -100,7 +100,7 @@ export async function yearsBefore(reading: InCompany, month: string) {
 /** Reports may be confirmed so many months after the pay of the month in which the work was done. */
 const LATE_MONTHS = 12
 
-/** Slips once didn't tell which pieces they pay. What had been reported by then counts as paid. */
+/** Slips once didn't say which pieces they pay. What had been reported by then counts as paid. */
 export const paidPieces: Upgrade = async (change) => {
   if (isDemoCompany(change)) return
   const from = monthBefore(thisMonth(), LATE_MONTHS)

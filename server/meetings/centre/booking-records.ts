@@ -1,4 +1,4 @@
-/** The bookings of meeting rooms as they are stored, and what they tell whoever asks. */
+/** The bookings of meeting rooms as they are stored, and as the screens show them. */
 import type { Booking } from '../../../api/meetings/bookings'
 import { BOOKING, minuteText } from '../../../api/meetings/rules'
 import { dayText, instantOf, MINUTE } from '../../../api/times'

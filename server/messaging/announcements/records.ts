@@ -159,7 +159,7 @@ export const scheduledAnnouncements: Job = {
 /** What asks for a confirmation that the caller hasn't given, whomever it addresses. Newest first. */
 export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(reading)).map(parsed)
 
-/** `works` tells of the caller. */
+/** `works` is 1 if the caller works here. */
 type Unconfirmed = { data: string; works: number }
 const asked = new WeakMap<Sql, Promise<Unconfirmed[]>>()
 

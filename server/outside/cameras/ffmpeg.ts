@@ -1,4 +1,7 @@
-/** Everything that ffmpeg does for cameras. It is started without a shell, and what it prints is never shown or logged: that holds passwords. */
+/**
+ * Everything that ffmpeg does for cameras. It is started without a shell, and what it prints is never shown or logged:
+ * that holds passwords.
+ */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { isIPv6 } from 'node:net'
 import { Refusal, refuse } from '../../base/endpoints'

@@ -13,7 +13,7 @@ import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
-/** What a report tells of the work; `wo` is the work order that has taken its pieces, if any. */
+/** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'>
 
 /** Counts on all dispatches but those of the kind that the caller moves itself. Answers the first one's number. */

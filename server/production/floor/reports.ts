@@ -125,7 +125,10 @@ export const reports: Endpoints<ReportsApi> = {
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
-      return { list: rows.map(reportOf) }
+      const unitOf = async ({ wo_no }: Report) => (await WORKORDERS.get(reading, wo_no))?.unit ?? '件'
+      return {
+        list: await Promise.all(rows.map(async (row) => ({ ...reportOf(row), unit: await unitOf(row) }))),
+      }
     },
   },
 
@@ -182,7 +185,7 @@ type Reported = Pick<
   'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty'
 >
 
-/** The work that a report tells of. */
+/** The report in the form in which `bookWork` takes it. */
 function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
   const {
     wo_no: wo,

@@ -83,8 +83,8 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant
 }
 
 /**
- * The work order that somebody means by a choice: none by an empty text, and without a word the only one that fits. Of
- * several, only the user knows.
+ * The work order that somebody means by a choice: an empty text is none, and where the choice is missing, the only one
+ * that fits is meant. Of several, only the user knows.
  */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
   if (wo === '') return {}
@@ -185,8 +185,7 @@ export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name
  */
 export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep) {
   const isOwn = at && stepUnit(at.routing, at.step) === unit
-  return sum(
-    logs,
-    (log) => (isOwn ? inStepUnit(at, log.qty, log.unit) : inUnit(log.qty, log.unit, unit)) ?? 0,
-  )
+  const told = ({ qty, unit: logged }: ProcessLog) =>
+    isOwn && logged !== unit ? inStepUnit(at, qty, logged) : inUnit(qty, logged, unit)
+  return sum(logs, (log) => told(log) ?? 0)
 }

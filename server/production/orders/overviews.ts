@@ -55,13 +55,14 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/counts': {
     right: read,
     async run(reading) {
-      const [output, counts, running, openOrders] = await Promise.all([
+      const [output, counts, all, running, openOrders] = await Promise.all([
         finishedToday(reading),
         workOrderCounts(reading),
+        countWorkOrders(reading),
         countRunning(reading),
         countOrders(reading, 'open'),
       ])
-      return { ...counts, running, openOrders, output }
+      return { ...counts, inChain: all.total - counts.total, running, openOrders, output }
     },
   },
 

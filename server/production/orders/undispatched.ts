@@ -8,7 +8,7 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { productOf } from '../../sales/orders/chain-store'
-import { dispatchable, filled } from '../../sales/orders/dispatch'
+import { dispatchable, withMade } from '../../sales/orders/dispatch'
 import { ROUTINGS } from '../structure/records'
 import { WORKORDERS } from './records'
 
@@ -30,7 +30,7 @@ export async function undispatched(reading: InCompany, row: SalesOrder): Promise
   if (!order)
     return [{ prod: row.prod, ...quantityOf(row.qty, row.unmade || undefined), rt: madeBy(row.prod) }]
   const own = (await toCome(reading)).filter((work) => work.order === row.id)
-  const planned = own.reduce((lines, { pieces, item }) => filled(lines, pieces, item), order.items)
+  const planned = own.reduce((lines, { pieces, item }) => withMade(lines, pieces, item), order.items)
   return planned.map((line) => {
     const [left, prod] = [unmadeOf(line), productOf(line) || '—']
     const { dispatched, qty, unit } = line

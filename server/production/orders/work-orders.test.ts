@@ -350,6 +350,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     生产中: 0,
     已完工: 1,
     total: 2,
+    inChain: 0,
     running: 0,
     openOrders: 1,
     output: 5,

@@ -9,6 +9,7 @@ import {
   type ProcessSummary,
   StepReport,
 } from '../../../api/production/structure/process-logs'
+import { batchAt } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -76,10 +77,11 @@ async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, c
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
-function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
-  return ins
+function consumablesOf(routing: Routing, step: RoutingStep, qty: number) {
+  const batch = batchAt({ routing, step })
+  return step.ins
     .filter(({ kind }) => kind !== '半成品')
-    .map((input) => ({ ...input, qty: round((input.qty * qty) / base, 6) }))
+    .map((input) => ({ ...input, qty: round((input.qty * qty) / batch, 6) }))
     .filter((input) => input.qty > 0)
 }
 

@@ -1,4 +1,7 @@
-/** The company's customers, and what they share with the archive's suppliers. Owner, collaborators and managers see a record; nobody else does. */
+/**
+ * The company's customers, and what they share with the archive's suppliers. Owner, collaborators and managers see a
+ * record; nobody else does.
+ */
 import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'

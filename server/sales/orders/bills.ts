@@ -44,10 +44,10 @@ export const receivableTables = [
     due_date text not null, primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
-  // The ages are told by this index alone, however many bills are settled.
+  // The ages are read from this index alone, however many bills are settled.
   `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
     where received < amount`,
-  // Who typed a bill, and who an amount that was received and when, tells whether the same is entered on another screen.
+  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
   `alter table receivables add column typed_by text not null default '';
   alter table receivables add column typed_by_id bigint not null default 0;
   alter table receivables add column paid_by text not null default '';
@@ -133,12 +133,14 @@ export async function takeBackPayment(change: Acting, no: string) {
 /** Under whose name the ledger holds it. */
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
-/** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
+/**
+ * Bills a delivery today. `rest` is what the order had still to be billed for, and `share` the part of its material in
+ * production that leaves with the goods.
+ */
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'>,
-  amount: number,
-  share = 1,
+  { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
 ) {
   const id = newId()
   const cents = toCents(amount)
@@ -153,7 +155,7 @@ export async function raiseReceivable(
     bill_date: dayText(),
   }
   let unbilled = cents
-  for (const ahead of await billedAhead(change, sale, cents, Math.round(cents / share))) {
+  for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
     const { taken, rest } = split(ahead, unbilled)
     unbilled -= taken.amount
     bill.received += taken.received
@@ -264,7 +266,9 @@ export async function overCredit(reading: Acting, customer: Customer, amount: nu
 
 type BilledFor = (order: ChainOrder) => number
 
-/** Answers a function that tells how much of an order its bills tell of. One may also have been typed before the goods leave. */
+/**
+ * Answers a function for how much of an order has been billed, also by bills that were typed before its goods leave.
+ */
 async function billedByOrder(reading: InCompany, party: string): Promise<BilledFor> {
   const bills = groupBy(await receivableRows(reading, party), ({ order_no }) => order_no.trim())
   return ({ order_no, billed = 0 }) =>
@@ -274,7 +278,7 @@ async function billedByOrder(reading: InCompany, party: string): Promise<BilledF
 const unbilledAmong = (orders: readonly ChainOrder[], billedFor: BilledFor) =>
   sum(orders, (each) => (SO_STATES[each.status].open ? Math.max(0, round(each.amount - billedFor(each))) : 0))
 
-/** What each of these customers has ordered that no bill tells of yet. Who has ordered nothing is left out. */
+/** What each of these customers has ordered and hasn't been billed for. Customers without open orders are left out. */
 export async function unbilledOf(reading: InCompany, customers: readonly Customer[]) {
   const orders = groupBy(await CHAIN_ORDERS.open(reading), ({ party }) => party)
   const unbilled = new Map<string, number>()

@@ -27,7 +27,7 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
 import { atHandFor } from './at-hand'
-import { billOf, billsOf } from './product-bills'
+import { billOf, billsNamed, billsOf } from './product-bills'
 import { ORDERS } from './orders'
 import { overCredit } from './bills'
 import {
@@ -98,11 +98,16 @@ export const chainOrders: Endpoints<
         : await customerNamed(change, body.customer_name)
       const agreed = customer ? await PRODUCTS.all(change, { of: customer.id }) : []
       const items: OrderLine[] = []
+      const unclear: string[] = []
       for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 6)
         const amount = round(qty * price) || refuse('请填写数量和单价')
-        const { stocked, ...product } = await productMeant(change, line)
+        const { stocked, codes, ...product } = await productMeant(change, line)
         const { product_code, product_name } = product
+        if (codes.length)
+          unclear.push(
+            `「${product_name}」有多个产品编码（${codes.join('、')}），不填产品编码就找不到它的 BOM 和库存`,
+          )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
         const before = await lastOrderedAs(change, product)
         const usual = stocked?.unit || agreedUnit || (await unitNamed(change, product_name)) || before?.unit
@@ -117,7 +122,7 @@ export const chainOrders: Endpoints<
       const amount = sum(items, (line) => line.amount)
       if (amount > 1e9) refuse('订单金额不能大于 10 亿')
       const overLimit = customer && (await overCredit(change, customer, amount))
-      const doubts = [stoppedNote(customer), overLimit].filter(Boolean).join('\n')
+      const doubts = [...unclear, stoppedNote(customer), overLimit].filter(Boolean).join('\n')
       if (doubts && !body.confirmed) {
         const question = `${doubts}\n\n是否继续${overLimit ? '（记为超额下单）' : ''}？`
         return { id: 0, order_no: '', question }
@@ -148,19 +153,26 @@ export const chainOrders: Endpoints<
 /** A typed product as it is known: by its code, or without one by its name, where only one bill or one kind of goods has that. */
 async function productMeant(change: InCompany, typed: Pick<OrderLine, 'product_code' | 'product_name'>) {
   const [code, name] = [typed.product_code.trim(), typed.product_name.trim()]
-  const [bill] = billOf(await billsOf(change), { product_code: code, product_name: name }) ?? []
-  const stocked = code || bill ? undefined : await onlyGoodsNamed(change, name)
-  const product_code = code || bill?.product_code || stocked?.sku || ''
-  const known = stocked ?? (await stockRowOf(change, product_code))
-  return { product_code, product_name: name || known?.name || bill?.product_name || '', stocked: known }
+  const bills = await billsOf(change)
+  const [bill] = billOf(bills, { product_code: code, product_name: name }) ?? []
+  const goods = code || bill ? [] : await goodsNamed(change, name)
+  const product_code = code || bill?.product_code || (goods.length === 1 ? goods[0]! : '')
+  const stocked = await stockRowOf(change, product_code)
+  const billed = product_code ? [] : billsNamed(bills, name).map(([line]) => line!.product_code)
+  return {
+    product_code,
+    product_name: name || stocked?.name || bill?.product_name || '',
+    stocked,
+    /** The codes of that name, where nobody can tell which is meant. */
+    codes: product_code ? [] : [...new Set([...billed, ...goods])],
+  }
 }
 
-/** Goods that are kept under an order's number were made for that order alone. */
-async function onlyGoodsNamed(reading: InCompany, name: string) {
+/** The codes of the goods that have this name. Those that are kept under an order's number were made for that order alone. */
+async function goodsNamed(reading: InCompany, name: string) {
   const found = name ? await codesNamed(reading, name) : []
   const orders = await Promise.all(found.map(({ sku }) => ORDERS.get(reading, sku.replace(/-\d+$/, ''))))
-  const [only, another] = found.filter((_, at) => !orders[at])
-  return another ? undefined : only
+  return found.flatMap(({ sku }, at) => (orders[at] ? [] : sku))
 }
 
 /** How the product was ordered last. */

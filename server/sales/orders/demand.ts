@@ -12,7 +12,7 @@ import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { filled, partsOf } from './dispatch'
+import { partsOf, withMade } from './dispatch'
 import { billsOf, type Need, needsOf } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
@@ -154,7 +154,7 @@ async function productionOf(
     let { items } = order
     for (const { item, done, received, spoilt } of own) {
       // What has been reported, but not received yet, needn't be made again.
-      items = filled(items, done - received, item)
+      items = withMade(items, done - received, item)
       // Spoilt pieces have used up materials too.
       for (const [at, qty] of partsOf(order, done + spoilt, item).entries())
         for (const need of needsFor(order.items[at]!, qty) ?? []) add(atHand, need.sku, -need.qty)

@@ -80,7 +80,7 @@ export async function orderReceived(
     await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成' })
     return
   }
-  const items = filled(order.items, qty, item).map((line, at) => {
+  const items = withMade(order.items, qty, item).map((line, at) => {
     const { dispatched } = line
     return dispatched && (item ?? at) === at ? { ...line, dispatched: { ...dispatched, sku } } : line
   })
@@ -91,7 +91,7 @@ export async function orderReceived(
  * The order's lines with so many more pieces of production, which were made for the line `item`. Work orders from before
  * each product had its own fill the lines in turn; the last takes what is over.
  */
-export function filled(lines: readonly OrderLine[], pieces: number, item?: number) {
+export function withMade(lines: readonly OrderLine[], pieces: number, item?: number) {
   const items = [...lines]
   const turns = item === undefined ? [...items.keys()] : [item]
   let left = pieces

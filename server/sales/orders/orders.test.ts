@@ -9,6 +9,7 @@ import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
+import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
 import { person } from '../../testing/people'
 import { PICKS } from '../../production/orders/records'
@@ -768,3 +769,18 @@ test.each([COMPANY, OTHER_COMPANY])(
     })
   },
 )
+
+test('a name that two products have is asked about before the order is saved', async () => {
+  const { post, get } = await openCompany(app, 7105)
+  const bill = { product_name: '窗帘', sku: 'M', mat_name: '布', qty: 2, loss_pct: 0 }
+  for (const product_code of ['CL-1', 'CL-2']) await post('/cost/bom/save', { ...bill, product_code })
+  const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+  const sell = (product_code: string) =>
+    post('/so/save', {
+      ...head,
+      items: [{ product_code, product_name: '窗帘', unit: '幅', qty: 5, price: 100 }],
+    })
+  expect(await sell('')).toMatchObject({ id: 0, question: expect.stringContaining('CL-1、CL-2') })
+  const { id } = await sell('CL-2')
+  expect((await get(`/so/detail?id=${id}`)).items).toMatchObject([{ product_code: 'CL-2' }])
+})

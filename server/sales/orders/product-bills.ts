@@ -34,11 +34,12 @@ type Product = Pick<OrderLine, 'product_code' | 'product_name'>
 /** The bill of an order's product: by its code, or else the only one of its name. */
 export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, product_name }: Product) {
   if (product_code) return bills.get(product_code)
-  const [only, another] = [...bills.values()].filter((bill) =>
-    bill.some((line) => isNamed(line, product_name)),
-  )
+  const [only, another] = billsNamed(bills, product_name)
   return another ? undefined : only
 }
+
+export const billsNamed = (bills: ReadonlyMap<string, BillLine[]>, name: string) =>
+  [...bills.values()].filter((bill) => bill.some((line) => isNamed(line, name)))
 
 const isNamed = ({ product_name }: BillLine, name: string) =>
   Boolean(name) && product_name.trim() === name.trim()

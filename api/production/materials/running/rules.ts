@@ -4,7 +4,7 @@ import { bottleneckOf } from '../../structure/line-rules'
 import type { Line, LineStep } from '../../structure/lines'
 import { STANDARD_UNITS } from '../../structure/routing-rules'
 import type { StepInput } from '../../structure/routings'
-import { isCounted } from '../../../warehouse/units'
+import { isDivisible } from '../../../warehouse/units'
 import { ENERGY_PRICE } from '../../energy'
 import { LABOUR_RATE } from '../assembly/rules'
 
@@ -93,7 +93,7 @@ export function shiftTotals(line: Pick<Line, 'steps'>, hours: number) {
   const [kwh, personHours] = [round(kw * MOTOR_LOAD * hours, 1), round(head * hours, 1)]
   const [powerCost, laborCost] = [round(kwh * ENERGY_PRICE['电']!), round(personHours * LABOUR_RATE)]
   const { speed, unit } = paceOf(line)
-  const output = round(speed * hours, isCounted(unit) ? 0 : 4)
+  const output = round(speed * hours, isDivisible(unit) ? 4 : 0)
   const [powerUnit, laborUnit] = [
     output && round(powerCost / output, 4),
     output && round(laborCost / output, 4),

@@ -1,6 +1,6 @@
 /** From what the lines use in an hour: what their jobs still need, what to pick, and what a shift weighs and costs. */
 import { round, sum } from '../../../money'
-import { isCounted, piecesIn } from '../../../warehouse/units'
+import { isDivisible, piecesIn } from '../../../warehouse/units'
 import { bottleneckOf } from '../../structure/line-rules'
 import { isSemi } from '../assembly/rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from '../running/rules'
@@ -28,8 +28,8 @@ export function usesOf({ line, feeds }: FedLine): StepUse[] {
   )
 }
 
-/** One decimal is enough for rolls and drums. Of what is weighed, 0.04 吨 count too. */
-const rounded = (qty: number, unit: string) => round(qty, isCounted(unit) ? 1 : 4)
+/** One decimal is enough for rolls and drums. 0.04 吨 and 0.04 万张 count too. */
+const rounded = (qty: number, unit: string) => round(qty, isDivisible(unit) ? 4 : 1)
 
 /** The hours that a stock lasts; 0 when nothing is used. */
 export const cover = (stock: number, perH: number) => perH && round(stock / perH, 1)

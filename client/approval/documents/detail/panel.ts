@@ -57,7 +57,7 @@ export function decisionPanel(
       required: rules.commentMode === 'required',
     }),
   })
-  /** Who was chosen, since the opinion tells only names. */
+  /** Who was chosen, since the opinion has only their names. */
   const mentioned = new Set<number>()
   const sign = signing(draw)
 

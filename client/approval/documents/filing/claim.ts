@@ -27,7 +27,10 @@ export interface ClaimDraft {
   without: { reason?: string; amt?: number; memo?: string }
 }
 
-/** `items` are the company's expense items, `claimed` tells the amount of the form's own fields, and `redraw` draws the screen again. */
+/**
+ * `items` are the company's expense items, `claimed` answers the amount in the form's own fields, and `redraw` draws
+ * the screen again.
+ */
 export function claimBlocks(items: readonly string[], claimed: () => number, redraw: () => void) {
   let noInv = false
   const budget = form({

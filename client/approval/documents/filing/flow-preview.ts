@@ -26,7 +26,7 @@ export function chainText(doc: ApprovalDocument) {
 /** Stands for the company's owner, who takes the place of people that the flow doesn't name. */
 const OWNER: Who = { id: 0, name: '主管理员' }
 
-/** `claimed` tells the values of an expense claim, whose amount decides about its nodes. */
+/** `claimed` answers the values of an expense claim, whose amount decides about its nodes. */
 export function flowPreview(
   flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined,
   redraw: () => void,

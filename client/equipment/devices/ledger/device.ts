@@ -141,7 +141,7 @@ async function reactivate({ id, name }: Device) {
     await act(apiPost('/device/reactivate', { id }), `${name} 已启用为待机`)
 }
 
-/** Without running hours there is nothing to tell of a real device's reliability. */
+/** Without running hours, nothing is known of a real device's reliability. */
 function health(device: Device, repairs: Repair[]) {
   const { mtbf, inOrder } = healthOf(device, repairs)
   const isKnown = device.runH > 0 || isDemoCompany()

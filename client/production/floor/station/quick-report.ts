@@ -5,7 +5,7 @@ import { coveredBy } from '../../../../api/production/floor/issued'
 import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
-import { stepUnit } from '../../../../api/production/structure/routing-rules'
+import { batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
@@ -110,7 +110,7 @@ function workForm(loaded: Loaded, page: Page) {
  */
 function cover({ station, orders }: Loaded, { draft }: Work) {
   const { ins } = station.step
-  const needs = ins.map((input) => neededOf(input, station.routing.base, draft))
+  const needs = ins.map((input) => neededOf(input, batchAt(station), draft))
   const wanted = ins.map((input, at) => ({ ...input, qty: needs[at] ?? (draft.qty ? 0 : input.qty) }))
   const ofOrder = coveredBy(orders.find(({ no }) => no === draft.wo)?.picked, wanted)
   const rest = wanted.map((input, at) => ({ ...input, qty: round(input.qty - ofOrder[at]!, 6) }))

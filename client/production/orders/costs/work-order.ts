@@ -28,7 +28,7 @@ import { amount } from '../../../warehouse/stock/pieces'
 import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
 import { loadWorkOrder } from '../records'
 
-/** What a unit sells for in the demonstration company when its work order doesn't tell. */
+/** What a unit sells for in the demonstration company when its work order names no price. */
 const DEMO_SALE_PRICE = 1.2
 
 export async function vWoCost(woNo: string) {

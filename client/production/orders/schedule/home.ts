@@ -71,7 +71,7 @@ function orderCard(order: PlannedOrder) {
   })
 }
 
-/** A due date is typed without its year; the order's creation tells that. */
+/** A due date is typed without its year, which follows from the day on which the order was entered. */
 const dueOf = ({ due, created }: PlannedOrder) => shortDay(wholeDate(due, created))
 
 function nextStep(order: PlannedOrder) {

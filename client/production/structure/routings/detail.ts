@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
-import { STANDARD_UNITS, stepUnit, wageOf } from '../../../../api/production/structure/routing-rules'
+import { batchAt, STANDARD_UNITS, stepUnit, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/production/energy'
 import { actionBar, actions, button } from '../../../kit/buttons'
@@ -126,7 +126,7 @@ function pay(routing: Routing, step: RoutingStep) {
   return step.mode === '计件'
     ? cells(
         ['单价', `¥${rate}/${stepUnit(routing, step)}`],
-        ['基准工费', yuan(wageOf(step, routing.base))],
+        ['基准工费', yuan(wageOf(step, batchAt({ routing, step })))],
         ['万件', wage],
       )
     : cells(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])

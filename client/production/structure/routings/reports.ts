@@ -4,6 +4,7 @@ import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
+  batchAt,
   goodOutput,
   standardHours,
   stepUnit,
@@ -127,9 +128,8 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       `\n${done} ｜ 良率 ${step.yield}% → 产出 ${fmt(goodOutput(step, qty))} ${step.outUnit}\n`,
       wage,
     ])
-  const used = ins.map(
-    (input) => `${input.name} ${fmt(round((input.qty * qty) / routing.base, 6))} ${input.unit}`,
-  )
+  const batch = batchAt({ routing, step })
+  const used = ins.map((input) => `${input.name} ${fmt(round((input.qty * qty) / batch, 6))} ${input.unit}`)
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
     [named, '· ', html`<b>不产出物料</b>`, `\n${done}（仅加工/上色，不产生半成品）\n${uses}`, wage],

@@ -14,7 +14,7 @@ import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
-/** The CRM tells some fields of the record more coarsely, and by names of its own. */
+/** The CRM has some fields of the record in a coarser form, and under names of its own. */
 function crmFields(held?: CrmCustomer) {
   const assigns = () => may(ASSIGNING)
   const { type, credit, nextFollow, ...same } = customerFields(

@@ -78,7 +78,7 @@ function head({ customer, sales_total, order_count, ar, unbilled, opps }: CrmDet
     </div>`
 }
 
-/** The head tells most of these; the others only the form. */
+/** The head of the sheet shows most of these; the others are only in the form. */
 type ShownElsewhere =
   | 'name'
   | 'short_name'

@@ -5,7 +5,7 @@ import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
-import { ask, askWhich, sheet } from '../../../kit/dialogs'
+import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt, tinted } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
@@ -25,8 +25,7 @@ const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
   '按订单明细生成生产工单？会自动展开 BOM 用料。\n\n' +
   '生成后在这里领料、完工。车间要按工序派工、扫码报工的，请由管理层在 ERP 的订单详情里点「派工安排生产」。'
-const NO_CUSTOMER =
-  '还没有客户档案：这张订单和它的应收款不会记在任何客户名下。\n建议先到「客户管理」建客户。仍要保存？'
+const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不会记在任何客户名下。'
 
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
   function draw(order: ListedOrder) {
@@ -75,9 +74,9 @@ async function newOrder(reload: Reload) {
   ])
   if (!listed || !newest) return
   const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
-  const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
+  let choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
-    customer_id: field.select('客户', choices, { value: choices[0]![0], required: true }),
+    customer_id: field.select('客户', () => choices, { value: choices[0]![0], required: true }),
     order_date: field.date('下单日', { value: ymd(), required: true }),
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
@@ -91,8 +90,14 @@ async function newOrder(reload: Reload) {
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })
   sheet('新建销售订单', (box) =>
-    entry.view('保存', async ({ customer_id, order_date, deliver_date, ...line }) => {
-      if (!customer_id && !(await ask(NO_CUSTOMER))) return undefined
+    entry.view('保存', async ({ customer_id: chosen, order_date, deliver_date, ...line }) => {
+      const first = chosen ? undefined : await firstCustomer()
+      if (!chosen && !first) return undefined
+      if (first?.[0]) {
+        choices = [first]
+        entry.set({ customer_id: first[0] })
+      }
+      const customer_id = chosen || first![0]
       const items = [line]
       const order = { customer_id, customer_name: '', order_date, deliver_date, items }
       return savedAfterAsking(
@@ -105,6 +110,21 @@ async function newOrder(reload: Reload) {
       )
     }),
   )
+}
+
+/** Whom the first order is for, so that nobody leaves its form to enter them; 0 for nobody, and nothing to go on typing. */
+async function firstCustomer(): Promise<readonly [id: number, name: string] | undefined> {
+  const nobody = [0, ''] as const
+  if (!may('crm.edit'))
+    return (await ask(`${NO_CUSTOMER}\n建议先到「客户管理」建客户。仍要保存？`)) ? nobody : undefined
+  const isNew = await askWhich(NO_CUSTOMER, [
+    [true, '现在建客户'],
+    [false, '不记客户，仍要保存'],
+  ])
+  if (!isNew) return isNew === false ? nobody : undefined
+  const name = (await askText('客户名称'))?.trim()
+  const made = name && (await loaded(apiPost('/crm/customer/save', { name })))
+  return made ? [made.id, name] : undefined
 }
 
 async function showOrder(id: number) {

@@ -1,6 +1,7 @@
 /** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
 import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
+import { inUnit, singleUnit } from '../../../../api/warehouse/units'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,
@@ -21,8 +22,8 @@ export async function answerCommand(text: string): Promise<boolean> {
   if (kind !== 'report') return offerMovement(kind, text)
   const report = reportIn(text)
   if (!report) return false
-  const { wo, qty } = report
-  if (qty) confirmFirst(`收到：${wo} 报工 ${qty} 件，确认提交？`, '确认提交', () => fileReport(report))
+  const { wo, qty, unit = '件' } = report
+  if (qty) confirmFirst(`收到：${wo} 报工 ${qty} ${unit}，确认提交？`, '确认提交', () => fileReport(report))
   else tell(`${wo} 做了多少？请带上数量再说一次，比如「${wo}做了8000」。`)
   return true
 }
@@ -57,7 +58,7 @@ async function offerMovement(kind: Movement, text: string) {
   return true
 }
 
-async function fileReport({ wo, qty }: ReportCommand) {
+async function fileReport({ wo, qty, unit: typed }: ReportCommand) {
   tell('正在提交…')
   const found = await ownOperation(wo)
   if (!found.ok) return tell(found.offline ? '网络错误，提交失败' : failure(found))
@@ -66,9 +67,15 @@ async function fileReport({ wo, qty }: ReportCommand) {
     return afterReading(700, () => leaveFor(['nav', 'report']))
   }
   const { wo_no, op_seq, op_name, machine, unit } = found.data
-  const report = { wo_no, op_seq, op_name, machine, good_qty: qty, bad_qty: 0, remark: '' }
+  // Of an order of 1 万本, "5000" are single ones.
+  const good_qty = inUnit(qty, typed ?? singleUnit(unit), unit)
+  if (good_qty === undefined) {
+    tell(`${wo_no} 按「${unit}」计量，无法按「${typed}」登记，去报工页填一下`)
+    return afterReading(700, () => leaveFor(['nav', 'report']))
+  }
+  const report = { wo_no, op_seq, op_name, machine, good_qty, bad_qty: 0, remark: '' }
   const reply = await settled(apiPost('/prodreport/save', report))
-  tell(reply.ok ? `✅ 已提交报工：${wo_no} · ${op_name} ${qty} ${unit}，等主管确认` : failure(reply))
+  tell(reply.ok ? `✅ 已提交报工：${wo_no} · ${op_name} ${good_qty} ${unit}，等主管确认` : failure(reply))
 }
 
 type Operation = { wo_no: string; op_seq: number; op_name: string; machine: string; unit: string }

@@ -18,6 +18,8 @@ export interface ReportCommand {
   wo: string
   /** 0 when the sentence doesn't tell. */
   qty: number
+  /** Missing where the sentence names none, or counts in 个, which people say of anything. */
+  unit?: string
 }
 
 const KINDS = [
@@ -87,8 +89,11 @@ export function reportIn(text: string): ReportCommand | undefined {
   if (!found) return undefined
   const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)]
   const made = MADE.exec(after) ?? MADE.exec(before)
-  const qty = made ? quantityOf(made[1]!) : (numbersIn(after)[0] ?? numbersIn(before)[0])?.value
-  return { wo: `WO-${found[1]}`, qty: qty ?? 0 }
+  const named = made
+    ? { value: quantityOf(made[1]!), after: made.input.slice(made.index + made[0].length) }
+    : (numbersIn(after)[0] ?? numbersIn(before)[0])
+  const unit = UNIT.exec(named?.after ?? '')?.[1]
+  return { wo: `WO-${found[1]}`, qty: named?.value ?? 0, unit: unit === '个' ? undefined : unit }
 }
 
 type Named = Pick<Goods, 'sku' | 'name' | 'spec'>
