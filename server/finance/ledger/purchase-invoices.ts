@@ -41,54 +41,36 @@ export async function linesForGoods(
   const { id, number, seller, taxDue } = invoice
   const total = toCents(invoice.total)
   const supplier = (await balancesByParty(change, PAYABLE)).get(foldedName(seller))
-  const costs = (cents: number, bought = total) =>
-    costLines(change, { cents, bought, vids: supplier?.ids ?? [], invoiced: true })
+  const costs = (cents: number, bought = total, vids = supplier?.ids ?? []) =>
+    costLines(change, { cents, bought, vids, invoiced: true })
   if (taxDue) return costs(-tax)
-  if (!seller || !supplier) return linesForUnnamed(change, invoice, tax)
-  const debt = -supplier.end
+  const owed = supplier ? -supplier.end : 0
   // A firm may deliver to the warehouse and to the purchase hub.
-  const atHub = sum(await Promise.all(supplier.ids.map((party) => openAtHub(change, party))), toCents)
-  const open = debt - atHub
-  const [party = ''] = supplier.ids
-  const settles = (debit: number) => ({ code: PAYABLE, debit, party, who: supplier.name })
-  const paidBy = debt < total ? await paidByHand(change, supplier.name, total) : undefined
+  const atHub = sum(
+    await Promise.all((supplier?.ids ?? []).map((party) => openAtHub(change, party))),
+    toCents,
+  )
+  const settles = (debit: number, who = '', party = '') => ({ code: PAYABLE, debit, party, who })
+  const paidBy = supplier && owed < total ? await paidByHand(change, supplier.name, total) : undefined
   if (paidBy) {
-    const question = `${supplier.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
+    const question = `${supplier!.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
     if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这笔货款的' }))) return undefined
     invoice.taxDue = true
-    const rest = (await isWhole(change, invoice, supplier.name, open)) ? open : 0
-    return [settles(rest), ...(await costs(-tax - rest))]
+    const rest = (await isWhole(change, invoice, supplier!.name, owed - atHub)) ? owed - atHub : 0
+    return [settles(rest, supplier!.name, supplier!.ids[0]), ...(await costs(-tax - rest))]
   }
-  if (debt <= 0) return linesForUnnamed(change, invoice, tax)
-  const question = `${supplier.name} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
+  // The goods of an order that names no supplier are owed to nobody by name. An invoice with a category isn't for goods.
+  const { name, ids } = owed > 0 ? supplier! : { name: '', ids: [''] }
+  const debt = owed > 0 ? owed : invoice.category ? 0 : await unnamedDebt(change)
+  if (debt <= 0) return undefined
+  const whose = name || '没有写明供应商的采购单'
+  const question = `${whose} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
   if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
-  if (atHub && total > open)
-    refuse(`${supplier.name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
-  const settled = (await isWhole(change, invoice, supplier.name, open - total)) ? open : Math.min(debt, total)
-  return [settles(settled), ...(await costs(total - settled - tax, settled))]
-}
-
-/**
- * The same for goods whose order names no supplier, as the material planning doesn't always know one: they are owed to nobody
- * by name. An invoice with a category isn't for goods.
- */
-async function linesForUnnamed(
-  change: Posting,
-  { id, number, category, ...invoice }: FinanceInvoice,
-  tax: number,
-) {
-  const { sql, session } = change
-  const [owed] = await sql<{ cents: number | null }>`
-    select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
-  const [debt, total] = [Number(owed?.cents ?? 0), toCents(invoice.total)]
-  if (debt <= 0 || category) return undefined
-  const question = `没有写明供应商的采购单，已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
-  if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
-  const settled = Math.min(debt, total)
-  const correction = { cents: total - settled - tax, bought: settled, vids: [''], invoiced: true }
-  return [{ code: PAYABLE, debit: settled }, ...(await costLines(change, correction))]
+  const open = debt - (name ? atHub : 0)
+  if (name && atHub && total > open)
+    refuse(`${name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
+  const settled = (await isWhole(change, invoice, whose, open - total)) ? open : Math.min(debt, total)
+  return [settles(settled, name, ids[0]), ...(await costs(total - settled - tax, settled, ids))]
 }
 
 /** Whether an invoice is for all that is unpaid, and only its price is a little lower than the order's. */
@@ -96,6 +78,15 @@ async function isWhole(change: Posting, { id, number, total }: FinanceInvoice, n
   if (rest <= 0 || rest > toCents(total) * LITTLE) return false
   const question = `${name} 的货款比发票 ${number} 多 ${roundedYuan(toYuan(rest))}。是价格低了（差额不用再付），还是另外的货款？`
   return isSame(change, { id: `price ${id}`, question, same: '价格低了' })
+}
+
+/** What is owed for accepted goods whose order names no supplier: the material planning doesn't always know one. */
+async function unnamedDebt({ sql, session }: InCompany) {
+  const [owed] = await sql<{ cents: number | null }>`
+    select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
+  return Number(owed?.cents ?? 0)
 }
 
 /**
