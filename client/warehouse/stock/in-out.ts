@@ -264,7 +264,7 @@ async function book(
 ) {
   const { sku } = stockByKey(stock)!
   if (kind === '入库' && (await isArrival(sku))) return
-  const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty) : ''
+  const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty, rel) : ''
   if (order === undefined) return
   const booking: NewBooking = {
     kind,

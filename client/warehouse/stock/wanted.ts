@@ -7,10 +7,15 @@ import { fmt } from '../../kit/figures'
 /** More would hide the question. The order that wants just so many comes first. */
 const SHOWN = 5
 
-/** The order's number, an empty text for none, and nothing when the user goes back to the form. */
-export async function askForOrder(sku: string, handed: number) {
+/**
+ * The order's number, an empty text for none, and nothing when the user goes back to the form. Nobody is asked about the one
+ * that they have `named`.
+ */
+export async function askForOrder(sku: string, handed: number, named = '') {
   const { data = [] } = await here(apiGet(`/wms/wanted?sku=${encodeURIComponent(sku)}`))
   if (!data.length) return ''
+  const meant = data.filter(({ no }) => named.split(/[^\w-]+/).includes(no))
+  if (meant.length === 1) return meant[0]!.no
   const orders = data.toSorted((a, b) => Number(b.qty === handed) - Number(a.qty === handed)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {

@@ -7,7 +7,8 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { CHAIN_WORK } from '../../sales/orders/records'
+import { needsOf as billedNeeds } from '../../sales/orders/product-bills'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
@@ -84,10 +85,19 @@ async function wanting(reading: InCompany, goods: StockRow): Promise<WantedGoods
   return [...(await madeOf(reading, goods)), ...unknown]
 }
 
-/** The chain's work orders whose product has no bill of materials, such as repairs: they may take anything. */
+/** The work orders whose product has no bill of materials, such as repairs: they may take anything. */
 async function withoutBill(reading: InCompany): Promise<WantedGoods[]> {
-  const work = (await CHAIN_WORK.open(reading)).filter(({ mats }) => !mats.length)
-  return work.map((each) => ({ no: each.wo_no, whose: each.product_name, way: '领料', unit: '' }))
+  const orders = new Map((await CHAIN_ORDERS.open(reading)).map((order) => [order.order_no, order]))
+  const billed = await billedNeeds(reading)
+  const dispatched = (await unfinishedWorkOrders(reading)).filter(({ order, item = 0 }) => {
+    const line = orders.get(order)?.items[item]
+    return line && !billed(line, line.qty)
+  })
+  const chained = (await CHAIN_WORK.open(reading)).filter(({ mats }) => !mats.length)
+  return [
+    ...dispatched.map(({ no, prod }) => ({ no, whose: prod })),
+    ...chained.map(({ wo_no, product_name }) => ({ no: wo_no, whose: product_name })),
+  ].map((each) => ({ ...each, way: '领料', unit: '' }))
 }
 
 /** The unfinished work orders whose products are made of these goods, and which haven't had them all. */
