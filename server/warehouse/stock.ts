@@ -13,7 +13,7 @@ import { newId } from '../base/ids'
 import { type InCompany, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
 import type { Entry } from '../base/twins'
-import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
+import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { whoSeesTo } from '../org/people'
@@ -179,6 +179,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
     else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
   }
+  if (post === postIssue && order) await postLateCost(change, order)
   await noteMoved(change, booked, movement)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')

@@ -3,13 +3,22 @@
  * another price, and a tax that is deducted. Whoever holds the goods then bears the difference.
  */
 import { sum } from '../../api/money'
+import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
 import { noteUnbooked } from './values'
 
-/** A place is one of these, or the sales order for which production has the goods: an empty one where they are for none. */
+/**
+ * A place is the stock, the month in which the goods were sold or used, or the sales order for which production has them: an
+ * empty one where they are for none.
+ */
 const STOCK = 'stock'
 const GONE = 'gone'
+const goneIn = (month: string) => `${GONE} ${month}`
+const isGone = ({ place }: Held) => place.startsWith(GONE)
+
+/** Of goods that left so many months ago, nobody expects an invoice any more. */
+const LATEST = 3
 
 export const uninvoicedTables = [
   // Of what was there before this table, `supplyGoods` finds the suppliers.
@@ -48,16 +57,19 @@ export const noteBought = (change: InCompany, vid: string, sku: string, cents: n
   add(change, { vid, sku, place: STOCK, cents })
 
 /** Goods of this cost have left the stock, or came back below 0: for an order's production, or sold and used. */
-export async function noteLeft(change: InCompany, sku: string, cents: number, order = GONE) {
+export async function noteLeft(change: InCompany, sku: string, cents: number, order?: string) {
   const { sql, session } = change
-  const [from, to] = cents > 0 ? [STOCK, order] : [order, STOCK]
-  const rows = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
-    where company = ${session.company} and sku = ${sku} and place = ${from} and cents > 0`
+  const to = cents > 0 ? (order ?? goneIn(thisMonth())) : STOCK
+  const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+    where company = ${session.company} and sku = ${sku} and cents > 0`
+  const rows = all.filter((row) =>
+    cents > 0 ? row.place === STOCK : order === undefined ? isGone(row) : row.place === order,
+  )
   if (!rows.length) return
   const [value] = await sql<{ cents: number }>`
     select cents from stock_values where company = ${session.company} and sku = ${sku}`
   // The invoiced ones lie among them.
-  const held = from === STOCK ? cents + Number(value?.cents ?? 0) : sum(rows, (row) => row.cents)
+  const held = cents > 0 ? cents + Number(value?.cents ?? 0) : sum(rows, (row) => row.cents)
   await move(change, rows, Math.min(1, Math.abs(cents) / held), to)
 }
 
@@ -65,7 +77,7 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, or
 export async function leaveWork(change: InCompany, order: string, share: number) {
   const rows = await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
     where company = ${change.session.company} and place = ${order}`
-  await move(change, rows, Math.min(1, share), GONE)
+  await move(change, rows, Math.min(1, share), goneIn(thisMonth()))
 }
 
 async function move(change: InCompany, rows: readonly Held[], share: number, place: string) {
@@ -93,6 +105,8 @@ export interface Correction {
   vids?: readonly string[]
   /** Their invoice has come, so no other one concerns them. */
   invoiced?: boolean
+  /** Their price was another one, which their invoice will tell. */
+  priced?: boolean
 }
 
 /** Who bears a correction: the goods in stock, each order in production, and what is sold and used. */
@@ -107,8 +121,10 @@ export interface Bearers {
  * afterwards.
  */
 export async function correctCost(change: InCompany, correction: Correction): Promise<Bearers> {
-  const { cents, bought, vids, invoiced } = correction
+  const { cents, bought, vids, invoiced, priced } = correction
   const { sql, session } = change
+  await sql`delete from stock_uninvoiced where company = ${session.company}
+    and place like ${goneIn('%')} and place < ${goneIn(monthBefore(thisMonth(), LATEST))}`
   const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
     where company = ${session.company} and cents > 0 order by sku, place, vid`
   const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
@@ -118,9 +134,12 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
   for (const row of rows) {
     let part = Math.round((cents * row.cents) / Math.max(held, bought))
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
-    if (row.place !== GONE) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
+    if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     if (taken) await lessen(change, row, taken)
-    await noteCorrected(change, { ...row, bought: row.cents * taken, cents: row.place === GONE ? 0 : part })
+    const dearer = priced ? part : 0
+    if (dearer) await add(change, { ...row, cents: dearer })
+    const changed = { bought: row.cents * taken - dearer, cents: isGone(row) ? 0 : part }
+    await noteCorrected(change, { ...row, ...changed })
   }
   const { stock = 0, ...orders } = Object.fromEntries(borne)
   return {

@@ -173,7 +173,7 @@ test('the register on the device outlives the page', async () => {
   await press(page, '✔ 完成')
   await page.goto(`${house.address}local.html?fn=vContractHome`)
   await sees(page, '↺ 重开')
-  expect(await figure(page, '合同总额')).toBe('¥12')
+  expect(await figure(page, '合同总额')).toBe('¥12.9')
 })
 
 test(

@@ -7,6 +7,7 @@ export type HealthAction =
   | 'vouchers'
   | 'vFinAssets'
   | 'vFinInvoices'
+  | 'vAR'
   | 'vInitWiz'
   | 'vCostSheet'
   | 'vCostWo'

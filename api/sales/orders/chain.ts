@@ -40,6 +40,8 @@ export interface OrderLine {
   produced_qty: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
+  /** How much of that its bills tell of. */
+  billed_qty?: number
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has

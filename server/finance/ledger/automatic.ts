@@ -8,8 +8,10 @@ import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
+import { ORDERS } from '../../sales/orders/orders'
 import { leaveWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
 import { type Posting, postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
@@ -59,8 +61,18 @@ export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =
 export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
 
-export const postPayment = (change: Posting, paid: Paid) =>
-  transfer(change, 'payment', '2202', moneySubject(paid.way, '2201'), paid)
+/** Where a bill of exchange is handed on, `drawer` is the customer who had given it. */
+export function postPayment(
+  change: Posting,
+  { amount, way, drawer, ...head }: Paid & { drawer?: VoucherDraft['party'] },
+) {
+  const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
+  const lines = [
+    { code: PAYABLE, debit: toCents(amount) },
+    { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'payment', lines })
+}
 
 /** What a supplier had been prepaid settled a part of the debt. */
 export const postOffset = (change: Posting, offset: Event) =>
@@ -89,6 +101,12 @@ export async function postCostOf(change: Posting, order: string, share = 1) {
       { code: '5001', credit: cost, memo: order },
     ],
   })
+}
+
+/** What production takes or gives back for an order that has left already belongs to the cost of that sale. */
+export async function postLateCost(change: Posting, order: string) {
+  const sold = await ORDERS.get(change, order)
+  if (sold && !ORDER_STATES[sold.st].open) await postCostOf(change, order)
 }
 
 interface Reimbursement extends Paid {

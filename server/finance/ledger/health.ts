@@ -10,6 +10,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
 import { CHAIN_WORK } from '../../sales/orders/records'
+import { unbilledGoods } from '../../sales/orders/shipments'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
@@ -137,6 +138,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
     // Tax that was taken off an invoice by hand may have left this account below 0.
     of.get('6401')!.debit <= 0 && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
   const leftOver = toYuan(overhead.open - overhead.credit)
+  const inWork = await inWorkForNobody(reading, period)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const { seesPrices } = reading.session
@@ -152,6 +154,14 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
       leftOver > 0 && ['part', `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`],
     ),
+    生产成本: judged(
+      '以前月份没有对应订单的领料都已结转',
+      !inWork && ['na', '没有待结转的领料'],
+      inWork > 0 && [
+        'part',
+        `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
+      ],
+    ),
     应收账款: judged(
       '应收台账等于应收账款科目余额',
       !owed && !booked && ['na', '没有应收余额'],
@@ -160,6 +170,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
       ],
     ),
+  })
+  const unbilled = await unbilledGoods(reading, `${last}-01`)
+  const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
+  const shipped = checks('月末结账', 'vAR', '登记应收', {
+    无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
   })
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
@@ -171,7 +186,15 @@ async function closingChecks(reading: Acting, balances: Balances) {
       ],
     ),
   })
-  return [...closing, ...stock]
+  return [...closing, ...shipped, ...stock]
+}
+
+/** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
+async function inWorkForNobody({ sql, session }: InCompany, period: string) {
+  const [held] = await sql<{ cents: number | null }>`
+    select sum(case when period < ${period} then debit else 0 end - credit) as cents from fin_lines
+    where company = ${session.company} and code = '5001' and memo = ''`
+  return Number(held?.cents ?? 0)
 }
 
 async function assetChecks(reading: InCompany, balances: Balances) {

@@ -1,6 +1,6 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
 import { CASH_SUBJECTS, DEBTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { sum } from '../../../api/money'
+import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
@@ -108,6 +108,14 @@ export async function balancesByParty(reading: InCompany, code: string, period =
   }
   for (const { id, name } of known) parties.get(foldedName(name))?.ids.push(id)
   return parties
+}
+
+/** The customer whose bill of exchange over this amount is handed on: one who has given just as much, else the first. */
+export async function drawerOf(reading: InCompany, amount: number) {
+  const given = [...(await balancesByParty(reading, '1121')).values()]
+  const held = given.filter(({ end }) => end >= toCents(amount))
+  const { ids: [id] = [], name = '' } = held.find(({ end }) => end === toCents(amount)) ?? held[0] ?? {}
+  return { id, name }
 }
 
 /**

@@ -26,6 +26,9 @@ import {
   voucherOf,
 } from './vouchers'
 
+/** By which share an invoice may be lower than its order. What is missing beyond it belongs to other goods. */
+const LITTLE = 0.05
+
 /**
  * The lines against 银行存款 and 进项税额 for an invoice of such goods; nothing for any other. Where its seller has unpaid
  * goods, or was paid as much by hand, the user is asked whether it is for them. What was paid has only its tax left to book.
@@ -43,26 +46,33 @@ export async function linesForGoods(
   if (taxDue) return costs(-tax)
   if (!seller || !supplier) return undefined
   const debt = -supplier.end
+  // A firm may deliver to the warehouse and to the purchase hub.
+  const atHub = sum(await Promise.all(supplier.ids.map((party) => openAtHub(change, party))), toCents)
+  const open = debt - atHub
+  const [party = ''] = supplier.ids
+  const settles = (debit: number) => ({ code: PAYABLE, debit, party, who: supplier.name })
   const paidBy = debt < total ? await paidByHand(change, supplier.name, total) : undefined
   if (paidBy) {
     const question = `${supplier.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
     if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这笔货款的' }))) return undefined
     invoice.taxDue = true
-    return costs(-tax)
+    const rest = (await isWhole(change, invoice, supplier.name, open)) ? open : 0
+    return [settles(rest), ...(await costs(-tax - rest))]
   }
   if (debt <= 0) return undefined
   const question = `${supplier.name} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
   if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
-  // A firm may deliver to the warehouse and to the purchase hub.
-  const atHub = sum(await Promise.all(supplier.ids.map((party) => openAtHub(change, party))), toCents)
-  if (atHub && total > debt - atHub)
+  if (atHub && total > open)
     refuse(`${supplier.name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
-  const settled = Math.min(debt, total)
-  const [party = ''] = supplier.ids
-  return [
-    { code: PAYABLE, debit: settled, party, who: supplier.name },
-    ...(await costs(total - settled - tax, settled)),
-  ]
+  const settled = (await isWhole(change, invoice, supplier.name, open - total)) ? open : Math.min(debt, total)
+  return [settles(settled), ...(await costs(total - settled - tax, settled))]
+}
+
+/** Whether an invoice is for all that is unpaid, and only its price is a little lower than the order's. */
+async function isWhole(change: Posting, { id, number, total }: FinanceInvoice, name: string, rest: number) {
+  if (rest <= 0 || rest > toCents(total) * LITTLE) return false
+  const question = `${name} 的货款比发票 ${number} 多 ${roundedYuan(toYuan(rest))}。是价格低了（差额不用再付），还是另外的货款？`
+  return isSame(change, { id: `price ${id}`, question, same: '价格低了' })
 }
 
 /**
@@ -89,7 +99,8 @@ export async function postPriceGap(
   gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
 ) {
   const { dearer, bought, summary, party } = gap
-  const cost = await costLines(change, { cents: toCents(dearer), bought: toCents(bought), vids: [party.id] })
+  const price = { cents: toCents(dearer), bought: toCents(bought), vids: [party.id], priced: true }
+  const cost = await costLines(change, price)
   const { id } = await postVoucher(change, {
     source: 'purchase',
     summary,

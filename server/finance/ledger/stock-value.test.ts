@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { dayText, thisMonth } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
@@ -287,5 +287,18 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   await post('/wms/doc/book', { kind: '出库', sku: box!.sku, wh: 'WH-01', qty: 10, loc: '', rel: '', by: '' })
   await buy('增值税专用发票', '30000002')
   await books.invoice('30000002', '远山包装', 1000, 130)
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+})
+
+test('goods that were sold long ago without an invoice take none of a later one’s tax', async () => {
+  const { post, get, months, ...books } = await openBooks(app, 60)
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  on(`${monthBefore(months[0], 4)}-10`)
+  await books.buy(steel, sku, 10, 113)
+  await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 10, loc: '', rel: '', by: '' })
+  on(`${months[1]}-02`)
+  await books.buy(steel, sku, 10, 113)
+  await books.invoice('10000001', '金桥钢材', 1000, 130)
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
 })

@@ -169,6 +169,26 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   await post('/pur/pay/confirm', { ...transfer, way: '抵应收', no: offset, cash: 452 })
   keep(second, { 2202: 452, 1122: -452 })
   expect((await get('/ar/list')).sum.bal).toBe(0)
+
+  // A customer's bill of exchange pays for a dearer delivery.
+  const ahead = { party: northern, amount: 600, way: '承兑汇票', at: '', note: '', confirmed: true }
+  await post('/sales/payment/save', ahead)
+  keep(second, { 1121: 600, 2203: -600 })
+  const lids = await orderAtHub('南坡五金', { name: '盒盖', qty: 10, price: 50 })
+  await receiveAtHub(lids.po, 10)
+  keep(second, { 1403: 500, 2202: -500 })
+  const lidInvoice = { ...blade, no: '20000004', amt: 500 }
+  const { no: endorsed } = await post('/pur/pay/request', {
+    ...asked,
+    po: lids.po,
+    amt: 500,
+    invoice: lidInvoice,
+  })
+  await post('/pur/pay/confirm', { ...transfer, way: '票据背书', no: endorsed, cash: 600 })
+  keep(second, { 2202: 500, 1403: 100, 1121: -600 })
+  await invoice(lidInvoice.no, '南坡五金', 530.97, 69.03)
+  keep(second, { 2221: 69.03, 1403: -69.03 })
+
   await voucher('2202', '1002', 1130, '支付金桥钢材货款')
   keep(second, { 2202: 1130, 1002: -1130 })
   expect(await get('/pur/receipt/owed')).toBe(0)
@@ -183,7 +203,9 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   expect(await partsOf('2202')).toMatchObject([
     { name: '金桥钢材', end: 0 },
     { name: '远山包装', end: 0 },
+    { name: '南坡五金', end: 0 },
   ])
+  expect(await partsOf('1121')).toMatchObject([{ name: '北岸机械', end: 0 }])
   expect(await partsOf('1221')).toMatchObject([{ name: '陈国梁', end: 0 }])
   // Each question was answered by what it was; none was asked in vain.
   expect(await inside(({ sql }) => sql`select id from told_apart where company = ${company}`)).toEqual([])
@@ -207,6 +229,12 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   keep(first, { 1403: 2486, 1002: -2486 })
   keep(first, { 1122: 4972, 6001: -4972 })
   keep(first, { 2221: 286, 6401: -286 })
+  // The next invoice is a little lower than its order, and nothing more will be paid.
+  await buy(steel, sku, 10, 113)
+  keep(first, { 1403: 1130, 2202: -1130 })
+  await invoice('10000004', '金桥钢材', 973.45, 126.55)
+  keep(first, { 2202: 1130, 1002: -1100, 1403: -30 })
+  keep(first, { 2221: 126.55, 1403: -126.55 })
   await books.expectAlike()
   // The tax that was taken off what is sold is no cost of sales yet.
   const { items } = await get('/fin/health')
@@ -314,4 +342,85 @@ test('what is made costs its material in the month in which it is sold, also whe
   const own = checks.filter(({ mod }: { mod: string }) => mod === '月末结账')
   expect(own.filter(({ state }: { state: string }) => !['ok', 'na'].includes(state))).toEqual([])
   await books.expectAlike()
+})
+
+test('a delivery costs what its own goods have taken, and what nothing books by itself is told until somebody has', async () => {
+  const books = await openBooks(app, 773)
+  const { post, get, keep, voucher } = books
+  const [first, second] = books.months
+  await voucher('1002', '4001', 100_000, '股东投入')
+  keep(first, { 1002: 100_000, 4001: -100_000 })
+  const { sku } = await post('/mat/save', material({ name: '型材', unit: '根', price: 100 }))
+  await books.buy(await books.supplier('金桥钢材'), sku, 100, 100, 'WH-01')
+  keep(first, { 1403: 10_000, 2202: -10_000 })
+  const bars = { 机架: 2, 托架: 1 }
+  for (const [name, qty] of Object.entries(bars))
+    await post('/cost/bom/save', {
+      product_code: name,
+      product_name: name,
+      sku,
+      mat_name: '型材',
+      qty,
+      loss_pct: 0,
+    })
+  const party = await books.customer('北岸机械')
+  const items = Object.keys(bars).map((name) => {
+    return { product_code: name, product_name: name, unit: '台', qty: 10, price: name === '机架' ? 300 : 900 }
+  })
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const { wos } = await get(`/so/detail?id=${order_id}`)
+  const work = (name: string) => wos.find((each: { product_name: string }) => each.product_name === name)
+  const make = async (name: string, good_qty: number) => {
+    await post('/wo/finish', { wo_id: work(name).id, good_qty, bad_qty: 0 })
+    await post('/so/deliver', { order_id })
+  }
+  // The other product's material comes later.
+  await post('/wo/issue', { wo_id: work('机架').id })
+  await make('机架', 6)
+  keep(first, { 1122: 1800, 6001: -1800 })
+  keep(first, { 6401: 1200, 5001: 800, 1403: -2000 })
+
+  // Goods without an order, and a trial piece.
+  async function takeAtLine(qty: number, order = '') {
+    const goods = { mat_name: '型材', sku, qty, unit: '根', wh: 'WH-01', price: 0 }
+    await post('/ops/save', { kind: 'pick', ...goods, order, note: '' })
+    const [asked] = (await get('/ops/list?pending=1')).list
+    await post('/ops/handle', { id: asked.id, action: 'pass' })
+  }
+  await takeAtLine(3)
+  keep(first, { 5001: 300, 1403: -300 })
+  await books.buy(await books.supplier('金桥钢材'), sku, 10, 100)
+  keep(first, { 1403: 1000, 2202: -1000 })
+  const beside = { party, order: '', sku, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 根' }
+  await post('/sales/shipment/save', { ...beside, amount: 600, st: '已发货' })
+
+  on(`${second}-02`)
+  const open = ['生产成本', '无订单发货', '库存成本']
+  expect(await books.faults()).toEqual(expect.arrayContaining(open))
+  await post('/fin/stock/settle')
+  keep(first, { 6401: 400, 1403: -400 })
+  const bill = { customer: '北岸机械', amount: 600, received: '', order_no: '', invoice_no: '', due_date: '' }
+  await post('/ar/save', { id: 0, ...bill, bill_date: lastDayOf(first) })
+  on(lastDayOf(first))
+  await voucher('1122', '6001', 600, '零售 北岸机械')
+  await voucher('6401', '5001', 300, '结转试样')
+  keep(first, { 1122: 600, 6001: -600, 6401: 300, 5001: -300 })
+
+  on(`${second}-02`)
+  await post('/wo/issue', { wo_id: work('托架').id })
+  await make('托架', 5)
+  keep(second, { 1122: 4500, 6001: -4500 })
+  keep(second, { 6401: 500, 5001: 500, 1403: -1000 })
+  await make('托架', 5)
+  await make('机架', 4)
+  keep(second, { 1122: 5700, 6001: -5700 })
+  keep(second, { 6401: 1300, 5001: -1300 })
+  // What the storekeeper enters afterwards has left with the goods.
+  await takeAtLine(1, work('机架').wo_no)
+  keep(second, { 6401: 100, 1403: -100 })
+  await books.expectAlike()
+  const faults = await books.faults()
+  expect(faults.filter((name) => open.includes(name))).toEqual([])
 })

@@ -39,6 +39,7 @@ import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
+import { drawerOf } from '../../finance/ledger/parties'
 import { postPriceGap } from '../../finance/ledger/purchase-invoices'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
@@ -154,6 +155,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           date: paid.paidDate,
           summary: `付款 ${paid.no} ${paid.sup}`,
           party: payee(paid),
+          drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))

@@ -133,12 +133,14 @@ export async function takeBackPayment(change: Acting, no: string) {
 /** Under whose name the ledger holds it. */
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
-/** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
+/**
+ * Bills a delivery today. `rest` is what the order had still to be billed for, and `share` the part of its material in
+ * production that leaves with the goods.
+ */
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'>,
-  amount: number,
-  share = 1,
+  { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
 ) {
   const id = newId()
   const cents = toCents(amount)
@@ -153,7 +155,7 @@ export async function raiseReceivable(
     bill_date: dayText(),
   }
   let unbilled = cents
-  for (const ahead of await billedAhead(change, sale, cents, Math.round(cents / share))) {
+  for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
     const { taken, rest } = split(ahead, unbilled)
     unbilled -= taken.amount
     bill.received += taken.received

@@ -1,6 +1,7 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { round, roundedYuan } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, roundedYuan, sum, toYuan } from '../../../api/money'
 import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
@@ -10,7 +11,7 @@ import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
@@ -102,6 +103,31 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       return { no, name, unit, wh, left: left.qty, billers, beyond: beyond || undefined }
     },
   },
+}
+
+const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, amount, at }) => {
+  return { order, party, cus, sku, qtyN, amount, at }
+})
+
+/** What customers have got since that day without an order, and nobody has entered as a receivable. */
+export async function unbilledGoods(reading: InCompany, since: string) {
+  const sent = (await sentGoods(reading)).filter(({ at }) => at >= since)
+  const orders = sent.filter(({ order }) => order)
+  // An order's delivery may have turned out to be the same goods.
+  const beside = sent.filter(
+    (one) =>
+      !one.order &&
+      !orders.some(({ party, sku, qtyN }) => party === one.party && sku === one.sku && qtyN === one.qtyN),
+  )
+  const typed = await reading.sql<{ party: string; cents: number }>`
+    select party, sum(amount) as cents from receivables
+    where company = ${reading.session.company} and typed_by <> '' and (bill_date = '' or bill_date >= ${since})
+    group by party`
+  return [...groupBy(beside, ({ party }) => party)].flatMap(([party, own]) => {
+    const billed = toYuan(Number(typed.find((each) => each.party === party)?.cents ?? 0))
+    const amount = round(sum(own, (each) => each.amount) - billed)
+    return amount > 0 ? [{ cus: own[0]!.cus, amount }] : []
+  })
 }
 
 /** The names of those who have the right, where the caller lacks it. */

@@ -1,0 +1,50 @@
+/** A delivery costs what its own goods have taken in production, not its part of all that the order has taken so far. */
+import { groupBy } from '../../../api/groups'
+import { sum } from '../../../api/money'
+import { pricedPieces } from '../../../api/production/orders/cost-rules'
+import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
+import { perPiece } from '../../../api/sales/orders/rules'
+import { WO_STATES } from '../../../api/sales/orders/states'
+import type { InCompany } from '../../base/lists'
+import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { CHAIN_WORK } from './records'
+
+/**
+ * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
+ * after that. Nothing where no work order says what it has taken.
+ */
+export async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
+  let [leaving, held] = [0, 0]
+  for (const [item, works] of groupBy(await worksOf(reading, order), (work) => work.item)) {
+    // Bills of older versions didn't say so, but told of all that had left.
+    const { billed_qty = order.billed ? order.items[item]!.delivered_qty : 0, delivered_qty } = sent[item]!
+    const pieces = sum(works, (work) => work.pieces)
+    const perOne = sum(works, ({ cost }) => cost) / pieces
+    const left = delivered_qty - billed_qty
+    leaving += perOne * left
+    held += perOne * Math.max(left, pieces - billed_qty)
+  }
+  return held ? leaving / held : undefined
+}
+
+/** The work orders that have taken material, with its cost and the pieces that it is for, in the unit of their line. */
+async function worksOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map((work) => ({
+    no: work.wo_no,
+    item: work.item,
+    pieces: WO_STATES[work.status].open ? work.qty : work.done_qty,
+    issued: sum(work.matCosts ?? []),
+  }))
+  const dispatched = (await WORKORDERS.all(reading)).flatMap((work) => {
+    const { no, order, item = 0 } = work
+    const line = order === order_no && items[item]
+    return line ? { no, item, pieces: pricedPieces(work) * perPiece(line), issued: 0 } : []
+  })
+  const works = []
+  for (const { issued, ...work } of [...chained, ...dispatched]) {
+    const picked = (await PICKS.all(reading, { of: work.no })).flatMap(({ costs = [] }) => costs)
+    const cost = issued + sum(picked, (each) => each ?? 0)
+    if (cost && work.pieces) works.push({ ...work, cost })
+  }
+  return works
+}
