@@ -4,6 +4,7 @@ import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
 import { openRows } from './base/lists'
 import { pruneAnswers } from './base/once'
+import { pruneJustEntered } from './base/again'
 import { pruneToldApart } from './base/twins'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
@@ -57,4 +58,7 @@ export const upgrades: Record<string, Upgrade> = joined(
   openRows,
 )
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
-export const jobs = joined({ pruneAnswers, pruneToldApart }, ...subsystems.map((each) => each.jobs ?? {}))
+export const jobs = joined(
+  { pruneAnswers, pruneToldApart, pruneJustEntered },
+  ...subsystems.map((each) => each.jobs ?? {}),
+)

@@ -72,8 +72,9 @@ export interface TodoItems {
   case: { kind: string; name: string; time: string }
 }
 
-/** The order of the board's groups. */
+/** The order of the board's groups. A fire comes before everything else. */
 export const TODO_ORDER: (keyof TodoItems)[] = [
+  'alarm',
   'task',
   'mend',
   'upkeep',
@@ -86,7 +87,6 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'ship',
   'appr',
   'visitor',
-  'alarm',
   'camera',
   'repair',
   'rectify',

@@ -3,6 +3,7 @@ import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import { mayUse, type Right, whatItTakes } from '../../api/rights'
+import { askIfAgain } from './again'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
@@ -60,6 +61,8 @@ interface Rules<Key extends string> {
 
 /** A GET only reads. A POST or PUT runs in one transaction, as if it were alone: all of it happens, or nothing. */
 interface Plain<Key extends string> {
+  /** Whoever sends the same again within minutes is asked whether it is meant: a POST that adds a record. */
+  again?: true
   run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
 }
 
@@ -95,6 +98,7 @@ export interface AnyEndpoint {
   right: Right
   limit?: number
   body?: TSchema
+  again?: true
   run?(request: unknown): Promise<unknown>
   steps?(request: unknown): Promise<unknown>
   stands?(request: unknown): Promise<Stood<object> | undefined>
@@ -168,10 +172,12 @@ function servingFrom(database: Database) {
     }
     if (method === 'GET') return outcomeOf(await endpoint.run!(asked({ sql: withMemory(database), json })))
     const run = async (change: Change) => {
-      const acting = asked(checked(change))
+      const means = checked(change)
+      const acting = asked(means)
       const stood = await endpoint.stands?.(acting)
       // The action's own refusals go first, in their order.
       const answer = await endpoint.run!(acting)
+      if (endpoint.again) await askIfAgain({ ...means, ...acting }, answer)
       // Whoever has just answered that it is another event has seen the present figures.
       const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
       if (stood && !hasLooked)

@@ -1,4 +1,5 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
+import { againTables } from './again'
 import { jobsTables } from './jobs'
 import { answersTables } from './once'
 import { listsTables } from './lists'
@@ -15,6 +16,7 @@ export const baseTables: Record<string, string[]> = {
   lists: listsTables,
   numbers: numbersTables,
   upgrades: upgradesTables,
+  again: againTables,
   demos: [
     `create table demos (name text primary key)`,
     // The rows of the demonstration as they were made or last moved on, and the day until which they have moved.

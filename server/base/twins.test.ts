@@ -27,12 +27,17 @@ async function run(change: Asked) {
 
 const app = fastify()
 app.setErrorHandler((error, _, reply) => sendOutcome(reply, envelopeOf(error as Refusal)))
-serveEndpoints(app, database, { 'POST /take': { right: 'member', run } satisfies AnyEndpoint } as never)
+const unasked = ({ sql, body }: Asked) =>
+  sql`insert into sheets (id, taken) values (${`s${Date.now()}${Math.random()}`}, ${body.qty})`
+serveEndpoints(app, database, {
+  'POST /take': { right: 'member', run } satisfies AnyEndpoint,
+  'POST /add': { right: 'member', again: true, run: unasked } satisfies AnyEndpoint,
+} as never)
 afterAll(() => app.close())
 
-async function take(token: string, body: object) {
+async function take(token: string, body: object, url = '/api/take') {
   const headers = { authorization: `Bearer ${token}` }
-  return (await app.inject({ method: 'POST', url: '/api/take', headers, payload: body })).json()
+  return (await app.inject({ method: 'POST', url, headers, payload: body })).json()
 }
 const stored = async () => (await database.sql`select id from sheets`).length
 
@@ -53,4 +58,20 @@ test('what may be entered already is booked only once its user has said what it 
   expect(await take(staff, { qty: 7, twins: { [dropped.twin.id]: 'other' } })).toMatchObject({ data: 'new' })
   const next = await take(manager, { qty: 7 })
   expect(next.twin.id).not.toBe(dropped.twin.id)
+})
+
+test('whoever enters the very same again within minutes is asked whether it is meant', async () => {
+  const add = (token: string, body: object) => take(token, body, '/api/add')
+  const before = await stored()
+  expect(await add(admin, { qty: 3 })).toMatchObject({ ok: true })
+  expect([await add(staff, { qty: 3 }), await add(admin, { qty: 4 })]).toMatchObject([
+    { ok: true },
+    { ok: true },
+  ])
+  const { twin, msg } = await add(admin, { qty: 3 })
+  expect(msg).toContain('刚提交过一模一样的内容')
+  expect(await add(admin, { qty: 3, twins: { [twin.id]: 'same' } })).toMatchObject({ ok: false })
+  expect(await stored()).toBe(before + 3)
+  expect(await add(admin, { qty: 3, twins: { [twin.id]: 'other' } })).toMatchObject({ ok: true })
+  expect((await add(admin, { qty: 3 })).twin.id).not.toBe(twin.id)
 })

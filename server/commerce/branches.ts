@@ -97,6 +97,7 @@ export const branches: Endpoints<BranchesApi> = {
   'POST /store/orders/save': {
     right: edit,
     body: NewBranchOrder,
+    again: true,
     async run(change) {
       const { store_id, customer, phone, product, spec, qty, price, need_date, remark } = change.body
       const store = store_id

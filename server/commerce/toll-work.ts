@@ -101,6 +101,7 @@ export const tollWork: Endpoints<TollWorkApi> = {
   'POST /oem/orders': {
     right: edit,
     body: NewTollOrder,
+    again: true,
     async run(change) {
       const { customer, in_qty, unit = '', price, in_date, due_date } = change.body
       const material = change.body.material.trim()

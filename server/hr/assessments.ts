@@ -50,6 +50,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     right: EDIT,
     body: NewAssessment,
     limit: 20_000_000,
+    again: true,
     async run(change) {
       const { body, session } = change
       const people = []

@@ -151,6 +151,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/transfer/submit': {
     right: EDIT,
     body: NewTransfer,
+    again: true,
     async run(change) {
       const { body, session } = change
       const [dept, pos] = [body.dept.trim(), body.pos.trim()]
@@ -181,6 +182,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/archive/lend': {
     right: EDIT,
     body: NewLoan,
+    again: true,
     async run(change) {
       const { emp, file, use, out, due } = change.body
       const { name } = (await employeeByNo(change, emp)) ?? refuse('员工不存在')

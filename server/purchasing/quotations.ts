@@ -58,6 +58,7 @@ export const quotations: Endpoints<QuotationsApi> = {
   'POST /pur/quotation/save': {
     right: BUYING,
     body: NewQuotation,
+    again: true,
     async run(change) {
       const { vid, sku, price, taxRate, valid } = change.body
       if (!(price > 0)) refuse('请输入报价')

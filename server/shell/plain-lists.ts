@@ -35,6 +35,7 @@ export function saving<Row, Fields extends TObject>(
   return {
     right,
     body: Saving({ id: RowKey }, fields),
+    again: true as const,
     async run(change: Acting & { body: Saving<{ id: string | number }, Static<Fields>> }) {
       const { body } = change
       const isOld = isEdit(body)

@@ -89,7 +89,7 @@ function callerOf(app: TestApp['fastify']) {
     const twins: TwinAnswers = {}
     for (;;) {
       const reply = await callSeen(key, asked)
-      if (!reply.twin || 'twins' in body) return reply
+      if (!reply.twin || typeof body === 'string' || 'twins' in body) return reply
       twins[reply.twin.id] = 'other'
       asked = { ...asked, body: { ...body, twins } }
       if (Object.keys(twins).length > 50) throw new Error(`${key} goes on asking`)

@@ -27,6 +27,8 @@ export interface FireDevice extends NewFireDevice {
   ctrl_state: 'on' | 'off'
   /** Whether a command still waits for the gateway's receipt. */
   awaited: Flag
+  /** Whether what it reports can raise an alarm: an enabled rule watches its type. 1 for devices that are only switched. */
+  watched: Flag
   last_report: string
   demo: Flag
 }

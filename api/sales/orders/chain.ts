@@ -140,10 +140,14 @@ export const NewOrder = Adding(
   }),
 )
 export const ByOrder = Type.Object({ order_id: Id })
-/** `close` gives up what hasn't been made, which may be all of it. */
+/**
+ * `close` gives up what hasn't been made, which may be all of it. With `keep`, what has been made isn't delivered either: it
+ * stays in the store, as when the customer is bankrupt.
+ */
 export const Delivery = Type.Object({
   order_id: Id,
   close: Type.Optional(Type.Boolean()),
+  keep: Type.Optional(Type.Boolean()),
   confirmed: Type.Optional(Type.Boolean()),
 })
 /** `wh` is the store that gives all the material; without it, each comes from whichever has it. */

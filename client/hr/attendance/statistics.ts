@@ -1,4 +1,5 @@
 /** The day's attendance, and the month's report. */
+import type { DataOf } from '../../../api/contract'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, monthDay, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
@@ -102,33 +103,58 @@ function anomalyTable(anomalies: Anomaly[]) {
   )
 }
 
-/** A month's report is mostly wanted once the month is over. */
+/** A month's report is mostly wanted once the month is over, and an inspection asks for whole years. */
 function chooseMonth() {
   const months = [0, 1, 2].map((back) => monthBefore(thisMonth(), back))
-  menu(
-    '导出考勤月报',
-    months.map((month) => [month, () => exportAttendance(month)]),
-  )
+  const year = Number(thisMonth().slice(0, 4))
+  menu('导出考勤月报', [
+    ...months.map((month) => [month, () => exportAttendance(month)] as const),
+    ...[year, year - 1].map((each) => [`${each} 年全年`, () => exportYear(each)] as const),
+  ])
 }
+
+const HEADINGS = ['姓名', '部门', '应出勤', '实出勤', '迟到', '早退', '旷工', '请假', '加班(h)']
+
+type Attended = DataOf<'GET /att/month'>['people'][number]
+
+const cellsOf = ({ name, dept, expected, days, late, early, absent, leave, otH }: Attended) => [
+  name,
+  dept,
+  expected,
+  days,
+  late,
+  early,
+  absent,
+  leave,
+  otH,
+]
 
 async function exportAttendance(month: string) {
   const reply = await here(apiGet(`/att/month?month=${month}`))
   if (!reply.ok) return say(`导出失败：${reply.msg}`)
   const { people } = reply.data
   const file = `考勤月报_${month}.csv`
-  saveTable(file, [
-    ['姓名', '部门', '应出勤', '实出勤', '迟到', '早退', '旷工', '请假', '加班(h)'],
-    ...people.map(({ name, dept, expected, days, late, early, absent, leave, otH }) => [
-      name,
-      dept,
-      expected,
-      days,
-      late,
-      early,
-      absent,
-      leave,
-      otH,
-    ]),
-  ])
+  saveTable(file, [HEADINGS, ...people.map(cellsOf)])
   return say(`考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`)
 }
+
+/** Who has left since stands in the months in which they worked here. Months before anybody's attendance was kept are left out. */
+async function exportYear(year: number) {
+  const lines = []
+  for (const month of monthsOf(year)) {
+    const reply = await here(apiGet(`/att/month?month=${month}`))
+    if (!reply.ok) return say(`导出失败：${reply.msg}`)
+    const { people } = reply.data
+    if (people.some(({ days, leave, otH }) => days || leave || otH))
+      lines.push(...people.map((each) => [month, ...cellsOf(each)]))
+  }
+  if (!lines.length) return say(`${year} 年没有考勤记录`)
+  const file = `考勤年报_${year}.csv`
+  saveTable(file, [['月份', ...HEADINGS], ...lines])
+  return say(`考勤年报已导出\n文件：${file}\n每人每月一行，含当年离职的员工`)
+}
+
+const monthsOf = (year: number) =>
+  Array.from({ length: 12 }, (_, at) => `${year}-${String(at + 1).padStart(2, '0')}`).filter(
+    (month) => month <= thisMonth(),
+  )

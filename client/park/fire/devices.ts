@@ -1,5 +1,5 @@
 /** The overview of fire devices, one device's details, and the form for a new one. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
 import {
   FIRE_TYPES,
@@ -7,16 +7,18 @@ import {
   type FireType,
   PROTOCOLS,
   readingText,
+  RULE_TYPES,
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
-import { button } from '../../kit/buttons'
+import { button, link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, facts } from '../../kit/page'
+import { callout, card, empty, facts } from '../../kit/page'
 import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
 
@@ -33,10 +35,34 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
         button('＋ 添加设备', () => addDevice(reload), 'small main'),
       ),
     ),
+    unwatched(devices),
     devices.length
       ? html`<div class="park-cards">${devices.map(deviceCard)}</div>
           <p class="note park-centre">数据每 8 秒刷新 · 网关上报后实时更新</p>`
       : card('', empty('还没有消防设备', first, '🧯')),
+  ]
+}
+
+/** Whoever sees a detector here believes that it would tell of a fire. */
+function unwatched(devices: FireDevice[]) {
+  const silent = devices.filter(({ watched, demo }) => !watched && !demo)
+  const [unruled, never] = [true, false].map((hasRules) =>
+    silent.filter(({ type }) => RULE_TYPES.some((each) => each === type) === hasRules),
+  ) as [FireDevice[], FireDevice[]]
+  const names = (some: FireDevice[]) => some.map(({ name }) => name).join('、')
+  return [
+    unruled.length
+      ? callout(
+          [
+            `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(unruled)} `,
+            link('去设置规则 ›', () => show('vParkFire', 'rule')),
+          ],
+          'red',
+        )
+      : nothing,
+    never.length
+      ? callout(`⚠ 以下设备只显示读数，不会产生告警，请以现场的报警为准：${names(never)}`, 'amber')
+      : nothing,
   ]
 }
 

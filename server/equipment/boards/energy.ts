@@ -30,6 +30,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
   'POST /energy/save': {
     right: edit,
     body: NewReading,
+    again: true,
     async run(change) {
       const { kwh, cost, note } = change.body
       const area = change.body.area.trim() || refuse('请填区域')

@@ -25,6 +25,7 @@ export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>
   'POST /oee/save': {
     right: edit,
     body: NewMachineDay,
+    again: true,
     async run(change) {
       const entered = declared(NewMachineDay, change.body)
       const { plan_min, down_min, output, good } = entered

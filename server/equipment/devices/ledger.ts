@@ -23,6 +23,7 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
     body: Saving(ByKey.properties, DeviceForm),
+    again: true,
     async run(change) {
       const { body } = change
       const device = isEdit(body)

@@ -109,6 +109,7 @@ export const repairs: Endpoints<RepairsApi> = {
     // Whoever stands before a broken machine may say so.
     right: 'member',
     body: FaultReport,
+    again: true,
     async run(change) {
       const { id, level } = change.body
       const fault = change.body.fault.trim() || refuse('请填写故障描述')

@@ -59,6 +59,7 @@ export const board: Endpoints<QualityBoardApi> = {
   'POST /aiqc/save': {
     right: { module: 'qc', edit: true },
     body: NewSampling,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       if (body.checked <= 0) refuse('抽检数要大于 0')

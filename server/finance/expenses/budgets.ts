@@ -78,6 +78,7 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/budget/add': {
     right: BUDGET_KEEPING,
     body: BudgetAmount,
+    again: true,
     async run(change) {
       const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
       const place = await placeNamed(change, change.body)

@@ -35,6 +35,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   'POST /expense/request': {
     right: BUDGETING,
     body: NewRequest,
+    again: true,
     async run(change) {
       const { scope } = change.body
       const month = scope === '月度' ? change.body.month : null

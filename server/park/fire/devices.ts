@@ -33,7 +33,9 @@ export const devices: Endpoints<FireDevicesApi> = {
           case when id in (select device_id from fire_alarms where company = ${company} and status < 2) then 2
             when fault = 1 then 3 else 1 end as status,
           case when id in (select device_id from fire_commands where company = ${company} and is_open = 1) then 1
-            else 0 end as awaited
+            else 0 end as awaited,
+          case when ctrl = 1 or type in (select dev_type from fire_rules where company = ${company} and enabled = 1)
+            then 1 else 0 end as watched
         from fire_devices where company = ${company} order by id`
       const [open] = await sql<{ count: number }>`
         select count(*) as count from fire_alarms where company = ${company} and status < 2`
@@ -62,6 +64,7 @@ export const devices: Endpoints<FireDevicesApi> = {
   'POST /park/fire/save': {
     right: RUNS_PARK,
     body: NewFireDevice,
+    again: true,
     async run({ sql, session: { company }, body }) {
       const { type, location, protocol, unit } = body
       const [name, code, gateway] = [

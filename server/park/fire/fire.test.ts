@@ -72,8 +72,10 @@ test('demonstration devices are marked, make no copies, and never feed the real 
 
 test('readings below the limit raise one alarm, which reaches people until somebody settles it', async () => {
   await addDevice('water', 'WT-1')
-  await addRule('water', 'lt', 1.8)
   await addRule('water', 'gt', 1, 0)
+  expect((await deviceOf('WT-1')).watched).toBe(0)
+  await addRule('water', 'lt', 1.8)
+  expect((await deviceOf('WT-1')).watched).toBe(1)
   await admin.must('POST /park/fire/notify/save', { was: {}, now: { dingtalk: 1, dingtalk_url: DINGTALK } })
   expect(await deviceOf('WT-1')).toMatchObject({ online: 0, val1: null })
   await report({ code: 'WT-1', val1: 1.8, battery: 80 })

@@ -44,6 +44,7 @@ export const tickets: Endpoints<TicketsApi> = {
   'POST /home/ticket/create': {
     right: 'member',
     body: NewTicket,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       const title = body.title.trim() || refuse('请填写故障描述')

@@ -95,6 +95,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
   'POST /store/cost/purchase/save': {
     right: edit,
     body: NewPurchase,
+    again: true,
     async run(change) {
       await addPurchase(change, change.body)
       await audit(change, '记录门店采购', change.body.item)
@@ -118,6 +119,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
   'POST /store/cost/expense/save': {
     right: edit,
     body: NewExpense,
+    again: true,
     async run(change) {
       await addExpense(change, change.body)
       await audit(change, '记录固定支出', `${change.body.ymonth} ${COST_KINDS[change.body.category]}`)

@@ -41,6 +41,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   'POST /ops/save': {
     right: { module: 'mes', edit: true },
     body: NewFieldRecord,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       const now = timeText()

@@ -62,6 +62,7 @@ export const reports: Endpoints<ReportsApi> = {
     // Whoever was made responsible for an operation reports on it, whatever role they have.
     right: 'member',
     body: NewReport,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       if (!body.good_qty && !body.bad_qty) refuse('请填写完成数量')

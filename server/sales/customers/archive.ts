@@ -104,6 +104,7 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/add': {
     right: 'member',
     body: NewParty,
+    again: true,
     async run(change) {
       const { kind, contact, tel, addr, tag } = change.body
       const name = checkedName(change.body.name, '名称')
@@ -202,6 +203,7 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/visit': {
     right: 'member',
     body: NewVisit,
+    again: true,
     async run(change) {
       const { body, session } = change
       const party = await seenParty(change, body.party)
@@ -222,6 +224,7 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/follow': {
     right: 'member',
     body: NewFollow,
+    again: true,
     async run(change) {
       const party = await seenParty(change, change.body.party)
       if (!isCustomer(party)) refuse('只有客户才有跟进记录')

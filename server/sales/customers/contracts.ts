@@ -128,6 +128,7 @@ export const contracts: Endpoints<ContractsApi> = {
   'POST /contract/add': {
     right: 'member',
     body: NewContract,
+    again: true,
     async run(change) {
       const party = (await contractParty(change, change.body.party, 'edit')) ?? refuse(NO_PARTY)
       const terms = checkedTerms(change.body)

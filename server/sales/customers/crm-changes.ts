@@ -37,6 +37,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/customer/save': {
     right: EDIT,
     body: Saving({ id: Id }, NewCustomer),
+    again: true,
     async run(change) {
       const { body, session } = change
       const before = isEdit(body)
@@ -96,6 +97,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/follow/save': {
     right: EDIT,
     body: CrmFollow,
+    again: true,
     async run(change) {
       const { customer_id, type, content, next_date } = change.body
       const customer = await seenCustomer(change, customer_id)

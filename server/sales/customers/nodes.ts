@@ -55,6 +55,7 @@ export const nodes: Endpoints<NodesApi> = {
   'POST /ctr/node/save': {
     right: 'member',
     body: NewNode,
+    again: true,
     async run(change) {
       const { contract: id, kind, dueDate, amount, owner } = change.body
       const contract = await contractOf(change, id, 'edit')

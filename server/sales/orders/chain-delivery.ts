@@ -36,11 +36,12 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
     right: CHAIN_EDIT,
     body: Delivery,
     async run(change) {
-      const { order_id, close, confirmed } = change.body
+      const { order_id, close, keep, confirmed } = change.body
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const { order, there, moving } = await asInStock(change, stored)
+      const { order, there: made, moving } = await asInStock(change, stored)
+      const there = close && keep ? made.map(() => 0) : made
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (!sum(there) && !isUnbilled(order) && !close) {

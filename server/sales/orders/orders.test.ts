@@ -369,6 +369,32 @@ test("the chain's newest orders and work orders come with all that are still ope
   expect(await ORDERS.get(reading, old.order_no)).toMatchObject({ st: '已关闭', pg: 0 })
 })
 
+test('when a customer is bankrupt, their order is closed without its goods, and their debt is written off', async () => {
+  const { code, customer, order_id, listed, deliver } = await smallOrder(100)
+  await send('POST /so/to-wo', { order_id })
+  const { wos } = await send('GET /so/detail', undefined, `?id=${order_id}`)
+  const wo_id = wos[0]!.id
+  await send('POST /wo/issue', { wo_id })
+  await send('POST /wo/finish', { wo_id, good_qty: 40, bad_qty: 0, seen: { done_qty: 0 } })
+  await deliver()
+  await send('POST /wo/finish', { wo_id, good_qty: 25, bad_qty: 35, seen: { done_qty: 40 } })
+  const closing = { order_id, close: true, keep: true, confirmed: true }
+  expect(await send('POST /so/deliver', closing)).toEqual({ amount: 0 })
+  expect(await listed()).toMatchObject({ status: 3, amount: 400, ready: false })
+  expect([(await customer.account()).due, await held(code, 'WH-02')]).toEqual([400, 25])
+
+  const { id } = (await send('GET /ar/list')).list.find((each) => each.customer === customer.n)!
+  expect(await refusal('POST /ar/del', { id })).toContain('坏账')
+  const items = [
+    { code: '6701', debit: '400', credit: '' },
+    { code: '1122', debit: '', credit: '400' },
+  ]
+  const loss = { vdate: dayText(), attach: '', summary: `坏账 ${customer.n}`, items }
+  await send('POST /fin/voucher', { period: thisMonth(), ...loss })
+  await send('POST /ar/del', { id })
+  expect(await customer.account()).toMatchObject({ due: 0, back: 0 })
+})
+
 test('an order is supplied by what its picks took, and by what was shipped from stock', async () => {
   const { sku, order_no, missing } = await smallOrder(10)
   expect(await missing()).toBe(90)

@@ -2,7 +2,9 @@
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { isEdit } from '../../../api/edits'
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
+import { foldedName } from '../../../api/names'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
@@ -16,6 +18,7 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { balancesByParty } from '../../finance/ledger/parties'
 import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
@@ -27,6 +30,7 @@ import {
   bookPayment,
   changeBill,
   openByDueDate,
+  openReceivables,
   receiptsOf,
   receivableSums,
   saleKey,
@@ -63,6 +67,19 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 }
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
+
+/** Nobody has paid the bill, and a voucher has taken it out of the books: there, its customer owes only their other bills. */
+async function isWrittenOff(reading: InCompany, { id, party, customer, received }: Bill) {
+  if (received) return false
+  const open = party ? await openReceivables(reading, party) : []
+  const others = sum(
+    open.filter((each) => each.id !== id),
+    ({ amount, received }) => amount - received,
+  )
+  const debtors = await balancesByParty(reading, RECEIVABLE)
+  const own = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+  return (debtors.get(foldedName(own))?.end ?? 0) <= others
+}
 
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
@@ -174,7 +191,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
-      if (sale) refuse(`这笔应收已随发货入账，请先删除它的凭证 ${sale.vno}`)
+      if (sale && !(await isWrittenOff(change, bill))) {
+        const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
+        refuse(
+          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；发货有误的，请先删除它的凭证`,
+        )
+      }
       await changeBill(change, bill, undefined)
       await audit(change, '删除应收', billLabel(bill))
       return null

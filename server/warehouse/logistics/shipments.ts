@@ -37,6 +37,7 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
   'POST /logi/order/save': {
     right,
     body: NewLogisticsOrder,
+    again: true,
     async run(change) {
       const asked = declared(NewLogisticsOrder, change.body)
       const carrier = (await CARRIERS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')

@@ -48,10 +48,10 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
             )
           : nothing,
         order.ready
-          ? ifMay(
-              'chain.edit',
+          ? ifMay('chain.edit', [
               button('发货', () => deliverOrder(order, reload), 'small main'),
-            )
+              button('结单', () => closeKeeping(order, reload), 'small'),
+            ])
           : SO_STATES[status].open
             ? ifMay(
                 'chain.edit',
@@ -179,7 +179,7 @@ async function deliverOrder(order: ListedOrder, next: Reload) {
   const doubts = await doubtsOf(order.id)
   const warning = doubts && `\n\n${doubts}`
   if (!order.missing) {
-    if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, false, next)
+    if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, {}, next)
     return
   }
   const message = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
@@ -187,16 +187,22 @@ async function deliverOrder(order: ListedOrder, next: Reload) {
     [false, '做好后再发'],
     [true, '不再生产，就此结单'],
   ])
-  if (close !== undefined) await deliver(order, close, next)
+  if (close !== undefined) await deliver(order, { close }, next)
 }
 
 async function closeShort(order: ListedOrder, next: Reload) {
   const text = `还差 ${fmt(order.missing)} 没有做好。不再生产，就此结单？`
-  if (await ask(text)) await deliver(order, true, next)
+  if (await ask(text)) await deliver(order, { close: true }, next)
 }
 
-function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
-  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, close, confirmed }), {
+/** Nobody takes the goods any more, as when the customer is bankrupt. */
+async function closeKeeping(order: ListedOrder, next: Reload) {
+  const text = '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
+  if (await ask(text)) await deliver(order, { close: true, keep: true }, next)
+}
+
+function deliver({ id: order_id }: ListedOrder, how: { close?: boolean; keep?: boolean }, next: Reload) {
+  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, ...how, confirmed }), {
     done({ amount, again, moving }) {
       const message = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
       return [

@@ -85,6 +85,7 @@ export const running: Endpoints<RunningApi> = {
   'POST /mat/downtime': {
     right: edit,
     body: NewDowntime,
+    again: true,
     async run(change) {
       const { reason, from, to, note } = change.body
       const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')

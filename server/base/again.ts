@@ -1,0 +1,48 @@
+/**
+ * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. An endpoint that adds
+ * one, and could add it twice, says `again: true`. Whoever has just sent it the very same is then asked whether it is meant.
+ */
+import { createHash } from 'node:crypto'
+import { isEdit } from '../../api/edits'
+import { isQuestion } from '../../api/question'
+import { HOUR, MINUTE, shortTime, timeText } from '../../api/times'
+import type { Caller } from './caller'
+import type { Change } from './database'
+import type { Job } from './jobs'
+import { type Entry, isSame } from './twins'
+
+export const againTables = [
+  `create table just_entered (id text primary key, at bigint not null);
+  create index just_entered_by_age on just_entered (at)`,
+]
+
+/** As long as somebody who waits for an answer would take it for lost. */
+const RECENT = 10 * MINUTE
+
+export const pruneJustEntered: Job = {
+  every: HOUR,
+  run: async ({ sql }, now) => void (await sql`delete from just_entered where at < ${now - RECENT}`),
+}
+
+/** Comes after the action's own refusals and questions, and undoes what it has added. */
+export async function askIfAgain(
+  change: Pick<Change, 'sql'> & { session?: Caller; entry?: Entry; body: unknown },
+  answer: unknown,
+) {
+  const { sql, session, entry } = change
+  const { twins: _, confirmed: __, ...entered } = change.body as { twins?: unknown; confirmed?: unknown }
+  if (!session || !entry || isEdit(entered) || isQuestion(answer)) return
+  const said = JSON.stringify([session.company, session.user, entry.road, entered])
+  const id = createHash('sha256').update(said).digest('hex')
+  const now = Date.now()
+  const [before] = await sql<{ at: number }>`select at from just_entered where id = ${id}`
+  if (before && before.at > now - RECENT) {
+    const question = `你在 ${shortTime(timeText(before.at))} 刚提交过一模一样的内容，已经成功。这次是重复提交吗？`
+    await isSame(
+      { sql, session, entry },
+      { id: `again ${id} ${before.at}`, question, same: '重复提交', drops: true },
+    )
+  }
+  await sql`insert into just_entered (id, at) values (${id}, ${now})
+    on conflict (id) do update set at = excluded.at`
+}
