@@ -83,8 +83,8 @@ export async function vWMove() {
         '调拨规则',
         notes(
           html`<b>成品仓之间</b>可互调（${goodsStores()
-            .map(({ name }) => name)
-            .join(' / ')}）`,
+              .map(({ name }) => name)
+              .join(' / ')}）`,
           html`<b>原料仓之间</b>（含冷库）也可互调，批次和有效期随货走`,
           html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
           '半成品、外协仓单独管理',
