@@ -33,6 +33,7 @@ export const batchTables = [
   // What comes first is issued first. A part that lies in another warehouse keeps its batch's age.
   `alter table batches add column age bigint not null default 0;
   update batches set age = id`,
+  `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
 ]
 
 interface Booker extends InCompany {

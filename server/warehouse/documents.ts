@@ -19,7 +19,7 @@ import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify, notifyThoseWho } from '../messaging/notices'
-import { lowLevels, stockLevels } from './levels'
+import { levelOf, lowLevels } from './levels'
 import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
 import { addDocument, bookStock, documentNumber } from './stock'
@@ -45,7 +45,7 @@ export const documents: Endpoints<DocumentsApi> = {
     },
     async run(change) {
       const row = await book(change, change.body)
-      return { ...row, all: (await stockLevels(change)).get(row.sku)!.qty }
+      return { ...row, all: (await levelOf(change, row.sku)).qty }
     },
   },
 

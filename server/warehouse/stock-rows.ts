@@ -1,6 +1,7 @@
 /** The rows of the stock: their tables, the devices' copy, and the ways to find them. `bookStock` alone changes them. */
 import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
+import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { type InCompany, mirrored } from '../base/lists'
@@ -116,11 +117,26 @@ export async function stockRows({ sql, session }: InCompany, wh = '') {
 }
 
 /** The rows of each code, in all warehouses, without what lies at the line for a work order. */
-export async function stockByCode(reading: InCompany) {
+export const stockByCode = async (reading: InCompany) => freeByCode(reading, await stockRows(reading))
+
+/** The same of the codes that may be below their safety line: a row of theirs is, or they lack what one of them holds. */
+export async function stockNearItsLine(reading: InCompany) {
+  const { company } = reading.session
+  const rows = await reading.sql<Columns>`
+    select * from stock where company = ${company} and sku in (
+        select sku from stock where company = ${company} and qty < min
+        union select sku from stock_shares where company = ${company}
+        union select sku from batches
+          where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = '')
+    order by place`
+  return freeByCode(reading, rows.map(rowOf))
+}
+
+async function freeByCode(reading: InCompany, rows: readonly StockRow[]) {
   const shared = await sharedInAll(reading)
   const free = (row: StockRow) =>
     row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (shared.get(row.sku) ?? 0), 6)) } : row
-  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
+  return groupBy(rows.map(free), ({ sku }) => sku)
 }
 
 /** The oldest row of each code that has this name now. */

@@ -137,7 +137,7 @@ export async function crowd(ports: number[], factories: number[]) {
 
   function personOf(id: number, token: string, port: number): Person {
     const cursors: Record<string, string> = {}
-    async function ask(key: string, body?: { seen?: object }) {
+    async function ask(key: string, body?: { seen?: object; twins?: object }) {
       const [method, path] = key.split(' ')
       const headers = {
         authorization: `Bearer ${token}`,
@@ -152,8 +152,10 @@ export async function crowd(ports: number[], factories: number[]) {
         .then((response) => response.text())
         .catch((error) => JSON.stringify({ ok: false, msg: `no answer: ${error.cause ?? error}` }))
       const time = performance.now() - since
-      const { ok, data, stands, msg } = JSON.parse(text)
-      answers.push({ key: key.split('?')[0]!, time, refusal: ok || stands ? undefined : msg })
+      const { ok, data, stands, twin, msg } = JSON.parse(text)
+      answers.push({ key: key.split('?')[0]!, time, refusal: ok || stands || twin ? undefined : msg })
+      // Two colleagues have entered as much of the same, and both are meant.
+      if (twin) return ask(key, { ...body, twins: { ...body?.twins, [twin.id]: 'other' } })
       // A colleague has reported on the same work meanwhile, and this report is meant all the same.
       if (stands) return ask(key, { ...body, seen: { ...body?.seen, ...stands } })
       if (!ok) throw new Refused(`${key}: ${text}`)
