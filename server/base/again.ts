@@ -12,8 +12,8 @@ import type { Job } from './jobs'
 import { type Entry, isSame } from './twins'
 
 export const againTables = [
-  `create table just_entered (id text primary key, at bigint not null);
-  create index just_entered_by_age on just_entered (at)`,
+  `create table just_entered (id text primary key, at bigint not null, before bigint not null);
+  create index just_lastby_age on just_entered (at)`,
 ]
 
 /** As long as somebody who waits for an answer would take it for lost. */
@@ -35,14 +35,15 @@ export async function askIfAgain(
   const said = JSON.stringify([session.company, session.user, entry.road, entered])
   const id = createHash('sha256').update(said).digest('hex')
   const now = Date.now()
-  const [before] = await sql<{ at: number }>`select at from just_entered where id = ${id}`
-  if (before && before.at > now - RECENT) {
-    const question = `你在 ${shortTime(timeText(before.at))} 刚提交过一模一样的内容，已经成功。这次是重复提交吗？`
-    await isSame(
-      { sql, session, entry },
-      { id: `again ${id} ${before.at}`, question, same: '重复提交', drops: true },
-    )
-  }
-  await sql`insert into just_entered (id, at) values (${id}, ${now})
-    on conflict (id) do update set at = excluded.at`
+  // One statement without a lookup, as a lookup would make the changes of all companies collide.
+  const [last] = await sql<{ before: number }>`
+    insert into just_entered (id, at, before) values (${id}, ${now}, 0)
+    on conflict (id) do update set before = just_entered.at, at = excluded.at returning before`
+  const { before } = last!
+  if (before <= now - RECENT) return
+  const question = `你在 ${shortTime(timeText(before))} 刚提交过一模一样的内容，已经成功。这次是重复提交吗？`
+  await isSame(
+    { sql, session, entry },
+    { id: `again ${id} ${before}`, question, same: '重复提交', drops: true },
+  )
 }

@@ -185,7 +185,7 @@ export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name
  */
 export function piecesOf(logs: readonly ProcessLog[], unit: string, at?: AtStep) {
   const isOwn = at && stepUnit(at.routing, at.step) === unit
-  const told = ({ qty, unit: logged }: ProcessLog) =>
+  const converted = ({ qty, unit: logged }: ProcessLog) =>
     isOwn && logged !== unit ? inStepUnit(at, qty, logged) : inUnit(qty, logged, unit)
-  return sum(logs, (log) => told(log) ?? 0)
+  return sum(logs, (log) => converted(log) ?? 0)
 }
