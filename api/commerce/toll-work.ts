@@ -1,6 +1,6 @@
 /** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Figure, Filled, Text } from '../schemas'
+import { Adding, type ById, type Editing, Figure, Filled, Signed, Text } from '../schemas'
 import { DayOrNone } from './fields'
 
 export const NewTollOrder = Type.Object({
@@ -45,10 +45,20 @@ export interface TollStats {
   stock: TollStock[]
 }
 
+/** Orders whose work is done, with what their customers have still to be billed for. */
+export interface UnbilledToll {
+  fee: number
+  orders: { id: number; order_no: string; customer: string; fee: number }[]
+}
+export const TollBilling = Adding({ fee: Signed('加工费') }, Type.Object({}))
+
 export interface TollWorkApi {
   'GET /oem/stats': { data: TollStats }
   'GET /oem/orders': { data: TollOrder[] }
   'POST /oem/orders': { body: Static<typeof NewTollOrder>; data: { order_no: string } }
   'POST /oem/orders/update': { body: Editing<ById, Static<typeof TollProgress>>; data: null }
   'POST /oem/orders/del': { body: ById; data: null }
+  'GET /oem/unbilled': { data: UnbilledToll }
+  /** Each order becomes a receivable, booked in the month in which its work was done. */
+  'POST /oem/bill': { body: Static<typeof TollBilling>; data: { billed: number } }
 }

@@ -12,6 +12,7 @@ import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
+import { tollBills } from './toll-bills'
 import { tollWork, tollWorkTables } from './toll-work'
 
 export const commerce: Subsystem<CommerceApi> = {
@@ -23,6 +24,7 @@ export const commerce: Subsystem<CommerceApi> = {
     connections,
     branches,
     tollWork,
+    tollBills,
     inquiries,
     operator,
   ),

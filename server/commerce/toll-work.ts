@@ -5,6 +5,7 @@ import { BOOKKEEPING } from '../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { TOLL_STATES } from '../../api/commerce/rules'
+import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -19,6 +20,7 @@ import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { found, MOST_LISTED } from './checks'
+import { lowerBills } from './toll-bills'
 
 export const tollWorkTables = [
   `create table toll_orders (
@@ -29,6 +31,8 @@ export const tollWorkTables = [
     status text not null default '待加工', primary key (company, id))`,
   `alter table toll_orders add column party text not null default ''`,
   `alter table toll_orders add column unit text not null default '件'`,
+  `alter table toll_orders add column done_day text not null default '';
+  alter table toll_orders add column billed double precision not null default 0`,
 ]
 
 const view = { module: 'oem' } as const
@@ -40,7 +44,7 @@ const isUnbilled = (status: string) =>
 
 const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) * 100) : 0)
 
-export const tollWork: Endpoints<TollWorkApi> = {
+export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /oem/bill'>> = {
   'GET /oem/stats': {
     right: view,
     async run(reading) {
@@ -121,21 +125,24 @@ export const tollWork: Endpoints<TollWorkApi> = {
     async run(change) {
       const { sql, session, body } = change
       const order = found(
-        await sql<TollOrder>`select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, status from toll_orders
+        await sql<TollOrder & { billed: number; done_day: string }>`
+          select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, status, billed, done_day from toll_orders
           where company = ${session.company} and id = ${body.id}`,
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       const fee = round(price * out_qty)
+      const isDone = isUnbilled(status) && !isUnbilled(order.status)
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
-        fee = ${fee}, status = ${status} where company = ${session.company} and id = ${id}`
+        fee = ${fee}, status = ${status}, done_day = ${isDone ? dayText() : order.done_day}
+        where company = ${session.company} and id = ${id}`
       await audit(
         change,
         '登记加工',
         `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
       )
-      if (fee && isUnbilled(status) && !isUnbilled(order.status)) {
+      if (isDone && fee !== order.billed) {
         const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}`
-        await notifyThoseWho(change, BOOKKEEPING, '🏭 来料加工完成，请登记应收', text, '应收')
+        await notifyThoseWho(change, BOOKKEEPING, '🏭 来料加工完成，请登记应收', text, '加工费', order_no)
       }
       return null
     },
@@ -146,10 +153,12 @@ export const tollWork: Endpoints<TollWorkApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const { order_no } = found(
-        await sql<TollOrder>`delete from toll_orders where company = ${session.company} and id = ${body.id} returning order_no`,
+      const deleted = found(
+        await sql<TollOrder & { party: string; billed: number }>`delete from toll_orders
+          where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed`,
       )
-      await audit(change, '删除加工单', order_no)
+      if (deleted.billed) await lowerBills(change, deleted, deleted.billed)
+      await audit(change, '删除加工单', deleted.order_no)
       return null
     },
   },

@@ -10,6 +10,7 @@ export const samples: AccessSamples = {
       return { text: `1001,库存现金,${count},\n4001,实收资本,,${count}`, replace: false }
     },
     'POST /fin/stock/settle': false,
+    'POST /fin/shops/settle': false,
     async 'POST /expense/carry'(call) {
       const { depts } = (await call('GET /expense/choices')).data
       await call('POST /expense/item/add', { name: '会务费', budget: 0 })

@@ -39,7 +39,9 @@ export async function openBooks(app: TestApp, company: number) {
       expect(ends.filter(([, amount]: [string, number]) => amount).sort(), period).toEqual(byHand.sort())
       const report = await get(`/fin/report?period=${period}`)
       expect(report).toMatchObject({ balanced: true, cash_match: true })
-      expect(report.cash_bs).toBeCloseTo(keptOn(period, '1001') + keptOn(period, '1002'))
+      expect(report.cash_bs).toBeCloseTo(
+        ['1001', '1002', '1012'].reduce((sum, code) => sum + keptOn(period, code), 0),
+      )
     }
   }
 

@@ -13,6 +13,8 @@ export type HealthAction =
   | 'vCostWo'
   | 'vItems'
   | 'stockGap'
+  | 'shops'
+  | 'tollFees'
 
 export interface HealthCheck {
   mod: string

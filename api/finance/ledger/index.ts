@@ -4,7 +4,16 @@ import type { ReportsApi } from './reports'
 import type { OpeningsApi } from './openings'
 import type { HealthApi } from './health'
 import type { FinanceInvoicesApi } from './invoices'
+import type { ShopBooksApi } from './shop-books'
 import type { StockValueApi } from './stock-value'
 
 export interface LedgerApi
-  extends VouchersApi, ReportsApi, OpeningsApi, HealthApi, AssetsApi, FinanceInvoicesApi, StockValueApi {}
+  extends
+    VouchersApi,
+    ReportsApi,
+    OpeningsApi,
+    HealthApi,
+    AssetsApi,
+    FinanceInvoicesApi,
+    StockValueApi,
+    ShopBooksApi {}

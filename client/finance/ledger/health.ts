@@ -21,6 +21,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { backToHub, headLine } from './pieces'
+import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
 
 type Reload = () => unknown
@@ -73,13 +74,16 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     text: hint,
     end:
       isOpen &&
-      (may(BOOKKEEPING) || !['openingImport', 'stockGap', 'vInitWiz'].includes(action)) &&
+      (may(BOOKKEEPING) ||
+        !['openingImport', 'stockGap', 'shops', 'tollFees', 'vInitWiz'].includes(action)) &&
       button(actionName, () => settle(action, reload), 'small'),
   })
 }
 
 function settle(action: HealthAction, reload: Reload): unknown {
   if (action === 'stockGap') return settleStock(reload)
+  if (action === 'shops') return settleShops(reload)
+  if (action === 'tollFees') return billTollWork(reload)
   if (action === 'vouchers') return show('vFinReport', 'vch')
   return action === 'openingImport' ? importOpenings(reload) : show(action)
 }

@@ -96,6 +96,8 @@ const KINDS = {
   应收: { needs: 'fin.view', open: within('vAR') },
   // What the warehouse has bought is paid by a voucher.
   应付: { needs: 'fin.view', open: () => show('vFinReport', 'vch') },
+  // The fee of toll work becomes a receivable by a tap there.
+  加工费: { needs: 'fin.view', open: () => show('vFinHealth') },
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
   费控: { open: (no = '') => bringIntoSight(show('vCost'), no) },

@@ -2,10 +2,11 @@
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { round, sum, toYuan } from '../../../api/money'
+import { sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
 import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
@@ -23,6 +24,7 @@ import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
+import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
 /** Those of this month. */
@@ -171,7 +173,6 @@ async function closingChecks(reading: Acting, balances: Balances) {
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
       ],
     ),
-    门店和网店收入: await takingsCheck(reading, last, period),
   })
   const unbilled = await unbilledGoods(reading, `${last}-01`)
   const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
@@ -188,7 +189,9 @@ async function closingChecks(reading: Acting, balances: Balances) {
       ],
     ),
   })
-  return [...closing, ...shipped, ...stock]
+  const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
+  const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
+  return [...closing, ...shops, ...toll, ...shipped, ...stock]
 }
 
 /** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
@@ -199,26 +202,31 @@ async function inWorkForNobody({ sql, session }: InCompany, period: string) {
   return Number(held?.cents ?? 0)
 }
 
-/** Nobody but the accountant books what customers pay in the shops. They write it as income by hand, at the month's end. */
-async function takingsCheck(reading: InCompany, ...months: string[]): Promise<Finding> {
-  const { sql, session } = reading
-  const begin = (await firstMonth(reading)) ?? thisMonth()
-  let all = 0
-  for (const month of months.filter((each) => each >= begin)) {
-    const { amount } = await takingsOf(reading, month)
-    all += amount
-    // With the tax that stands beside the income.
-    const [byHand] = await sql<{ cents: number | null }>`
-      select sum(credit - debit) as cents from fin_lines as line
-      join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-      where line.company = ${session.company} and line.period = ${month} and source = 'manual'
-        and code in ('6001', '6051', '2221') and exists (select 1 from fin_lines as income
-          where income.company = line.company and income.voucher = line.voucher and income.code in ('6001', '6051'))`
-    const missing = round(amount - toYuan(Number(byHand?.cents ?? 0)))
-    if (missing > 0)
-      return ['part', `${month} 门店和网店已完成 ${amount.toFixed(2)}，还有 ${missing.toFixed(2)} 没有记账`]
+/** What customers pay in the shops, and what those buy and spend, is booked by a tap at the month's end. */
+async function shopsCheck(reading: InCompany): Promise<Finding> {
+  const { months } = await shopGap(reading)
+  const [open] = months
+  if (open?.takings) {
+    const { amount } = await takingsOf(reading, open.month)
+    return [
+      'part',
+      `${open.month} 门店和网店已完成 ${amount.toFixed(2)}，还有 ${open.takings.toFixed(2)} 没有记账`,
+    ]
   }
-  return all ? ['ok', '已完成的门店和网店订单都已记账'] : ['na', '没有门店和网店订单']
+  if (open) {
+    const spent = sum(open.costs, ({ amount }) => amount)
+    return ['part', `${open.month} 门店采购和支出还有 ${spent.toFixed(2)} 没有记账`]
+  }
+  const period = thisMonth()
+  const sold =
+    (await takingsOf(reading, period)).orders || (await takingsOf(reading, monthBefore(period))).orders
+  return sold ? ['ok', '已完成的门店和网店订单都已记账'] : ['na', '没有门店和网店订单']
+}
+
+async function tollCheck(reading: InCompany): Promise<Finding> {
+  const { fee, orders } = await unbilledToll(reading)
+  if (!orders.length) return ['na', '没有待登记的加工费']
+  return ['part', `${orders.length} 张加工单已完成，加工费 ${fee.toFixed(2)} 还没有登记应收`]
 }
 
 async function assetChecks(reading: InCompany, balances: Balances) {

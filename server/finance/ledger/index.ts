@@ -10,11 +10,12 @@ import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { nameParties } from './parties'
 import { entryTables, reports } from './reports'
+import { shopBooks } from './shop-books'
 import { stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
 
 export const ledger: Subsystem<LedgerApi> = {
-  endpoints: joined(journal, reports, openings, health, stockValue, assets, invoices),
+  endpoints: joined(journal, reports, openings, health, stockValue, shopBooks, assets, invoices),
   tables: {
     vouchers: voucherTables,
     openings: openingTables,

@@ -23,6 +23,7 @@ import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
 import { removeBeside, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
+import { reopenShops } from './shop-books'
 import {
   freeInvoices,
   type Posting,
@@ -117,6 +118,7 @@ export const journal: Endpoints<VouchersApi> = {
       await freeDepreciation(change, id)
       await freeInvoices(change, id)
       await reopenUnbooked(change, id)
+      await reopenShops(change, id)
       await audit(change, '删除凭证', `${vno} ${summary}`)
       return null
     },

@@ -2,7 +2,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
-import { openBooks } from '../../testing/hand-kept'
+import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 
 const app = await shareTestApp()
@@ -11,7 +11,7 @@ afterAll(() => void vi.useRealTimers())
 test('packed tea is sent from stock without being made again, and the shop’s sales wait for the accountant', async () => {
   const books = await openBooks(app, 776)
   const { post, get, keep, voucher } = books
-  const [month] = books.months
+  const [month, next] = books.months
   await voucher('1002', '4001', 50_000, '股东投入')
   keep(month, { 1002: 50_000, 4001: -50_000 })
   const { sku: leaf } = await post('/mat/save', material({ name: '毛茶', unit: 'kg', price: 120 }))
@@ -39,18 +39,63 @@ test('packed tea is sent from stock without being made again, and the shop’s s
 
   await post('/store/save', { name: '湖滨店', address: '', manager: '', phone: '' })
   const [{ id: store_id }] = await get('/store/list')
-  const sold = { customer: '周女士', phone: '', product: '罐装绿茶', spec: '', qty: 3, price: 68, remark: '' }
-  await post('/store/orders/save', { store_id, ...sold, need_date: dayText() })
-  const [{ id, status }] = await get('/store/orders')
-  await post('/store/orders/update', { id, was: { status }, now: { status: '已完成' } })
+  const sold = {
+    customer: '周女士',
+    phone: '',
+    product: '罐装绿茶',
+    spec: '',
+    remark: '',
+    need_date: dayText(),
+  }
+  async function sell(qty: number) {
+    await post('/store/orders/save', { store_id, ...sold, qty, price: 67.8 })
+    const [{ id }] = await get('/store/orders')
+    await move(id, '已完成')
+    return id as number
+  }
+  async function move(id: number, status: string) {
+    const order = (await get('/store/orders')).find((each: { id: number }) => each.id === id)
+    await post('/store/orders/update', { id, was: { status: order.status }, now: { status } })
+  }
   const shops = async () =>
     (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '门店和网店收入')
-  expect((await shops()).hint).toContain('已完成 204.00，还有 204.00 没有记账')
-  await voucher('1001', '6001', 204, '门店收入')
-  keep(month, { 1001: 204, 6001: -204 })
+  // Somebody has written down the first day's sales by hand. The rest of the month, with what the shop has bought and
+  // spent, is booked in December on the month's last day.
+  await sell(5)
+  await voucher('1001', '6001', 339, '门店收入')
+  keep(month, { 1001: 339, 6001: -339 })
   expect(await shops()).toMatchObject({ state: 'ok' })
+  const returned = await sell(10)
+  const bag = { item: '礼袋', qty: 100, unit: '个', price: 1, amount: 100, pdate: dayText(), supplier: '' }
+  await post('/store/cost/purchase/save', bag)
+  await post('/store/cost/expense/save', { category: 'rent', amount: 300, note: '', ymonth: month })
+  await post('/store/cost/expense/save', { category: 'salary', amount: 900, note: '', ymonth: month })
+  expect((await shops()).hint).toContain('已完成 1017.00，还有 678.00 没有记账')
 
-  // Each of the tins cost 30. The three that the shop has sold are still in the stock.
+  on(`${next}-03`)
+  const seen = { takings: 339, costs: 400 }
+  const answers = { way: '1012', taxRate: 13, paid: '1001' }
+  await expect(post('/fin/shops/settle')).rejects.toThrow('请选择收款方式和税率')
+  await expect(post('/fin/shops/settle', { ...answers, seen })).rejects.toThrow('678')
+  expect((await post('/fin/shops/settle', answers)).vnos).toHaveLength(2)
+  keep(month, { 1012: 678, 6001: -600, 2221: -78 })
+  keep(month, { 6401: 100, 6601: 300, 1001: -400 })
+  await expect(post('/fin/shops/settle', answers)).rejects.toThrow('门店和网店都已记账')
+
+  // What comes back after that takes its part out of the month in which it came, unless it was only a slip.
+  await move(returned, '生产中')
+  await move(returned, '已完成')
+  expect(await shops()).toMatchObject({ state: 'ok' })
+  await move(returned, '生产中')
+  expect(await get('/fin/shops/gap')).toMatchObject({ takings: -678, costs: 0, ...answers })
+  expect((await get(`/store/cost/overview?month=${month}`)).revenue).toBe(1017)
+  const { vnos } = await post('/fin/shops/settle', answers)
+  const { list } = await get(`/fin/voucher/list?period=${next}`)
+  await post('/fin/voucher/del', { id: list.find((each: { vno: string }) => each.vno === vnos[0]).id })
+  await post('/fin/shops/settle', answers)
+  keep(next, { 1012: -678, 6001: 600, 2221: 78 })
+
+  // Each of the tins cost 30. Those that the shop has sold are still in the stock.
   await post('/fin/stock/settle')
   keep(month, { 6401: 1200, 1403: -1200 })
   await books.expectAlike()

@@ -15,6 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import type { Upgrade } from '../../base/upgrades'
 import { checkedName } from '../../org/people'
 import { bookStoreStock, itemNamed, takeBack } from './stock'
 
@@ -32,30 +33,57 @@ export const storeCostTables = [
     company bigint not null, sale text not null, ymonth text not null, amount double precision not null,
     primary key (company, sale));
   create index store_takings_by_month on store_takings (company, ymonth, amount)`,
+  // The voucher that holds a sale, and those that hold a month's costs. Without one, somebody has booked them elsewhere.
+  `alter table store_takings add column voucher bigint not null default 0;
+  create table store_costs_booked (
+    company bigint not null, voucher bigint not null, ymonth text not null, category text not null,
+    amount double precision not null, primary key (company, voucher, ymonth, category))`,
 ]
 
 /**
  * Counts an order among the takings of a day's month, once however often it is told. Without `taken`, the order no
- * longer counts. `sale` tells the order from all others of the company.
+ * longer counts: once the books hold it, that lowers the takings of this month. `sale` tells the order from all others
+ * of the company.
  */
 export async function setTakings(
-  { sql, session }: InCompany,
+  { sql, session: { company } }: InCompany,
   sale: string,
   taken?: { day: string; amount: number },
 ) {
-  await sql`delete from store_takings where company = ${session.company} and sale = ${sale}`
-  if (!taken) return
+  // What follows a booked row of the sale bears the same name with a number.
+  await sql`delete from store_takings where company = ${company} and voucher = 0
+    and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
+  const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
+    select count(*) as rows, coalesce(sum(amount), 0) as amount from store_takings
+    where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
+  const rest = round((taken?.amount ?? 0) - amount)
+  if (rows ? !rest : !taken) return
+  const [key, day] = rows || !taken ? [`${sale} ${newId()}`, dayText()] : [sale, taken.day]
   await sql`insert into store_takings (company, sale, ymonth, amount)
-    values (${session.company}, ${sale}, ${taken.day.slice(0, 7)}, ${round(taken.amount)})`
+    values (${company}, ${key}, ${day.slice(0, 7)}, ${rest})`
+}
+
+/** Until this version, nobody was asked for what the shops had taken and cost, so earlier months are closed without it. */
+export const closeEarlierMonths: Upgrade = async ({ sql, session: { company } }) => {
+  await sql`update store_takings set voucher = ${ELSEWHERE}
+    where company = ${company} and ymonth < ${monthBefore(thisMonth())}`
+  await sql`insert into store_costs_booked (company, voucher, ymonth, category, amount)
+    select company, cast(${ELSEWHERE} as bigint), ymonth, category, sum(amount) from (
+      select company, ymonth, 'purchase' as category, amount from store_purchases
+      union all select company, ymonth, category, amount from store_expenses) as costs
+    where company = ${company} and ymonth < ${thisMonth()} group by company, ymonth, category`
 }
 
 /** The shops' completed orders of a month. */
 export async function takingsOf({ sql, session }: InCompany, month: string) {
   const [taken] = await sql<{ orders: number; amount: number }>`
-    select count(*) as orders, coalesce(sum(amount), 0) as amount from store_takings
-    where company = ${session.company} and ymonth = ${month}`
+    select coalesce(sum(case when amount < 0 then -1 else 1 end), 0) as orders, coalesce(sum(amount), 0) as amount
+    from store_takings where company = ${session.company} and ymonth = ${month}`
   return { orders: taken!.orders, amount: round(taken!.amount) }
 }
+
+/** Stands in place of a voucher's id where somebody has booked the shops' sales or costs in another way. */
+export const ELSEWHERE = -1
 
 const view = { module: 'store' } as const
 const edit = { module: 'store', edit: true } as const

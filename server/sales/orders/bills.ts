@@ -134,16 +134,17 @@ export async function takeBackPayment(change: Acting, no: string) {
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /**
- * Bills a delivery today. `rest` is what the order had still to be billed for, and `share` the part of its material in
- * production that leaves with the goods.
+ * Bills a delivery, today unless it has a `bill_date`. `rest` is what the order had still to be billed for, and `share`
+ * the part of its material in production that leaves with the goods.
  */
 export async function raiseReceivable(
   change: InCompany,
-  sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'>,
+  sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'> & Partial<Pick<Bill, 'bill_date'>>,
   { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
 ) {
   const id = newId()
   const cents = toCents(amount)
+  const { bill_date = dayText() } = sale
   const bill = {
     ...sale,
     ...UNTYPED,
@@ -152,7 +153,7 @@ export async function raiseReceivable(
     received: 0,
     receipted: 0,
     invoice_no: '',
-    bill_date: dayText(),
+    bill_date,
   }
   let unbilled = cents
   for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
@@ -167,7 +168,7 @@ export async function raiseReceivable(
   const { order_no: order, customer } = sale
   const summary = `销售发货 ${order} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
-  await postSale(change, { key: saleKey(id), amount, order, share, summary, ...own })
+  await postSale(change, { key: saleKey(id), date: bill_date, amount, order, share, summary, ...own })
 }
 
 /** Under this key, the sale of a receivable is booked. */

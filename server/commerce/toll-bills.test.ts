@@ -1,0 +1,69 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { shareTestApp } from '../testing/app'
+import { on, openBooks } from '../testing/hand-kept'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+test('the fee of toll work is billed once, in the month of the work, whoever typed it before and however it changes', async () => {
+  const books = await openBooks(app, 777)
+  const { post, get, keep, voucher } = books
+  const [month, next] = books.months
+  await voucher('1002', '4001', 50_000, '股东投入')
+  keep(month, { 1002: 50_000, 4001: -50_000 })
+  const party = await books.customer('远帆机械')
+  const toll = {
+    customer: '远帆机械',
+    party,
+    material: '毛坯',
+    in_qty: 100,
+    price: 5,
+    in_date: null,
+    due_date: null,
+  }
+  type Toll = { id: number; out_qty: number; status: string }
+  const orders = (): Promise<Toll[]> => get('/oem/orders')
+  async function make(id: number, out_qty: number, status = '已完成') {
+    const order = (await orders()).find((each) => each.id === id)!
+    const was = { out_qty: order.out_qty, status: order.status }
+    await post('/oem/orders/update', { id, was, now: { out_qty, status } })
+  }
+  const check = async () =>
+    (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '来料加工费')
+  const owed = async () => (await get('/ar/list')).sum.bal
+
+  for (let count = 0; count < 2; count++) await post('/oem/orders', toll)
+  const [second, first] = (await orders()).map(({ id }) => id) as [number, number]
+  await make(first, 100)
+  await make(second, 40)
+  // The accountant has typed one of the two receivables, without the order's number.
+  const typed = {
+    customer: '远帆机械',
+    amount: 200,
+    received: 0,
+    order_no: '',
+    invoice_no: '',
+    bill_date: '',
+    due_date: '',
+  }
+  const { id: byHand } = await post('/ar/save', typed)
+  on(`${next}-03`)
+  expect(await check()).toMatchObject({
+    state: 'part',
+    hint: '2 张加工单已完成，加工费 700.00 还没有登记应收',
+  })
+  const bill = () => post('/oem/bill', { twins: { [`bill ${byHand}`]: 'same' } })
+  await bill()
+  keep(month, { 1122: 700, 6001: -700 })
+  expect([await owed(), (await check()).state]).toEqual([700, 'na'])
+  await expect(bill()).rejects.toThrow('加工费都已登记应收')
+
+  // Ten pieces were counted twice, and the other order was never the company's.
+  await make(first, 90)
+  await expect(post('/oem/bill', { seen: { fee: 10 } })).rejects.toThrow('-50')
+  await bill()
+  await post('/oem/orders/del', { id: second })
+  keep(next, { 1122: -250, 6001: 250 })
+  expect(await owed()).toBe(450)
+  await books.expectAlike()
+})

@@ -1,0 +1,121 @@
+/** The fees of toll work that is done become receivables, once the accountant says so. */
+import { BOOKKEEPING } from '../../api/finance/duties'
+import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
+import { TollBilling, type TollWorkApi } from '../../api/commerce/toll-work'
+import { round, roundedYuan, sum, toCents, toYuan } from '../../api/money'
+import { daysOfTerm, USUAL_TERM } from '../../api/sales/customers/party-rules'
+import { dayText, lastDayOf, thisMonth } from '../../api/times'
+import { audit } from '../base/audit'
+import { states } from '../base/database'
+import { type Endpoints, refuse } from '../base/endpoints'
+import type { InCompany } from '../base/lists'
+import { type Entry, isSame } from '../base/twins'
+import { postSale } from '../finance/ledger/automatic'
+import { settleNoticesOf } from '../messaging/notices'
+import { CUSTOMERS } from '../sales/customers/parties'
+import { type Bill, billLabel, changeBill, raiseReceivable } from '../sales/orders/bills'
+
+interface Done {
+  id: number
+  order_no: string
+  customer: string
+  party: string
+  fee: number
+  /** What its customer was billed for already. */
+  billed: number
+  /** The day on which its work was done; empty for orders of older versions. */
+  done_day: string
+}
+
+type Own = 'GET /oem/unbilled' | 'POST /oem/bill'
+
+export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
+  'GET /oem/unbilled': { right: { module: 'fin' }, run: unbilledToll },
+
+  'POST /oem/bill': {
+    right: BOOKKEEPING,
+    body: TollBilling,
+    stands: async (change) => ({ fee: (await unbilledToll(change)).fee }),
+    async run(change) {
+      const orders = await doneOrders(change)
+      if (!orders.length) refuse('加工费都已登记应收')
+      for (const order of orders) {
+        const { id, order_no, party, fee, billed, done_day } = order
+        const customer = await CUSTOMERS.get(change, party)
+        const name = customer?.name ?? order.customer
+        const amount = round(fee - billed)
+        if (amount > 0) {
+          await numberTypedBill(change, order, amount)
+          const month = done_day.slice(0, 7) || thisMonth()
+          const bill_date = month < thisMonth() ? lastDayOf(month) : dayText()
+          const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+          const sale = { party, customer: name, order_no, due_date, bill_date }
+          await raiseReceivable(change, sale, { amount, rest: amount, share: 1 })
+        } else await lowerBills(change, order, -amount)
+        await change.sql`update toll_orders set billed = ${fee}, status = ${'已结算' satisfies TollStatus}
+          where company = ${change.session.company} and id = ${id}`
+        await settleNoticesOf(change, '加工费', order_no)
+        await audit(change, '加工费登记应收', `${order_no} ${name} ${roundedYuan(fee)}`)
+      }
+      return { billed: orders.length }
+    },
+  },
+}
+
+/** Their work is done, and their fee isn't what their customers were billed for. */
+const doneOrders = ({ sql, session }: InCompany) => sql<Done>`
+  select id, order_no, customer, party, fee, billed, done_day from toll_orders
+  where company = ${session.company} and status in ${states(TOLL_STATES, 'unbilled')} and fee <> billed order by id`
+
+export async function unbilledToll(reading: InCompany) {
+  const orders = []
+  for (const { id, order_no, customer, party, fee, billed } of await doneOrders(reading)) {
+    const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    orders.push({ id, order_no, customer: name, fee: round(fee - billed) })
+  }
+  return { fee: round(sum(orders, ({ fee }) => fee)), orders }
+}
+
+/**
+ * An order that was billed is deleted, or its fee is less than it was: that lowers this month's sales. What its customer
+ * has paid too much settles their other bills.
+ */
+export async function lowerBills(
+  change: InCompany,
+  { party, customer, order_no }: Pick<Done, 'party' | 'customer' | 'order_no'>,
+  amount: number,
+) {
+  const bills = await change.sql<Bill>`select * from receivables
+    where company = ${change.session.company} and party = ${party} and order_no = ${order_no} order by id desc`
+  let left = toCents(amount)
+  for (const bill of bills) {
+    const less = Math.min(left, bill.amount)
+    const rest = bill.amount - less
+    if (!less) break
+    left -= less
+    await changeBill(change, bill, undefined)
+    const received = Math.min(bill.received - bill.receipted, rest)
+    if (rest) await changeBill(change, undefined, { ...bill, amount: rest, received, receipted: 0 })
+  }
+  await postSale(change, {
+    amount: toYuan(left) - amount,
+    order: order_no,
+    summary: `更正加工费 ${order_no} ${customer}`,
+    party: { id: party, name: customer },
+  })
+}
+
+/** Somebody may have typed the receivable without the order's number. With it, the order's own bill takes its place. */
+async function numberTypedBill(
+  change: InCompany & { entry?: Entry },
+  { party, customer, order_no }: Done,
+  amount: number,
+) {
+  const [typed] = await change.sql<Bill>`select * from receivables
+    where company = ${change.session.company} and party = ${party} and (party <> '' or customer = ${customer})
+      and typed_by <> '' and order_no = '' and amount = ${toCents(amount)} order by id desc limit 1`
+  if (!typed) return
+  const question = `${typed.typed_by} 已登记过应收 ${billLabel(typed)}。是加工单 ${order_no} 的加工费吗？`
+  if (await isSame(change, { id: `bill ${typed.id}`, question, same: '同一笔' }))
+    await changeBill(change, typed, { ...typed, order_no })
+}

@@ -1,0 +1,175 @@
+/**
+ * The shops' sales, and what they buy and spend, post no vouchers of their own. After a month's end, a tap books what the
+ * month still lacks. Wages are left out: payslips book them.
+ */
+import {
+  ELSEWHERE as BOOKED_ELSEWHERE,
+  SHOP_MONEY,
+  ShopSettlement,
+  type ShopBooksApi,
+  type ShopGap,
+  type ShopMonth,
+} from '../../../api/finance/ledger/shop-books'
+import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { round, sum, toCents, toYuan } from '../../../api/money'
+import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
+import { netOf } from '../../../api/sales/orders/rules'
+import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { audit } from '../../base/audit'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
+import { ELSEWHERE } from '../../park/store/costs'
+import { openedIn } from './balances'
+import { EDIT, READ } from './requests'
+import { postVoucher } from './vouchers'
+
+/** What was bought is sold or used up; everything else is what a shop costs by being open. */
+const costSubject = (category: CostKind) => (category === 'purchase' ? '6401' : '6601')
+
+export const shopBooks: Endpoints<ShopBooksApi> = {
+  'GET /fin/shops/gap': { right: READ, run: shopGap },
+
+  'POST /fin/shops/settle': {
+    right: EDIT,
+    body: ShopSettlement,
+    async stands(change) {
+      const { takings, costs } = await shopGap(change)
+      return { takings, costs }
+    },
+    async run(change) {
+      const { sql, session, body } = change
+      const { way, taxRate, paid } = body
+      const { months } = await shopGap(change)
+      if (!months.length) refuse('门店和网店都已记账')
+      if (months.some(({ takings }) => takings) && (!way || taxRate === undefined))
+        refuse('请选择收款方式和税率')
+      if (months.some(({ costs }) => costs.length) && !paid) refuse('请选择采购和支出的付款方式')
+      const vnos = []
+      for (const { month, takings, costs } of months) {
+        const date = month < thisMonth() ? lastDayOf(month) : dayText()
+        if (takings) {
+          const [whole, net] = [toCents(takings), toCents(netOf(takings, taxRate!))]
+          const { id, vno } = await postVoucher(change, {
+            source: 'sale',
+            key: `shops ${newId()}`,
+            date,
+            summary: `${month} 门店和网店收入`,
+            lines: [
+              { code: way!, debit: whole },
+              { code: '6001', credit: net },
+              { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
+            ],
+          })
+          vnos.push(vno)
+          await sql`update store_takings set voucher = ${id}
+            where company = ${session.company} and ymonth = ${month} and voucher = 0`
+        }
+        if (!costs.length) continue
+        const spent = toCents(sum(costs, ({ amount }) => amount))
+        const posted =
+          paid === BOOKED_ELSEWHERE
+            ? undefined
+            : await postVoucher(change, {
+                source: 'expense',
+                key: `shops ${newId()}`,
+                date,
+                summary: `${month} 门店采购和支出`,
+                lines: [
+                  ...costs.map(({ category, amount }) => {
+                    return { code: costSubject(category), debit: toCents(amount), memo: COST_KINDS[category] }
+                  }),
+                  { code: paid!, credit: spent },
+                ],
+              })
+        if (posted) vnos.push(posted.vno)
+        for (const { category, amount } of costs)
+          await sql`insert into store_costs_booked (company, voucher, ymonth, category, amount)
+            values (${session.company}, ${posted?.id ?? ELSEWHERE}, ${month}, ${category}, ${amount})
+            on conflict (company, voucher, ymonth, category) do update
+              set amount = store_costs_booked.amount + excluded.amount`
+      }
+      await audit(change, '门店和网店记账', vnos.join('、') || '已另外记账')
+      return { vnos }
+    },
+  },
+}
+
+/** That voucher was deleted, so the sales and costs that it held wait for another one. */
+export async function reopenShops({ sql, session: { company } }: InCompany, voucher: number) {
+  await sql`update store_takings set voucher = 0 where company = ${company} and voucher = ${voucher}`
+  await sql`delete from store_costs_booked where company = ${company} and voucher = ${voucher}`
+}
+
+/** What the books lack, month by month, the oldest first. What happened before the opening balances stands in them. */
+export async function shopGap(reading: InCompany): Promise<ShopGap> {
+  const {
+    sql,
+    session: { company },
+  } = reading
+  const begin = await openedIn(reading)
+  const sold = await sql<{ month: string; amount: number }>`
+    select ymonth as month, sum(amount) as amount from store_takings
+    where company = ${company} and voucher = 0 and ymonth >= ${begin} group by ymonth`
+  const spent = await sql<{ month: string; category: CostKind; amount: number }>`
+    select ymonth as month, category, sum(amount) as amount from (
+      select ymonth, 'purchase' as category, amount from store_purchases where company = ${company}
+      union all select ymonth, category, amount from store_expenses
+        where company = ${company} and category <> ${'salary' satisfies CostKind}
+      union all select ymonth, category, -amount from store_costs_booked where company = ${company}) as costs
+    where ymonth >= ${begin} group by ymonth, category order by category`
+  const months: ShopMonth[] = []
+  for (const month of [...new Set([...sold, ...spent].map((each) => each.month))].toSorted()) {
+    const all = sold.find((each) => each.month === month)?.amount ?? 0
+    const byHand = all > 0 ? Math.min(all, await incomeByHand(reading, month)) : 0
+    const costs = spent
+      .filter((each) => each.month === month && round(each.amount))
+      .map(({ category, amount }) => ({ category, amount: round(amount) }))
+    const takings = round(all - byHand)
+    if (takings || costs.length) months.push({ month, takings, byHand: round(byHand), costs })
+  }
+  return {
+    takings: round(sum(months, (each) => each.takings)),
+    costs: round(sum(months, ({ costs }) => sum(costs, ({ amount }) => amount))),
+    months,
+    ...(await lastAnswers(reading)),
+  }
+}
+
+/**
+ * What somebody has written as income by hand since the month was last settled, with the tax that stands beside it. What
+ * a customer owes is no sale of a shop.
+ */
+async function incomeByHand({ sql, session: { company } }: InCompany, month: string) {
+  const [byHand] = await sql<{ cents: number | null }>`
+    select sum(credit - debit) as cents from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${company} and line.period = ${month} and source = 'manual' and code in ('6001', '6051', ${TAX_PAYABLE})
+      and voucher.id > (select coalesce(max(voucher), 0) from store_takings where company = ${company} and ymonth = ${month})
+      and exists (select 1 from fin_lines as income
+        where income.company = line.company and income.voucher = line.voucher and income.code in ('6001', '6051'))
+      and not exists (select 1 from fin_lines as owed
+        where owed.company = line.company and owed.voucher = line.voucher and owed.code = '1122')`
+  return Math.max(0, toYuan(Number(byHand?.cents ?? 0)))
+}
+
+/** How the newest vouchers say that money came in and went out, and at which tax rate. */
+async function lastAnswers({ sql, session: { company } }: InCompany) {
+  const linesOf = (voucher: number) => sql<{ code: string; debit: number; credit: number }>`
+    select code, debit, credit from fin_lines where company = ${company} and voucher = ${voucher}`
+  const [last] = await sql<{ sale: number | null; cost: number | null }>`select
+    (select max(voucher) from store_takings where company = ${company} and voucher > 0) as sale,
+    (select max(voucher) from store_costs_booked where company = ${company}) as cost`
+  const [sale, cost] = [await linesOf(last?.sale ?? 0), await linesOf(last?.cost ?? 0)]
+  const moneyOf = (lines: typeof sale) => SHOP_MONEY.find((money) => lines.some(({ code }) => code === money))
+  const on = (code: string) =>
+    sum(
+      sale.filter((line) => line.code === code),
+      ({ debit, credit }) => credit - debit,
+    )
+  return {
+    way: moneyOf(sale),
+    taxRate: on('6001') ? Math.round((on(TAX_PAYABLE) / on('6001')) * 100) : undefined,
+    paid: last?.cost === ELSEWHERE ? BOOKED_ELSEWHERE : moneyOf(cost),
+  }
+}
