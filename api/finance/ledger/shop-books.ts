@@ -2,18 +2,14 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, OneOf, Signed } from '../../schemas'
 import type { CostKind } from '../../park/store/rules'
-
-/** The accounts of the money with which people pay in a shop. */
-export const SHOP_MONEY = ['1012', '1001', '1002'] as const
-/** Somebody has booked the costs already, by invoices or claims. */
-export const ELSEWHERE = 'elsewhere' as const
+import { BOOKED_ELSEWHERE, SHOP_MONEY } from './subjects'
 
 export const ShopSettlement = Adding(
   { takings: Signed('营业收入'), costs: Signed('采购和支出') },
   Type.Object({
     way: Type.Optional(OneOf('收款方式', SHOP_MONEY)),
     taxRate: Type.Optional(Type.Number({ minimum: 0, maximum: 100, title: '税率' })),
-    paid: Type.Optional(OneOf('付款方式', [...SHOP_MONEY, ELSEWHERE])),
+    paid: Type.Optional(OneOf('付款方式', [...SHOP_MONEY, BOOKED_ELSEWHERE])),
   }),
 )
 export type ShopSettlement = Static<typeof ShopSettlement>

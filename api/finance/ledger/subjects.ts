@@ -72,6 +72,10 @@ const BY_NAME = new Map([...SUBJECTS.values()].map((subject) => [subject.name, s
 export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''))
 
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
+/** Where the money lies with which people pay in a shop, the usual way first. */
+export const SHOP_MONEY = ['1012', '1001', '1002'] as const
+/** In place of such an account: somebody has booked a shop's costs already, by invoices or claims. */
+export const BOOKED_ELSEWHERE = 'elsewhere' as const
 export const TAX_PAYABLE = '2221'
 /** 应收账款 and 应付账款. */
 export const RECEIVABLE = '1122'

@@ -1,7 +1,7 @@
 /** The vouchers of the shops' months, and the receivables of toll work. */
 import type { DataOf } from '../../../api/contract'
-import { ELSEWHERE, type ShopMonth } from '../../../api/finance/ledger/shop-books'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import type { ShopMonth } from '../../../api/finance/ledger/shop-books'
+import { BOOKED_ELSEWHERE, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
 import { COST_KINDS } from '../../../api/park/store/rules'
 import { actions, button } from '../../kit/buttons'
@@ -39,11 +39,15 @@ export async function settleShops(reload: () => unknown): Promise<unknown> {
       hint: '一般纳税人 13，小规模纳税人 1，免税 0',
       when: () => hasSold,
     }),
-    paid: field.select('采购和支出的付款', [...named, [ELSEWHERE, '已另外记账（发票、报销）'] as const], {
-      value: paid,
-      required: true,
-      when: () => hasSpent,
-    }),
+    paid: field.select(
+      '采购和支出的付款',
+      [...named, [BOOKED_ELSEWHERE, '已另外记账（发票、报销）'] as const],
+      {
+        value: paid,
+        required: true,
+        when: () => hasSpent,
+      },
+    ),
   })
   return sheet('门店和网店记账', (box) => [
     callout(

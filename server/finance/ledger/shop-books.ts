@@ -3,14 +3,12 @@
  * month still lacks. Wages are left out: payslips book them.
  */
 import {
-  ELSEWHERE as BOOKED_ELSEWHERE,
-  SHOP_MONEY,
   ShopSettlement,
   type ShopBooksApi,
   type ShopGap,
   type ShopMonth,
 } from '../../../api/finance/ledger/shop-books'
-import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { BOOKED_ELSEWHERE, SHOP_MONEY, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
