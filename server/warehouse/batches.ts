@@ -251,6 +251,22 @@ async function takeFrom(change: Booker, held: readonly Held[], wanted: number, r
   return used
 }
 
+/** A work order gives back this share of what it has drawn of a material: each batch has its own again. */
+export async function returnToBatches(change: Booker, wo: string, sku: string, share: number) {
+  const { sql, session } = change
+  const drawn = await sql<{ batch_no: string; qty: number; price: number }>`
+    select batch_no, -sum(qty) as qty, max(price) as price from batch_moves
+    where company = ${session.company} and sku = ${sku}
+      and replace(' ' || rel || ' ', ${` ${wo} `}, '') <> ' ' || rel || ' '
+    group by batch_no having sum(qty) < 0`
+  for (const { batch_no, qty, price } of drawn) {
+    const back = round(qty * share, 6)
+    await sql`update batches set qty = qty + ${back} where company = ${session.company} and id = (
+      select max(id) from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no})`
+    await logMove(change, { sku, batch_no, qty: back, price, rel: `${wo} 余料退回` })
+  }
+}
+
 /** The batches that a material left the stores from for a work order, oldest first. */
 export async function batchesUsed({ sql, session }: InCompany, wo: string, sku = '') {
   const used = await sql<{ batch_no: string }>`

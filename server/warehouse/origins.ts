@@ -92,10 +92,10 @@ const setLeft = ({ sql, session }: InCompany, { id, qty }: Left) =>
   sql`update goods_origins set qty = ${qty} where company = ${session.company} and id = ${id}`
 
 /**
- * A movement by hand gives way to a record's own. What it had taken lies in front again, so that the record takes the very
- * same; what it had brought is gone.
+ * A movement by hand gives way to a record's own, or the record `usedBy` gives goods back. What was taken lies in front
+ * again, so that whoever comes next takes the very same; what had been brought is gone.
  */
-export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods) {
+export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, usedBy = '') {
   const { sql, session } = change
   let missing = Math.abs(qty)
   if (qty < 0) {
@@ -109,7 +109,7 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods) {
     return
   }
   const uses = await sql<{ id: number; origin: string; qty: number }>`
-    select id, origin, qty from goods_uses where company = ${session.company} and used_by = '' and sku = ${sku}
+    select id, origin, qty from goods_uses where company = ${session.company} and used_by = ${usedBy} and sku = ${sku}
     order by id desc limit 20`
   for (const { id, origin, qty: used } of [...uses, { id: 0, origin: '', qty: Infinity }]) {
     const back = Math.min(used, missing)

@@ -304,6 +304,8 @@ async function noteOrigin(
 ) {
   if (batched === 'undone') return noteUndone(change, goods)
   const record = serves?.no ?? ''
+  // What a work order gives back still comes from its purchases.
+  if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
   if (goods.qty < 0) {
     const leaving = { ...goods, qty: -goods.qty, batches: drawn }
     return noteLeaving(change, { ...leaving, usedBy: shipment ?? record, paper })
@@ -440,8 +442,8 @@ export async function addDocument(change: Booker, document: NewDocument) {
 export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
   const papers = await Promise.all(
     skus.map(
-      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'by' | 'at'>>`
-        select no, sku, mat, qty, unit, loc, handler as by, at from stock_docs
+      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
+        select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
         where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
     ),
   )

@@ -5,6 +5,7 @@ import type { WorkOrderState } from '../../../api/production/states'
 import type { ChainWorkStatus } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, orderOf } from '../../sales/orders/chain-store'
+import { drawnFor } from '../../sales/orders/records'
 import { documentsAbout } from '../../warehouse/stock'
 import { chainedOf } from './chained'
 import { PICKS } from './records'
@@ -37,7 +38,7 @@ export async function chainedTrace(reading: InCompany, no = '') {
   const issued = await documentsAbout(
     reading,
     work.mats.map((need) => need.sku),
-    `工单领料 ${no}`,
+    drawnFor(no),
   )
   const papers = [...groupBy(issued, (paper) => paper.no).values()].map((items) => {
     const { no, by, at } = items[0]!

@@ -167,8 +167,8 @@ async function sendGoods(change: Acting, order: ChainOrder, there: readonly numb
 }
 
 /**
- * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. One that
- * has taken its materials has to be finished, in the first case before the order is closed.
+ * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. In the
+ * second case, one that has taken its materials goes on.
  */
 async function closeWork(change: Acting, { id, order_no, customer_name }: ChainOrder, isWhole: boolean) {
   if (!isWhole) {
@@ -178,17 +178,16 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
   await stopWorkFor(change, order_no, { idle: isWhole })
   for (const work of await CHAIN_WORK.all(change, { of: id })) {
     if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
-    if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
     const { wo_no, product_name } = work
     await ended(change, 'workOrder', wo_no, stopped(wo_no, product_name, order_no))
-    await CHAIN_WORK.put(change, { ...work, status: WO.closed })
+    // What it hasn't used has left it by now.
+    await CHAIN_WORK.put(change, { ...(await CHAIN_WORK.get(change, work.id))!, status: WO.closed })
   }
 }
 
-/** What hangs on an order that is closed short, and on its work orders. One that has to be finished first is refused. */
+/** What hangs on an order that is closed short, and on its work orders. */
 async function questionOf(reading: InCompany, { id, order_no }: ChainOrder) {
   const chained = (await CHAIN_WORK.all(reading, { of: id })).filter(({ status }) => WO_STATES[status].open)
-  if (chained.some(({ issued }) => issued)) return undefined
   const own = (await WORKORDERS.open(reading)).filter(({ order }) => order === order_no)
   const work = [...own.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
   return questionBefore(

@@ -33,7 +33,7 @@ import { matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
-import { CHAIN_WORK, newestAndOpen } from './records'
+import { CHAIN_WORK, drawnFor, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
@@ -92,7 +92,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         {
           as: 'issue',
           order: order.order_no,
-          rel: `工单领料 ${work.wo_no}`,
+          rel: drawnFor(work.wo_no),
           serves: { kind: 'work', no: work.wo_no, rest: true },
         },
       )
@@ -132,7 +132,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       // Pieces that were reported at the product's last step have been counted as made already.
       let reported = 0
       for (const log of await PROCESS_LOGS.all(change, { of: work.wo_no }))
-        reported += await finishedIn(change, log, unit)
+        reported += await productsIn(change, log, log.finished, unit)
       const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - reported, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
@@ -209,13 +209,13 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
 }
 
-/** How much of its product a report has finished, in the unit of the order; 0 where it can't be converted to that. */
-async function finishedIn(reading: InCompany, log: ProcessLog, ordered: string) {
-  const { rt, stepId, seq, step: name, finished, unit } = log
+/** Pieces of a report in the unit in which their product is ordered; 0 where they can't be converted to that. */
+export async function productsIn(reading: InCompany, log: ProcessLog, pieces: number, ordered: string) {
+  const { rt, stepId, seq, step: name, unit } = log
   const routing = await ROUTINGS.get(reading, rt)
   const step = routing && stepMeant(routing, { id: stepId, seq, name })
   const converted = step
-    ? inOrderUnit({ routing, step }, finished, unit, ordered)
-    : inUnit(finished, unit, ordered)
+    ? inOrderUnit({ routing, step }, pieces, unit, ordered)
+    : inUnit(pieces, unit, ordered)
   return converted ?? 0
 }

@@ -153,3 +153,31 @@ test('a workshop that fills in no optional field takes ten orders to their payme
   // All is paid, so neither the bills nor the books hold a debt.
   expect([state('应收账款'), state('库存成本')]).toEqual(['na', 'ok'])
 })
+
+test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
+  const { inside, post, get, sell } = await openDairy(7105)
+  await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  await post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-01', qty: 500, loc: '', rel: '', by: '' })
+  await post('/inv/batch/in', { sku, qty: 500, exp_date: dayText(9) })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 5, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const { id: order_id } = await sell('酸奶', 100)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  await post('/wo/finish', { wo_id, good_qty: 39, bad_qty: 1 })
+
+  const close = { order_id, close: true }
+  const { question } = await post('/so/deliver', close)
+  expect(question).toContain(`${wo_no} 没用的 鲜奶 300kg 退回「原料仓」`)
+  expect(await post('/so/deliver', { ...close, confirmed: true })).toMatchObject({ amount: 39 * 8 })
+  expect((await get('/lot/list')).map(({ qty }: { qty: number }) => qty)).toEqual([300])
+  expect((await inside((change) => stockAt(change, sku, 'WH-01')))!.qty).toBe(300)
+  const { wo, mats } = await get(`/wo/detail?id=${wo_id}`)
+  expect([wo, mats]).toMatchObject([{ done_qty: 39 }, [{ issued_qty: 200 }]])
+  const { list } = await get(`/fin/trial?period=${dayText().slice(0, 7)}`)
+  const ends = new Map(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
+  expect(['1403', '5001', '6401'].map((code) => ends.get(code) ?? 0)).toEqual([3000, 0, 2000])
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 3000, gap: 0 })
+})

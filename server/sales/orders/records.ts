@@ -58,6 +58,9 @@ export const CHAIN_WORK = list('chainWorkOrders', {
   open: ({ status }) => WO_STATES[status].open === true,
 })
 
+/** By these words, the stock's documents say what such a work order has drawn. */
+export const drawnFor = (wo_no: string) => `工单领料 ${wo_no}`
+
 /** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
 export async function newestAndOpen<Row>(reading: InCompany, rows: List<Row>, asked: string | undefined) {
   const found = (await rows.newestAndOpen(reading, limitOf(asked, MOST_IN_WINDOW))).toReversed()
