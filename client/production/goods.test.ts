@@ -10,7 +10,7 @@ test('the stock shows what covers a need of another unit, and its own unit where
   ])
   Object.assign(WEIGHTS, [{ sku: 'M-1', name: '黑墨', kg: 20, desc: '' }])
   const held = (sku: string, qty: number) => heldFor({ sku, name: '', qty, unit: 'kg' }, 'WH-05')
-  expect([held('M-1', 60), held('M-1', 61)]).toEqual([
+  expect([held('M-1', 60), held('M-1', 61)]).toMatchObject([
     { qty: 60, unit: 'kg', covers: true },
     { qty: 60, unit: 'kg', covers: false },
   ])

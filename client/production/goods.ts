@@ -27,13 +27,13 @@ export function withNames(step: RoutingStep): RoutingStep {
 type Need = NamedGoods & { qty: number; unit: string }
 
 /**
- * What the stock holds of a material, in the unit of the need, and whether that `covers` it. Where the stock's unit
- * can't be converted, the quantity comes in that one, and `covers` is missing.
+ * What the stock holds of a material, in the unit of the need, in which store, and whether that `covers` it. Where the
+ * stock's unit can't be converted, the quantity comes in that one, and `covers` is missing.
  */
-export function heldFor(need: Need, wh: string): { qty: number; unit: string; covers?: boolean } {
+export function heldFor(need: Need, wh: string): { qty: number; unit: string; wh: string; covers?: boolean } {
   const row = servingRow(WSTOCK, need, wh, (each) => covers(each, need))
   const qty = row ? inUnit(row.qty, row.unit, need.unit, weightFor(WEIGHTS, row.sku).kg) : 0
-  return qty === undefined ? row! : { qty, unit: need.unit, covers: qty >= need.qty }
+  return qty === undefined ? row! : { qty, unit: need.unit, wh: row?.wh ?? wh, covers: qty >= need.qty }
 }
 
 const covers = (row: StockRow, need: Need) => holds(row, need, weightFor(WEIGHTS, row.sku).kg)

@@ -7,7 +7,6 @@ import type { StepInput } from '../structure/routings'
 
 /** An input is semi-finished goods from the line-side store, or comes from the raw-material store. */
 export const storeOf = ({ kind }: Pick<StepInput, 'kind'>) => (kind === '半成品' ? LINE_STORE : RAW_STORE)
-export const storeName = (wh: string) => (wh === LINE_STORE ? '线边仓' : '原料仓')
 
 /** Goods as a record names them. Without a code, they were typed before the stock knew them. */
 export interface NamedGoods {

@@ -1,7 +1,6 @@
 /** The storekeeper's view of the material requests from the shop floor. */
 import { html } from 'lit-html'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import { storeName } from '../../../api/production/floor/needs'
 import { shortTime } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { actions, button } from '../../kit/buttons'
@@ -70,7 +69,7 @@ function waitingCard(request: PickRequest) {
       table(items, [
         ['物料', ({ name }) => wrapping(name)],
         ['数量', quantity, 'n'],
-        ['仓库', ({ wh }) => storeName(wh)],
+        ['仓库', (line) => whOf(heldFor(line, line.wh).wh).name],
         ['库存', (line) => stockCell(heldFor(line, line.wh)), 'n'],
       ]),
       ifMay(

@@ -7,11 +7,16 @@ import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 const ANY = ''
 
+/** The stores that hold some of these materials, as far as the stock has been loaded. */
+export function storesOf(skus: readonly string[]) {
+  const held = WSTOCK.filter(({ sku, wh, qty }) => qty > 0 && wh !== LINE_STORE && skus.includes(sku))
+  return [...new Set(held.map(({ wh }) => wh))]
+}
+
 /** Asks where several stores hold some of it. Answers '' for any of them, and nothing when the user gives up. */
 export async function askStoreOf(skus: readonly string[]): Promise<string | undefined> {
   await here(loadLists(WAREHOUSES, WSTOCK))
-  const held = WSTOCK.filter(({ sku, wh, qty }) => qty > 0 && wh !== LINE_STORE && skus.includes(sku))
-  const stores = [...new Set(held.map(({ wh }) => wh))]
+  const stores = storesOf(skus)
   if (stores.length < 2) return ANY
   return askWhich('从哪个仓库领料？', [
     ...stores.map((id) => [id, whOf(id).name] as const),

@@ -24,14 +24,14 @@ export interface ListedRecipe extends Recipe {
   items: (RecipeItem & { stock: number })[]
 }
 
-/** An item of a pick, against what the raw store holds of it, in the item's unit. */
+/** An item of a pick, against what the stores hold of it, in the item's unit. */
 export interface PickNeed extends Goods {
   /** What earlier picks have taken for the work order already, and what it needs beyond that. */
   picked: number
   need: number
   stock: number
   short: number
-  /** Where it lies in the raw store; nothing where that has none. */
+  /** The stores that have it, each with its place there; nothing where none has. */
   loc?: string
 }
 

@@ -1,6 +1,5 @@
 /** A worker asks the store for a step's materials. */
 import { html } from 'lit-html'
-import { storeName, storeOf } from '../../../../api/production/floor/needs'
 import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
@@ -11,7 +10,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { WSTOCK } from '../../../warehouse/stock/records'
+import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
@@ -25,7 +24,7 @@ export async function vStepPick(code: string) {
   state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
   const [requests, orders] = await ready(
-    [ROUTINGS, WSTOCK, WEIGHTS],
+    [ROUTINGS, WSTOCK, WEIGHTS, WAREHOUSES],
     apiGet(path),
     loadOrdersAt(code),
     loadWorkers(),
@@ -57,7 +56,7 @@ export async function vStepPick(code: string) {
       ['物料', ({ name }) => wrapping(name)],
       ['标准用量', quantity, 'n'],
       ['本次领用', (input) => html`${asked.field(input)} ${input.unit}`, 'entry'],
-      ['仓库', (input) => storeName(storeOf(input))],
+      ['仓库', (input) => whOf(stockOf(input).wh).name],
       ['库存', (input) => stockCell(stockOf(input)), 'n'],
     ])
 

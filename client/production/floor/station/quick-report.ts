@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/issued'
-import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
+import { neededOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
 import { batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
@@ -21,6 +21,7 @@ import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
+import { whOf } from '../../../warehouse/stock/records'
 import { stack } from '../../structure/pieces'
 import { apartNote, quantity, stockCell, wrapping } from '../pieces'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
@@ -140,6 +141,7 @@ function materials(loaded: Loaded, work: Work, picked: Picked) {
   const { ins } = loaded.station.step
   if (!ins.length) return html`<p class="note">本工序无耗材（纯能耗工序）</p>`
   const covered = cover(loaded, work)
+  const held = (input: StepInput) => stockOf({ ...input, qty: covered.get(input)!.wanted })
   const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
   return table(ins, [
     ['类型', ({ kind }) => kindTag(kind), 'state'],
@@ -156,8 +158,8 @@ function materials(loaded: Loaded, work: Work, picked: Picked) {
       'n',
     ],
     ['实领', picked.field, 'entry'],
-    ['库存', (input) => stockCell(stockOf({ ...input, qty: covered.get(input)!.wanted })), 'n'],
-    ['来源', (input) => storeName(storeOf(input))],
+    ['库存', (input) => stockCell(held(input)), 'n'],
+    ['来源', (input) => whOf(held(input).wh).name],
   ])
 }
 
@@ -207,7 +209,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
     dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
     apartNote(log),
     taken.length ? ['\n', html`<b>已领料：</b>`] : nothing,
-    taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${storeName(pick.wh)}）`),
+    taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${whOf(pick.wh).name}）`),
     short.length ? ['\n', toned('库存不足，未扣足：', 'red')] : nothing,
     short.map(({ name, qty, asked, unit }) => `\n· ${name} 缺 ${quantity({ qty: asked - qty, unit })}`),
     // What an earlier step has made lies there only once a supervisor has entered it.

@@ -16,7 +16,7 @@ import { apiPost, settled } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { WSTOCK } from '../../../warehouse/stock/records'
+import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
@@ -30,7 +30,7 @@ import { startRefusal } from './start-check'
 export async function vStepScan(code: string) {
   state.v = 'stepscan'
   const [dispatched, orders, newest] = await ready(
-    [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS],
+    [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS, WAREHOUSES],
     unfinishedDispatches(),
     loadOrdersAt(code),
     newestReport(),

@@ -17,7 +17,7 @@ import { c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
-import { askStoreOf } from '../../../warehouse/stock/from-store'
+import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { whOf } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/pieces'
@@ -155,7 +155,7 @@ export async function vPickBOM(no: string) {
         '需料清单（含损耗）',
         table(needs, [
           ['物料', nameCell],
-          ['库位', ({ loc }) => (loc ? `原料仓 ${loc}` : '原料仓无货')],
+          ['库位', ({ loc = '原料仓无货' }) => loc],
           [
             '需用量',
             ({ need, picked, unit }) => named(`${fmt(need)} ${unit}`, picked ? `已领 ${fmt(picked)}` : ''),
@@ -186,10 +186,11 @@ export async function vPickBOM(no: string) {
 
 async function pickAll(no: string, needs: readonly PickNeed[]) {
   const open = needs.filter(({ need }) => need)
-  const wh = await askStoreOf(open.map(({ sku }) => sku))
+  const skus = open.map(({ sku }) => sku)
+  const wh = await askStoreOf(skus)
   if (wh === undefined) return
-  if (!(await ask(`按 BOM 领料 ${open.length} 项？\n将扣减${wh ? whOf(wh).name : '原料仓'}库存并生成领料单`)))
-    return
+  const stores = (wh ? [wh] : storesOf(skus)).map((id) => whOf(id).name).join('、')
+  if (!(await ask(`按 BOM 领料 ${open.length} 项？\n将扣减${stores}库存并生成领料单`))) return
   const isPicked = await here(
     saved(apiPost('/bom/pick', { no, wh }), {
       alert: true,

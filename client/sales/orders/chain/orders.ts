@@ -1,6 +1,7 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
+import type { DataOf } from '../../../../api/contract'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
@@ -11,6 +12,7 @@ import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
@@ -42,7 +44,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               'chain.edit',
               button(
                 '转生产',
-                () => makeWorkOrders(id, showWork),
+                () => makeWorkOrders(order, showWork),
                 status === SO.taken ? 'small main' : 'small',
               ),
             )
@@ -53,10 +55,18 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               button('结单', () => closeKeeping(order, reload), 'small'),
             ])
           : SO_STATES[status].open
-            ? ifMay(
-                'chain.edit',
-                button('结单', () => closeShort(order, reload), 'small'),
-              )
+            ? [
+                order.missing
+                  ? ifMay(
+                      'erp.edit',
+                      button('发货', () => shipFromStock(order), 'small'),
+                    )
+                  : nothing,
+                ifMay(
+                  'chain.edit',
+                  button('结单', () => closeShort(order, reload), 'small'),
+                ),
+              ]
             : nothing,
       ],
     })
@@ -153,22 +163,43 @@ async function showOrder(id: number) {
   ])
 }
 
+type Detail = DataOf<'GET /so/detail'>
+
+const listed = (atHand: Detail['atHand']) =>
+  atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
+
 /** What is in stock already can be sent at once. */
-async function isToBeMade(order_id: number) {
-  const atHand = (await settled(apiGet(`/so/detail?id=${order_id}`))).data?.atHand ?? []
-  if (!atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
-  const held = atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
-  const way = await askWhich(`成品仓里有 ${held}，可以直接发货。\n\n${TO_PRODUCTION}`, [
+async function isToBeMade({ id }: ListedOrder) {
+  const { data: detail } = await settled(apiGet(`/so/detail?id=${id}`))
+  if (!detail?.atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const way = await askWhich(`成品仓里有 ${listed(detail.atHand)}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew')
+  if (way === 'ship') await openShipment(detail)
   return way === 'make'
 }
 
-async function makeWorkOrders(order_id: number, next: Reload) {
-  if (await isToBeMade(order_id))
-    await saved(apiPost('/so/to-wo', { order_id }), {
+/** Nothing was made for the order yet, but its goods may lie in the store. */
+async function shipFromStock({ id }: ListedOrder) {
+  const detail = await loaded(apiGet(`/so/detail?id=${id}`))
+  if (!detail) return
+  if (detail.atHand.length) return openShipment(detail)
+  toast('成品仓里还没有这张订单的货，请先生产', false)
+}
+
+/** The form of a shipment, with what is still to be sent of an order with one product. */
+function openShipment({ order, items, atHand }: Detail) {
+  const [line, goods] = [items[0]!, atHand[0]!]
+  const isPlain = items.length === 1 && line.unit === goods.unit
+  const qtyN = isPlain ? Math.min(goods.qty, round(line.qty - line.delivered_qty, 6)) : undefined
+  const amount = qtyN && round(qtyN * line.price)
+  return show('vShipNew', { party: order.party, order: order.order_no, qtyN, amount })
+}
+
+async function makeWorkOrders(order: ListedOrder, next: Reload) {
+  if (await isToBeMade(order))
+    await saved(apiPost('/so/to-wo', { order_id: order.id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
       failed: '失败',
       next,
@@ -182,12 +213,17 @@ async function deliverOrder(order: ListedOrder, next: Reload) {
     if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, {}, next)
     return
   }
-  const message = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
-  const close = await askWhich(message, [
-    [false, '做好后再发'],
-    [true, '不再生产，就此结单'],
+  const { data: detail } = await settled(apiGet(`/so/detail?id=${order.id}`))
+  const isHeld = detail?.atHand.length && may('erp.edit')
+  const held = isHeld ? `成品仓里另有 ${listed(detail.atHand)}。` : ''
+  const message = `还差 ${fmt(order.missing)} 没有做好。${held}现有的发货并生成应收账款，其余：${warning}`
+  const way = await askWhich(message, [
+    ...(isHeld ? [['stock', '先从库存发货'] as const] : []),
+    ['later', '做好后再发'],
+    ['close', '不再生产，就此结单'],
   ])
-  if (close !== undefined) await deliver(order, { close }, next)
+  if (way === 'stock') await openShipment(detail!)
+  else if (way) await deliver(order, { close: way === 'close' }, next)
 }
 
 async function closeShort(order: ListedOrder, next: Reload) {

@@ -21,6 +21,7 @@ import { state } from '../../../shell/state'
 import {
   goodsStores,
   goodsInStock,
+  keyOf,
   stockByKey,
   stockChoices,
   WAREHOUSES,
@@ -47,18 +48,32 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew() {
+/** What the form proposes when it is opened for an order. */
+interface Proposed {
+  party?: string
+  order?: string
+  qtyN?: number
+  amount?: number
+}
+
+export async function vShipNew(proposed: Proposed = {}) {
   state.v = 'cus'
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
-    loadOrdersOf(),
+    loadOrdersOf(proposed.party),
     loadRejected(),
     newestIn('shipments'),
   )
-  const chosen = { party: customers[0]?.id, whId: goodsStores()[0]?.id }
-  const shipping: Shipping = { customers, orders, chosen, shownQuantity: '' }
-  const entry: Form<ShipmentFields> = form(shipmentFields(shipping), (draft) =>
+  const row = goodsInStock().find((each) => has(orders, proposed.order, keyOf(each)))
+  const chosen = {
+    party: proposed.party || customers[0]?.id,
+    goods: row && keyOf(row),
+    whId: row?.wh ?? goodsStores()[0]?.id,
+  }
+  const shownQuantity = row && proposed.qtyN ? `${proposed.qtyN} ${row.unit}` : ''
+  const shipping: Shipping = { customers, orders, chosen, shownQuantity }
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, proposed), (draft) =>
     followChoices(shipping, entry, draft),
   )
   const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
@@ -83,14 +98,15 @@ export async function vShipNew() {
   )
 }
 
-const shipmentFields = (shipping: Shipping) => ({
-  party: customerField(shipping.customers),
+const shipmentFields = (shipping: Shipping, { order, qtyN, amount }: Proposed) => ({
+  party: customerField(shipping.customers, shipping.chosen.party),
   order: field.select(
     '关联订单',
     () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
-    { none: '不关联订单' },
+    { value: order, none: '不关联订单' },
   ),
   goods: field.select('发货物料', stockChoices(goodsInStock()), {
+    value: shipping.chosen.goods,
     required: '请选择发货物料',
     none: '— 选择成品/物料 —',
   }),
@@ -100,16 +116,17 @@ const shipmentFields = (shipping: Shipping) => ({
     { value: shipping.chosen.whId, required: true },
   ),
   loc: field.select('出库仓位', () => locationsOf(shipping.chosen), {
-    value: heldIn(shipping.chosen.whId)[0]?.loc,
+    value: (stockByKey(shipping.chosen.goods) ?? heldIn(shipping.chosen.whId)[0])?.loc,
     none: () => (heldIn(shipping.chosen.whId).length ? '请选择' : '该仓无库存'),
   }),
-  qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
+  qtyN: field.number('出库数量', { value: qtyN, required: '请填写出库数量', above: 0 }),
   qty: field.text('发货数量（展示）', {
+    value: shipping.shownQuantity,
     hint: inTrade('如 8 万副', '如 800 件'),
     required: '请填写发货数量',
     max: 40,
   }),
-  amount: field.amount('金额（元）', { min: 0 }),
+  amount: field.amount('金额（元）', { value: amount, min: 0 }),
   carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
   st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
     value: '已发货',

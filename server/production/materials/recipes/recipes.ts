@@ -121,8 +121,14 @@ export async function needsOf(
       stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
+  const stores = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
-  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.[0]?.loc }))
+  return needs.map((each) => {
+    const own = rows.get(each.sku) ?? []
+    const held = own.some((row) => row.qty) ? own.filter((row) => row.qty) : own.slice(0, 1)
+    const loc = held.map((row) => `${stores.get(row.wh) ?? row.wh} ${row.loc}`.trim()).join('、')
+    return { ...each, loc: loc || undefined }
+  })
 }
 
 /** What the stores, or the one that is named, hold of a code for use. What lies at the line has been issued already. */
