@@ -144,7 +144,8 @@ export interface Booker extends InCompany {
 /**
  * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
- * Where somebody else, or another screen, has just moved the same, the user is asked first.
+ * Where somebody else, or another screen, has just moved the same, the user is asked first. `replaced` are the texts of
+ * the movements that have given way to this one.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
@@ -184,7 +185,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { rel, no })
-  return { lines: booked, vno: voucher?.vno }
+  return { lines: booked, vno: voucher?.vno, replaced: replaced.map((move) => move.rel) }
 }
 
 /** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */

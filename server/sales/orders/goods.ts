@@ -3,7 +3,7 @@ import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { bookStock, type Movement } from '../../warehouse/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { inStockUnit } from '../../warehouse/stock-units'
@@ -15,6 +15,17 @@ export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qt
 export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' | 'at'>) {
   const no = await SHIPMENTS.newKey(change, (count) => `S-${2201 + count}`)
   return SHIPMENTS.put(change, { ...shipment, no, at: dayText() })
+}
+
+/** What the stock's documents say of a shipment. */
+export const shipmentText = (no: string, cus: string) => `销售发货 ${no} · ${cus}`
+
+/** These movements have turned out to be the goods that leave now, so their shipments never were. */
+export async function dropShipments(change: InCompany, replaced: readonly string[]) {
+  for (const text of replaced) {
+    const [, no] = /^销售发货 (S-\d+) · /.exec(text) ?? []
+    if (no) await SHIPMENTS.remove(change, no)
+  }
 }
 
 interface Wanted {
@@ -59,6 +70,7 @@ export async function takeGoods(
   for (const { sku, qty } of totals.values())
     lines.push(...(await takenByDate(change, stock.get(sku)!, qty, first)))
   const booked = await bookStock(change, lines, movement)
+  await dropShipments(change, booked.replaced)
   const shelves = lines.map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
   return wanted.map(({ sku, qty }) => {
     const [own, same] = [

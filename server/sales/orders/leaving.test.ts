@@ -58,6 +58,23 @@ test('goods that travel beside an order are not billed as the order’s, and who
   ])
 })
 
+test('a shipment that named no order gives way to the order’s own, also in the list', async () => {
+  const { inside, post, get, shelve, sell, ship, shipments } = await openDairy(7106)
+  await shelve('Y', '酸奶', 70)
+  const { id: order_id, order_no } = await sell('酸奶', 50)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  await ship('Y', 50)
+  const [{ booking }] = await inside(
+    ({ sql }) => sql<{ booking: number }>`
+      select booking from stock_moves where company = 7106 and qty = -50`,
+  )
+  await post('/so/deliver', { order_id, twins: { [`stock ${booking}`]: 'same' } })
+  expect(await shipments()).toMatchObject([{ order: order_no, qtyN: 50 }])
+  expect((await inside((change) => stockAt(change, 'Y', 'WH-02')))!.qty).toBe(70)
+})
+
 test('what is between two warehouses is waited for, and each store that served an order has its own shipment', async () => {
   const { inside, post, get, shelve, sell, lineOf, bills, shipments } = await openDairy(7102)
   const { id: second } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))

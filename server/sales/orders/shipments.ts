@@ -22,7 +22,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
 import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
-import { addShipment } from './goods'
+import { addShipment, dropShipments, shipmentText } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -143,15 +143,16 @@ type Sent = Omit<Shipment, 'no' | 'at'> & Required<Pick<Shipment, 'sku' | 'whId'
 async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
   const { no } = await addShipment(change, shipment)
-  const { lines } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
+  const { lines, replaced } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
     as: 'sale',
     no: monthly('OUT')(await nextCount(change, 'sales issues')),
     by,
     loc: `${wh} ${loc}`,
-    rel: `销售发货 ${no} · ${cus}`,
+    rel: shipmentText(no, cus),
     shipment: no,
     serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
   })
+  await dropShipments(change, replaced)
   const order = shipment.order && (await ORDERS.get(change, shipment.order))
   const left = lines[0]!.row!
   const beyond = order ? await orderShipped(change, order, { sku, name: left.name, qty, unit }) : 0
