@@ -26,12 +26,18 @@ export const employeesTables = [
   `alter table members add column works bigint not null default 1`,
 ]
 
+type Following = (change: Acting, person: Employee, day: string) => Promise<unknown>
+const following: Following[] = []
+/** A subsystem names what follows from somebody's last day, or from that of their return. */
+export const whenStayChanges = (follow: Following) => void following.push(follow)
+
 /** Whoever leaves keeps their record, and is asked nothing any more. `day` is their last one, or that of their return. */
 export async function changeState(change: Acting, record: Employee, st: EmployeeState, day = dayText()) {
   const { sql, session } = change
   if (st === '离职') await refuseOwner(change, record)
   if (isWorking({ st }) !== isWorking(record)) checkMoved(record, day)
   await keepEmployee(sql, session.company, { ...record, st }, day)
+  for (const follow of following) await follow(change, record, day)
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
 }
 

@@ -47,6 +47,7 @@ const KINDS = {
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   工资: { open: (month) => show('vMyPayslip', month) },
+  工资表: { needs: 'hr.view', open: () => show('vSalary') },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
   账号: { open: (id) => within(may(RUNS_COMPANY) ? 'vAccount' : 'vMine')(id) },

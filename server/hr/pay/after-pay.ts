@@ -1,8 +1,14 @@
 /** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
-import { monthBefore } from '../../../api/times'
-import type { Acting } from '../../base/lists'
+import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
+import { round } from '../../../api/money'
+import { lastDayOf, monthBefore } from '../../../api/times'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { notify } from '../../messaging/notices'
-import { fixedSlips, isOpen, keptSlips } from './kept'
+import { employeesOf, whenStayChanges } from '../../org/employees'
+import { whoSeesTo } from '../../org/people'
+import { EDIT } from '../staff'
+import { type FixedSlip, fixedSlips, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
+import { reckoningOf } from './payslips'
 
 /** Tells whoever settles these days of somebody, if they come too late for the pay. */
 export async function tellIfPaid(
@@ -18,4 +24,63 @@ export async function tellIfPaid(
     const state = !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写'
     await notify(change, change.session.user, `💰 ${name} ${month} 的工资${state}`, text, 'info')
   }
+}
+
+/**
+ * Somebody's last day lies in a month that is paid already. The next slip proposes to take back what was too much, and
+ * whoever does the pay hears of it. Where they come back, or never left, it no longer does.
+ */
+whenStayChanges(async (change, { no, name, dept, pos }, day) => {
+  if (isDemoCompany(change)) return
+  const slips = await keptSlips(change, { from: day.slice(0, 7), no })
+  const isFixed = await fixedSlips(change)
+  const people = [...(await whoSeesTo(change, EDIT)), change.session.user]
+  let [overpaid, last] = [0, '']
+  for (const slip of slips.filter(isFixed)) {
+    const more = await paidTooMuch(change, slip)
+    if (isOpen(slip)) {
+      const text = `最后工作日是 ${day}。请重新计算这张工资条，再提交核算`
+      if (more) await notify(change, people, `💰 ${name} ${slip.month} 的工资算多了`, text, '工资表')
+      continue
+    }
+    last = slip.month
+    overpaid = round(overpaid + more)
+  }
+  if (!last) return
+  const month = monthBefore(last, -1)
+  const next = slips.find((slip) => slip.month === month)
+  const before = next?.overpaid ?? 0
+  if (overpaid === before) return
+  const fresh = {
+    no,
+    name,
+    dept,
+    pos,
+    month,
+    st: '待发放' as const,
+    paidAt: '',
+    confirmAt: '',
+    note: '',
+    typed: {},
+  }
+  const { typed, ...slip }: KeptSlip = next ?? fresh
+  await keepSlip(change, {
+    ...slip,
+    note: overpaid ? `离职前多发 ${money(overpaid)}，待扣回` : '',
+    overpaid: overpaid || undefined,
+    typed: { ...typed, deduct: round((typed.deduct ?? 0) + overpaid - before) || undefined },
+  })
+  if (!overpaid) return
+  const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`
+  await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表')
+})
+
+/** What a slip has paid beyond what the stay of today brings, with the rewards and deductions that were typed on it. */
+async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
+  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(slip.month))
+  const employee = people.find(({ no }) => no === slip.no)!
+  const { reckon } = await reckoningOf(reading, slip.month, people, slip.no)
+  const { base, bonus, deduct } = slip.typed
+  const typed: Typed = { bonus, deduct, ...(!employee.salary && { base }) }
+  return Math.max(0, round(payFigures(slip).net - payFigures(reckon(employee, typed)).net))
 }

@@ -41,6 +41,8 @@ export interface FixedSlip extends Payslip {
   calc?: string
   /** Somebody has entered the figures as they stand, so nothing but 重算 changes them. */
   byHand?: true
+  /** The part of the typed deduction that takes back what earlier slips have paid for days after the last one. */
+  overpaid?: number
 }
 type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip

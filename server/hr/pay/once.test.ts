@@ -69,3 +69,24 @@ test('wages that were booked by hand give way to the slips, and aren’t booked 
   await boss.must('POST /hr/pay/pay', { month, no: 'E003', twins })
   expect(before - (await bank())).toBe(net)
 })
+
+test('what was paid for days after the last one is proposed on the next slip, until they turn out to have worked', async () => {
+  const heard = async () =>
+    (await accountant.must('GET /notice/list')).list.filter(({ title }: { title: string }) =>
+      title.includes('多发了'),
+    ).length
+  const slipOf = (of: string) => boss.must(`GET /hr/pay/slip?month=${of}&no=E003`)
+  const { net: _, ...before } = await slipOf(month)
+  const state = { no: 'E003', account: false }
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-10` })
+  expect(await heard()).toBe(1)
+  const next = await slipOf(thisMonth())
+  expect(next).toMatchObject({ base: 0, deduct: 0 })
+  expect(next.note).toMatch(/^离职前多发 ¥[\d,.]+，待扣回$/)
+  expect(next.typed.deduct).toBeGreaterThan(before.base / 2)
+  expect(next.typed.deduct).toBeLessThan(before.base)
+
+  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
+  const { typed, note } = await slipOf(thisMonth())
+  expect([typed.deduct, note]).toEqual([undefined, ''])
+})

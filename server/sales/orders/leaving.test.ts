@@ -66,11 +66,11 @@ test('a shipment that named no order gives way to the order’s own, also in the
   const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
   await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
   await ship('Y', 50)
-  const [{ booking }] = await inside(
+  const [moved] = await inside(
     ({ sql }) => sql<{ booking: number }>`
       select booking from stock_moves where company = 7106 and qty = -50`,
   )
-  await post('/so/deliver', { order_id, twins: { [`stock ${booking}`]: 'same' } })
+  await post('/so/deliver', { order_id, twins: { [`stock ${moved!.booking}`]: 'same' } })
   expect(await shipments()).toMatchObject([{ order: order_no, qtyN: 50 }])
   expect((await inside((change) => stockAt(change, 'Y', 'WH-02')))!.qty).toBe(70)
 })
