@@ -51,6 +51,8 @@ export interface PaySheet {
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean
+  /** The month before this one, where nobody has been paid for it yet. */
+  late?: string
 }
 
 export interface PayChange {

@@ -168,7 +168,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !owed && !booked && ['na', '没有应收余额'],
       owed !== booked && [
         'part',
-        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
+        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
       ],
     ),
     门店和网店收入: await takingsCheck(reading, last, period),

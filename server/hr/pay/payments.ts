@@ -6,7 +6,7 @@ import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inScope } from '../../../api/org/employee-rules'
 import { round, toYuan } from '../../../api/money'
-import { thisMonth, timeText } from '../../../api/times'
+import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
@@ -31,6 +31,7 @@ import {
   payrollOf,
   payScopeOf,
   slipOf,
+  unpaidMonth,
 } from './payslips'
 import { workshopsIn } from './pieces'
 
@@ -70,6 +71,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
+        late:
+          month === thisMonth() && slips.length ? await unpaidMonth(reading, monthBefore(month)) : undefined,
       }
     },
   },
