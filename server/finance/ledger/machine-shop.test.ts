@@ -84,8 +84,20 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
     return post('/ar/save', { id: before.id, was: { amount: before.amount }, now: { amount } })
   }
 
-  // Three of a hundred come back before they are paid for.
+  // Three of a hundred come back before they are paid for. Whoever sells, inspects or bills hears of it from the store.
   const first = await deliver(100)
+  const { sku } = (await get('/stock/list')).list.find(({ name }: { name: string }) => name === '泵轴')
+  const [shipment] = await get(`/wms/sent?sku=${sku}`)
+  expect(shipment).toMatchObject({ order: first, whose: '江北泵业', qty: 100, unit: '件' })
+  const back = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: shipment.no }
+  await expect(post('/wms/doc/book', { ...back, qty: 101 })).rejects.toThrow('只收到 100 件')
+  expect(await post('/wms/doc/book', { ...back, qty: 3 })).toMatchObject({ qty: 3 })
+  expect((await get('/wms/docs')).list[0]).toMatchObject({ rel: `客户退货 ${first} · 江北泵业`, qty: 3 })
+  const [waiting] = (await get('/qc/insp/list')).list
+  expect(waiting).toMatchObject({ source_type: 'return', source_no: first, qty: 3, result: '待检' })
+  const findings = { ok_qty: '1', ng_qty: '2', defect_type: '', note: '' }
+  await post('/qc/insp/submit', { id: waiting.id, ...findings })
+  expect(await get('/qc/rejected')).toMatchObject([{ qc_no: waiting.qc_no, ng_qty: 2 }])
   const { vno } = await lower(first, 113 * 97)
   expect(vno).toBeTruthy()
   keep(month, { 1122: -339, 6001: 339 })
@@ -96,6 +108,7 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   await lower(first, 113 * 95)
   keep(month, { 6001: 226, 2203: -226 })
   expect(await bill(first)).toMatchObject({ amount: 113 * 95, bal: 0 })
+  expect(await get('/sales/uninvoiced')).toMatchObject([{ order: first, amount: 113 * 95 }])
   await books.expectAlike()
   const second = await deliver(5)
   keep(month, { 2203: 226, 1122: -226 })

@@ -174,9 +174,12 @@ export async function raiseReceivable(
 /** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */
 export const saleKey = (id: number) => `receivable ${id}`
 
-/** Books that a delivery was worth more, or, below 0, less than it was billed for. */
-export function postSaleChange(change: Acting, bill: Bill, cents: number) {
+/** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
+export async function postSaleChange(change: Acting, bill: Bill, cents: number) {
   const { id, party, customer, order_no } = bill
+  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
+  if (order)
+    await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
   return postTurnover(change, { key: `${saleKey(id)} ${newId()}`, amount: toYuan(cents), summary, ...own })
