@@ -95,7 +95,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         const { calc } = approved.get(slip.no)!
         const owed = [...loans.values()].find(({ ids }) => ids.includes(slip.no))?.end ?? 0
         const repaid = Math.max(0, Math.min(round(slip.deduct - (slip.unpaid ?? 0)), toYuan(owed)))
-        return { ...slip, calc, st: '已发放' as const, paidAt, subject, ...(repaid && { repaid }) }
+        const done = { st: '已发放' as const, paidAt, recalled: undefined }
+        return { ...slip, calc, ...done, subject, ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -124,7 +125,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
-      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
+      const recalled = payFigures(slip).net
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined, recalled })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
       return null
