@@ -1,6 +1,7 @@
 /** A month of a machine shop that buys by the material planning and also repairs, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { PURCHASES } from '../../purchasing/orders/orders'
+import { INVOICES } from '../../sales/orders/records'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -104,8 +105,13 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   await post('/ar/receive', { id: (await bill(first)).id, amount: String(113 * 97), way: '银行转账', at: '' })
   keep(month, { 1002: 113 * 97, 1122: -113 * 97 })
 
-  // Two more come back after that. Their money pays for the next delivery.
-  await lower(first, 113 * 95)
+  // Two more come back after that. Their money pays for the next delivery, and the invoice is to be written anew.
+  const party = `C-${String(customer_id).padStart(3, '0')}`
+  const asked = { party, order: first, amt: 9700, taxRate: 13, title: '' }
+  await post('/sales/invoice/issue', { id: (await post('/sales/invoice/save', asked)).id })
+  const { invoiced } = await lower(first, 113 * 95)
+  expect(invoiced).toBe(113 * 97)
+  await post('/sales/invoice/reverse', { id: (await books.inside((change) => INVOICES.all(change)))[0]!.id })
   keep(month, { 6001: 226, 2203: -226 })
   expect(await bill(first)).toMatchObject({ amount: 113 * 95, bal: 0 })
   expect(await get('/sales/uninvoiced')).toMatchObject([{ order: first, amount: 113 * 95 }])
