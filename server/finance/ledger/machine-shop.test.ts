@@ -120,6 +120,17 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   keep(month, { 2203: 226, 1122: -226 })
   expect(await bill(second)).toMatchObject({ received: 226, bal: 339 })
 
+  // Bought goods come back at their cost, without a question at the month's end.
+  const { sku: seal } = await post('/mat/save', material({ name: '密封圈', unit: '个', price: 50 }))
+  await books.buy(await books.supplier('申联'), seal, 10, 50, 'WH-02')
+  keep(month, { 1403: 500, 2202: -500 })
+  const sale = { party, order: '', sku: seal, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 个' }
+  await post('/sales/shipment/save', { ...sale, amount: 0, st: '已发货' })
+  const [{ no: sent }] = await get(`/wms/sent?sku=${seal}`)
+  await post('/wms/doc/book', { ...back, sku: seal, order: sent, qty: 1 })
+  await post('/fin/stock/settle')
+  keep(month, { 6401: 150, 1403: -150 })
+
   // A debt that is written off by hand has left the books already.
   await voucher('6701', '1122', 339, '坏账 江北泵业')
   keep(month, { 6701: 339, 1122: -339 })
