@@ -23,6 +23,7 @@ import { state } from '../../shell/state'
 import { backToHub, headLine } from './pieces'
 import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
+import { proposeVoucher } from './vouchers'
 
 type Reload = () => unknown
 
@@ -65,7 +66,7 @@ function scorePanel({ score, level, done, total }: Health) {
   ])
 }
 
-function checkRow({ name, hint, state: found, action, actionName }: HealthCheck, reload: Reload) {
+function checkRow({ name, hint, state: found, action, actionName, voucher }: HealthCheck, reload: Reload) {
   const [mark, colour] = MARKS[found]
   const isOpen = found === 'part' || found === 'missing'
   return row({
@@ -76,7 +77,11 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
       isOpen &&
       (may(BOOKKEEPING) ||
         !['openingImport', 'stockGap', 'shops', 'tollFees', 'vInitWiz'].includes(action)) &&
-      button(actionName, () => settle(action, reload), 'small'),
+      button(
+        actionName,
+        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(action, reload)),
+        'small',
+      ),
   })
 }
 

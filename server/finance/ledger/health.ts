@@ -2,7 +2,7 @@
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -24,13 +24,14 @@ import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
+import { carriedOn, unbookedBills } from './closing-vouchers'
 import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
 /** Those of this month. */
 type Balances = Map<string, Balance>
 
-type Finding = readonly [state: HealthCheck['state'], hint: string]
+type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]
 
 export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
@@ -62,13 +63,14 @@ export const health: Endpoints<HealthApi> = {
 
 /** Checks of one module whose buttons lead to the same place. */
 function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
-  return Object.entries(findings).map(([name, [state, hint]]) => ({
+  return Object.entries(findings).map(([name, [state, hint, voucher]]) => ({
     mod,
     name,
     hint,
     state,
     action,
     actionName,
+    voucher,
   }))
 }
 
@@ -155,7 +157,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
-      leftOver > 0 && ['part', `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`],
+      leftOver > 0 && [
+        'part',
+        `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`,
+        carriedOn('5101', leftOver, last),
+      ],
     ),
     生产成本: judged(
       '以前月份没有对应订单的领料都已结转',
@@ -163,6 +169,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       inWork > 0 && [
         'part',
         `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
+        carriedOn('5001', toYuan(inWork), last),
       ],
     ),
     应收账款: judged(
@@ -170,7 +177,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !owed && !booked && ['na', '没有应收余额'],
       owed !== booked && [
         'part',
-        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
+        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
+        await unbookedBills(reading, round(owed - booked)),
       ],
     ),
   })
