@@ -38,6 +38,7 @@ const FUNCTIONS = [
   tile('🛒', '采购', 'vStoreCost', 'store'),
   tile('📦', '库存', 'vStoreStock', 'store'),
   tile('🏬', '门店版', 'vStore', 'store'),
+  tile('📒', '费控中心', 'vCost', 'fin'),
 ]
 
 export function vStoreDash(): Promise<void> {

@@ -51,9 +51,11 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
 
 const finishedWork = WORKORDERS.derived(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
 
-/** The numbers of the jobs that are finished. */
+/** The numbers of the jobs that are finished. One that was closed before anything was made of it has no cost. */
 export async function finishedJobs(reading: InCompany) {
-  const chained = (await CHAIN_WORK.all(reading)).filter(({ status }) => !WO_STATES[status].open)
+  const chained = (await CHAIN_WORK.all(reading)).filter(
+    ({ status, done_qty, reports }) => !WO_STATES[status].open && (done_qty || reports.length),
+  )
   return [...(await finishedWork(reading)), ...chained.map(({ wo_no }) => wo_no)]
 }
 
