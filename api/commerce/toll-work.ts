@@ -46,7 +46,7 @@ export interface TollStats {
 }
 
 /** Orders whose work is done, with what their customers have still to be billed for. */
-export interface UnbilledToll {
+interface UnbilledToll {
   fee: number
   orders: { id: number; order_no: string; customer: string; fee: number }[]
 }
