@@ -1,4 +1,5 @@
 /** What hangs on a record, and is let go when that ends: the dispatches of a work order, the room of a meeting. */
+import type { Device } from '../../api/equipment/devices/records'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Question } from '../../api/question'
 import type { Acting, InCompany } from '../base/lists'
@@ -13,8 +14,8 @@ export interface Endings {
   salesOrder: string
   /** By its id. */
   meeting: number
-  /** One that is scrapped, by its id. */
-  device: string
+  /** One that is scrapped. */
+  device: Pick<Device, 'id' | 'name' | 'line'>
   /** Of production, by its id. */
   line: string
   /** An item of the expenses, by its id. */

@@ -273,7 +273,7 @@ export async function vFinishIn(woNo: string) {
           submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest),
         ),
       ),
-      before ? button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)) : nothing,
+      button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     ),
   )
 }

@@ -205,9 +205,9 @@ export const steps: Endpoints<StepsApi> = {
       const workOrder = await workOrderOf(change, change.body.no)
       const { no, done, unit, receipt, inDone } = workOrder
       if (inDone) refuse('该工单已入库')
-      if (!receipt) refuse('该工单还没有入库')
+      if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工')
       await WORKORDERS.put(change, { ...workOrder, inDone: true })
-      await audit(change, '不再入库', `${no} 余 ${exact(done - receipt.qty)} ${unit}`)
+      await audit(change, '不再入库', `${no} 余 ${exact(done - (receipt?.qty ?? 0))} ${unit}`)
       return null
     },
   },
