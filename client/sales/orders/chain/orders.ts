@@ -155,14 +155,15 @@ async function showOrder(id: number) {
 
 /** What is in stock already can be sent at once. */
 async function isToBeMade(order_id: number) {
-  const atHand = (await settled(apiGet(`/so/detail?id=${order_id}`))).data?.atHand ?? []
-  if (!atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const { data } = await settled(apiGet(`/so/detail?id=${order_id}`))
+  if (!data?.atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const { atHand, order } = data
   const held = atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
   const way = await askWhich(`成品仓里有 ${held}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew')
+  if (way === 'ship') await show('vShipNew', order.party, order.order_no)
   return way === 'make'
 }
 

@@ -47,18 +47,19 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew() {
+/** `order` is the customer's order that the goods in stock are to serve. */
+export async function vShipNew(party?: string, order?: string) {
   state.v = 'cus'
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
-    loadOrdersOf(),
+    loadOrdersOf(party),
     loadRejected(),
     newestIn('shipments'),
   )
-  const chosen = { party: customers[0]?.id, whId: goodsStores()[0]?.id }
+  const chosen = { party: party || customers[0]?.id, whId: goodsStores()[0]?.id }
   const shipping: Shipping = { customers, orders, chosen, shownQuantity: '' }
-  const entry: Form<ShipmentFields> = form(shipmentFields(shipping), (draft) =>
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, order), (draft) =>
     followChoices(shipping, entry, draft),
   )
   const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
@@ -83,12 +84,12 @@ export async function vShipNew() {
   )
 }
 
-const shipmentFields = (shipping: Shipping) => ({
-  party: customerField(shipping.customers),
+const shipmentFields = (shipping: Shipping, served?: string) => ({
+  party: customerField(shipping.customers, shipping.chosen.party),
   order: field.select(
     '关联订单',
     () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
-    { none: '不关联订单' },
+    { value: served, none: '不关联订单' },
   ),
   goods: field.select('发货物料', stockChoices(goodsInStock()), {
     required: '请选择发货物料',
