@@ -23,7 +23,7 @@ import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
-import { reloadPage } from '../../shell/pages'
+import { reloadPage } from '../../shell/reload'
 import { asDrawn } from '../../shell/demo-words'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
