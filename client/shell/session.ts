@@ -226,8 +226,10 @@ async function offerReload(text: string) {
  * tells in a moment.
  */
 onRefused((method) => {
-  if (method === 'GET' && isKeptForCopying()) return
-  setTimeout(() => offerReload('登录已失效，可能已在其他设备登录。'), 500)
+  setTimeout(() => {
+    // Reading goes on by itself. Whoever has said no is asked again only when they change something.
+    if (method !== 'GET' || !isKeptForCopying()) void offerReload('登录已失效，可能已在其他设备登录。')
+  }, 500)
 })
 
 /** Another window of this browser signed out, or entered another company. */

@@ -29,7 +29,7 @@ import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
   goodsNames,
@@ -280,7 +280,10 @@ export async function vFinishIn(woNo: string) {
 
 async function endReceipts(no: string, rest: string) {
   if (!(await ask(`余下的 ${rest} 不再入库？\n工单到此结束`))) return
-  await saved(apiPost('/prod/wo/received', { no }), { ...thenList, done: '工单已结束，余量不再入库' })
+  await savedAfterAsking((confirmed) => apiPost('/prod/wo/received', { no, confirmed }), {
+    ...thenList,
+    done: '工单已结束，余量不再入库',
+  })
 }
 
 function submitReceipt(receipt: NewReceipt, awaited: number) {
