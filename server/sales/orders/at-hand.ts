@@ -11,8 +11,12 @@ import { CHAIN_ORDERS } from './records'
 
 /** What of this order's unmade goods is in the finished-goods stores, and wasn't made for another order. */
 export async function atHandFor(reading: InCompany, order: ChainOrder) {
-  const wanted = order.items.flatMap((line, item) => (unmadeOf(line) ? goodsOf(order, item).sku : []))
-  if (!wanted.length) return []
+  const wanted = new Map<string, number>()
+  for (const [item, line] of order.items.entries()) {
+    const { sku } = goodsOf(order, item)
+    if (unmadeOf(line)) wanted.set(sku, round((wanted.get(sku) ?? 0) + unmadeOf(line), 6))
+  }
+  if (!wanted.size) return []
   const made = new Map<string, number>()
   for (const other of await CHAIN_ORDERS.open(reading))
     for (const [item, line] of other.items.entries()) {
@@ -21,9 +25,9 @@ export async function atHandFor(reading: InCompany, order: ChainOrder) {
     }
   const stores = (await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id)
   const rows = (await stockRows(reading)).filter(({ wh }) => stores.includes(wh))
-  return [...new Set(wanted)].flatMap((sku) => {
+  return [...wanted].flatMap(([sku, unmade]) => {
     const own = rows.filter((row) => row.sku === sku)
     const qty = round(sum(own, (row) => row.qty) - (made.get(sku) ?? 0), 6)
-    return qty > 0 ? { name: own[0]!.name, qty, unit: own[0]!.unit } : []
+    return qty > 0 ? { sku, name: own[0]!.name, qty, unit: own[0]!.unit, wanted: Math.min(qty, unmade) } : []
   })
 }

@@ -155,14 +155,16 @@ async function showOrder(id: number) {
 
 /** What is in stock already can be sent at once. */
 async function isToBeMade(order_id: number) {
-  const atHand = (await settled(apiGet(`/so/detail?id=${order_id}`))).data?.atHand ?? []
-  if (!atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const { order, atHand = [] } = (await settled(apiGet(`/so/detail?id=${order_id}`))).data ?? {}
+  const [first] = atHand
+  if (!order || !first || !may('erp.edit')) return ask(TO_PRODUCTION)
   const held = atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
   const way = await askWhich(`成品仓里有 ${held}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew')
+  if (way === 'ship')
+    await show('vShipNew', { party: order.party, order: order.order_no, sku: first.sku, qty: first.wanted })
   return way === 'make'
 }
 

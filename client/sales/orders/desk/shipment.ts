@@ -21,6 +21,7 @@ import { state } from '../../../shell/state'
 import {
   goodsStores,
   goodsInStock,
+  keyOf,
   stockByKey,
   stockChoices,
   WAREHOUSES,
@@ -47,18 +48,32 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew() {
+/** What an order wants from the stock. */
+interface Wanted {
+  party: string
+  order: string
+  sku: string
+  qty: number
+}
+
+export async function vShipNew(wanted?: Wanted) {
   state.v = 'cus'
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
-    loadOrdersOf(),
+    loadOrdersOf(wanted?.party),
     loadRejected(),
     newestIn('shipments'),
   )
-  const chosen = { party: customers[0]?.id, whId: goodsStores()[0]?.id }
-  const shipping: Shipping = { customers, orders, chosen, shownQuantity: '' }
-  const entry: Form<ShipmentFields> = form(shipmentFields(shipping), (draft) =>
+  const row = goodsInStock().find(({ sku }) => sku === wanted?.sku)
+  const chosen = {
+    party: wanted?.party || customers[0]?.id,
+    goods: row && keyOf(row),
+    whId: row?.wh ?? goodsStores()[0]?.id,
+  }
+  const shownQuantity = wanted && row ? `${wanted.qty} ${row.unit}` : ''
+  const shipping: Shipping = { customers, orders, chosen, shownQuantity }
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, wanted), (draft) =>
     followChoices(shipping, entry, draft),
   )
   const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
@@ -83,14 +98,15 @@ export async function vShipNew() {
   )
 }
 
-const shipmentFields = (shipping: Shipping) => ({
-  party: customerField(shipping.customers),
+const shipmentFields = (shipping: Shipping, wanted?: Wanted) => ({
+  party: customerField(shipping.customers, shipping.chosen.party),
   order: field.select(
     '关联订单',
     () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
-    { none: '不关联订单' },
+    { none: '不关联订单', value: wanted?.order },
   ),
   goods: field.select('发货物料', stockChoices(goodsInStock()), {
+    value: shipping.chosen.goods,
     required: '请选择发货物料',
     none: '— 选择成品/物料 —',
   }),
@@ -100,11 +116,12 @@ const shipmentFields = (shipping: Shipping) => ({
     { value: shipping.chosen.whId, required: true },
   ),
   loc: field.select('出库仓位', () => locationsOf(shipping.chosen), {
-    value: heldIn(shipping.chosen.whId)[0]?.loc,
+    value: locationsOf(shipping.chosen)[0]?.[0],
     none: () => (heldIn(shipping.chosen.whId).length ? '请选择' : '该仓无库存'),
   }),
-  qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
+  qtyN: field.number('出库数量', { value: wanted?.qty, required: '请填写出库数量', above: 0 }),
   qty: field.text('发货数量（展示）', {
+    value: shipping.shownQuantity,
     hint: inTrade('如 8 万副', '如 800 件'),
     required: '请填写发货数量',
     max: 40,
