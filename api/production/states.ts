@@ -72,10 +72,10 @@ export const FIELD_RECORD_STATES: Record<FieldRecordState, Request> = {
 }
 
 export type LotState = '正常' | '临期' | '过期' | '已处置'
-export const LOT_STATES: Record<LotState, { tone: Tone; unusual?: true }> = {
+export const LOT_STATES: Record<LotState, { tone: Tone; unusual?: true; waiting?: true }> = {
   正常: { tone: 'green' },
-  临期: { tone: 'amber', unusual: true },
-  过期: { tone: 'red', unusual: true },
+  临期: { tone: 'amber', unusual: true, waiting: true },
+  过期: { tone: 'red', unusual: true, waiting: true },
   已处置: { tone: 'red', unusual: true },
 }
 
