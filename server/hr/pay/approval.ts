@@ -2,7 +2,15 @@
 import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
+import {
+  ALL_DEPTS,
+  FIGURE_KEYS,
+  type Figures,
+  money,
+  ofDept,
+  PAY_APPROVAL,
+  payTotals,
+} from '../../../api/hr/pay-rules'
 import type { Stored } from '../../../api/lists'
 import { type PayrollApi, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
@@ -21,8 +29,6 @@ import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
 import { CALCULATIONS, isOpen, keepSlip } from './kept'
 import { payrollOf, payScopeOf } from './payslips'
-
-const TYPE = '工资核算'
 
 export type ApprovalApi = Pick<PayrollApi, `POST /hr/pay/${'flow' | 'submit'}`>
 
@@ -85,7 +91,7 @@ export const approval: Endpoints<ApprovalApi> = {
       const { nodes } = await fileDocument(change, {
         source: 'salary',
         no,
-        type: TYPE,
+        type: PAY_APPROVAL,
         ...(deptId === undefined ? { deptId: 0, dept: named } : { deptId }),
         vals,
         confidential,
@@ -140,7 +146,7 @@ async function refuseSecond(
 }
 
 export const hasSalaryFlow = async (reading: InCompany) =>
-  (await FLOWS.all(reading)).some(({ type }) => type === TYPE)
+  (await FLOWS.all(reading)).some(({ type }) => type === PAY_APPROVAL)
 
 /** In a real company the owner stands at every node, until somebody draws the flow otherwise. */
 async function ensureSalaryFlow(change: InCompany) {
@@ -159,7 +165,7 @@ async function ensureSalaryFlow(change: InCompany) {
   await FLOWS.put(change, {
     // The company may have renamed an earlier one.
     id: (await FLOWS.get(change, 'salary')) ? `salary-${newId()}` : 'salary',
-    type: TYPE,
+    type: PAY_APPROVAL,
     cond: null,
     limit: 24,
     readers: isDemo ? [owner] : [],

@@ -11,6 +11,7 @@ import {
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
 import { isClaim } from '../../../../api/approval/templates'
+import { PAY_APPROVAL } from '../../../../api/hr/pay-rules'
 import { round } from '../../../../api/money'
 import { actionBar, button, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -97,13 +98,7 @@ export function decisionPanel(
       alert: true,
       done: outcome,
       next(doc) {
-        if (proof) {
-          // Only expense claims are booked by their payout.
-          const left = isClaim({ id: doc.template ?? '', name: type })
-            ? ''
-            : '；这类单据不自动记账，请财务新建会计凭证'
-          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${left}`)
-        }
+        if (proof) toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${bookedBy(doc)}`)
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
         return doNav('todo')
@@ -174,4 +169,12 @@ function nextApprovers(
 function isStillAt({ name, fromStep }: DocumentNode, doc: ApprovalDocument) {
   const now = doc.nodes[turnOf(doc, me())]
   return now?.name === name && now.fromStep === fromStep
+}
+
+/** Only expense claims are booked by their payout, and wages by their payslips. */
+function bookedBy({ template = '', type }: ApprovalDocument) {
+  if (isClaim({ id: template, name: type })) return ''
+  return type === PAY_APPROVAL
+    ? '；请到「工资发放」发放工资条，工资随之记账'
+    : '；这类单据不自动记账，请财务新建会计凭证'
 }
