@@ -27,6 +27,8 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
+  /** What was taken off its bills since, as for goods that came back. */
+  returned?: number
 }
 
 export interface OrderLine {

@@ -14,7 +14,7 @@ import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, page, spread } from '../../kit/page'
+import { callout, card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -171,7 +171,15 @@ async function editReceivable(
       () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
       {
         beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
-        live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
+        live: ({ amount = 0 }) => [
+          held?.order_no && amount < held.amount
+            ? callout(
+                `客户退货或折让时调低：差额冲减收入${amount < held.received ? '，多收的转为预收款，可以在「收款记录」里退款' : ''}。收不回的坏账，请先录凭证`,
+                'blue',
+              )
+            : nothing,
+          receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing,
+        ],
       },
     )
   })

@@ -87,6 +87,12 @@ export async function postSale(
   await postCostOf(change, order, share)
 }
 
+/** A customer owes more for a delivery than was billed, or less, as for goods that came back: then `amount` is below 0. */
+export const postCorrectedSale = (change: Posting, { amount, ...sale }: Event) =>
+  amount < 0
+    ? transfer(change, 'sale', '6001', '1122', { ...sale, amount: -amount })
+    : transfer(change, 'sale', '1122', '6001', { ...sale, amount })
+
 /** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
 export async function postCostOf(change: Posting, order: string, share = 1) {
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
@@ -148,6 +154,10 @@ export function postReceipt(change: Posting, { amount, advance, way, ...head }: 
   ]
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
+
+/** What a customer had paid too much went back. */
+export const postRefund = (change: Posting, refund: Paid) =>
+  transfer(change, 'receipt', '2203', moneySubject(refund.way, '1121'), refund)
 
 /** Under this key, a payment is booked. What happens to its advance later goes on with it. */
 export const receiptKey = (no: string) => `receipt ${no}`

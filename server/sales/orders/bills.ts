@@ -22,9 +22,14 @@ import { foldedName } from '../../../api/names'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { balancesByParty } from '../../finance/ledger/parties'
+import { voucherOf } from '../../finance/ledger/vouchers'
 import {
+  postCorrectedSale,
   postNewAdvance,
   postReceipt,
+  postRefund,
   postSale,
   postUsedAdvance,
   receiptKey,
@@ -109,6 +114,9 @@ export async function takeBackPayment(change: Acting, no: string) {
   const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
   const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
   if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
+  if (payment.refunds) return takeBackRefund(change, payment)
+  const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
+  if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   const settled = await change.sql<Bill>`select * from receivables
     where company = ${change.session.company} and party = ${party} and receipted > 0
     order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
@@ -128,6 +136,53 @@ export async function takeBackPayment(change: Acting, no: string) {
   await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}`, party: partyOf(payment) })
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
+}
+
+/** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
+export async function refundPayment(change: Acting, no: string, way: Payment['way']) {
+  const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
+  const { party, cus, advance } = payment
+  if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
+  const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  await PAYMENTS.put(change, { ...payment, advance: 0 })
+  await PAYMENTS.put(change, {
+    no: refund,
+    party,
+    cus,
+    amount: -advance,
+    advance: 0,
+    way,
+    at: dayText(),
+    by: change.session.name,
+    note: `退款 ${no}`,
+    refunds: no,
+  })
+  await addToTotals(change, party, { back: -advance })
+  const summary = `退款 ${refund} ${cus}`
+  await postRefund(change, {
+    key: receiptKey(refund),
+    amount: advance,
+    way,
+    summary,
+    party: partyOf(payment),
+  })
+  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(advance)}`)
+  return advance
+}
+
+async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount }: Payment) {
+  const payment = (await PAYMENTS.get(change, refunds)) ?? refuse('该回款不存在，可能已被撤销')
+  await PAYMENTS.remove(change, no)
+  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
+  await addToTotals(change, party, { back: -amount })
+  await takeBackReceipt(change, {
+    no,
+    advance: amount,
+    summary: `撤销退款 ${no} ${cus}`,
+    party: partyOf(payment),
+  })
+  await useAdvances(change, party)
+  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`)
 }
 
 /** Under whose name the ledger holds it. */
@@ -179,14 +234,37 @@ export const saleKey = (id: number) => `receivable ${id}`
  */
 export async function changeBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
   const payer = before?.party
-  const freed = payer && payer !== after?.party ? before.receipted : 0
-  const kept = after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after
+  const isTheirs = payer === after?.party
+  const freed = payer ? Math.max(0, before.receipted - (isTheirs ? after!.receipted : 0)) : 0
+  const kept =
+    after && freed && !isTheirs ? { ...after, received: after.received - freed, receipted: 0 } : after
   await replaceBill(change, before, kept)
   if (payer && freed) {
     await giveBack(change, payer, freed)
     await useAdvances(change, payer)
   }
   if (after) await useAdvances(change, after.party)
+}
+
+/**
+ * Somebody has corrected what a delivery is worth, mostly because goods came back. The books follow, unless a voucher has
+ * been there first, as for a bad debt.
+ */
+export async function correctSale(change: InCompany, before: Bill, after: Bill) {
+  const { party, customer, order_no } = after
+  const grown = after.amount - before.amount
+  if (!grown || !party || party !== before.party || !(await voucherOf(change, saleKey(after.id)))) return
+  const name = (await CUSTOMERS.get(change, party))?.name ?? customer
+  const owed = sum(await openReceivables(change, party), ({ amount, received }) => amount - received)
+  const booked = (await balancesByParty(change, RECEIVABLE)).get(foldedName(name))?.end ?? 0
+  const missing = owed - booked
+  const cents = grown < 0 ? Math.max(grown, Math.min(0, missing)) : Math.min(grown, Math.max(0, missing))
+  if (!cents) return
+  const summary = `${order_no} ${customer} ${cents < 0 ? '退货或折让' : '调增应收'}`
+  await postCorrectedSale(change, { amount: toYuan(cents), summary, party: { id: party, name } })
+  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
+  if (order)
+    await CHAIN_ORDERS.put(change, { ...order, returned: round((order.returned ?? 0) - toYuan(cents)) })
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */

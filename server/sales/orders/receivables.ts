@@ -29,6 +29,7 @@ import {
   billOf,
   bookPayment,
   changeBill,
+  correctSale,
   openByDueDate,
   openReceivables,
   receiptsOf,
@@ -107,7 +108,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(reading) {
       const bill = await billOf(reading, Number(reading.query.id) || 0)
       return (await receiptsOf(reading, bill))
-        .map(({ no, amount, way, at, note }) => ({ no, amount, way, at, note }))
+        .map(({ no, amount, advance, way, at, note }) => ({ no, amount, advance, way, at, note }))
         .toReversed()
     },
   },
@@ -155,7 +156,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
         const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
         refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
       }
-      if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+      // What was paid for goods that came back is the customer's advance.
+      const freed = before?.party && received === before.received ? received - amount : 0
+      const isFreed =
+        freed > 0 && freed <= before!.receipted && Boolean(await voucherOf(change, saleKey(before!.id)))
+      if (received > amount && !isFreed) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const { user, name } = change.session
       const bill = {
         ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
@@ -163,8 +168,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         party: party?.id ?? '',
         customer: party?.name ?? customer,
         amount,
-        received,
-        receipted: before?.receipted ?? 0,
+        received: isFreed ? amount : received,
+        receipted: (before?.receipted ?? 0) - (isFreed ? freed : 0),
         order_no: typed.order_no.trim(),
         invoice_no: typed.invoice_no.trim(),
         bill_date: checkedDay(typed.bill_date, '开单日'),
@@ -173,9 +178,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!before) await refuseBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
-      if (bill.received !== before?.received)
+      if (!isFreed && bill.received !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       await changeBill(change, before, bill)
+      if (before) await correctSale(change, before, bill)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
