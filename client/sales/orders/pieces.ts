@@ -1,6 +1,6 @@
 /** What several sales screens draw or ask. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../../api/contract'
+import type { DataOf, Reply } from '../../../api/contract'
 import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
@@ -115,6 +115,22 @@ export async function offerOrdersOf(party: string | undefined, offer: (orders: C
   const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
   if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
   else if (party) offer(data)
+}
+
+/** What an order wants from the stock, as the form of its shipment begins with it. */
+export interface Wanted {
+  id: number
+  party: string
+  order: string
+  sku: string
+  qty: number
+  amount: number
+}
+
+export function wantedFrom({ order, atHand }: DataOf<'GET /so/detail'>): Wanted | undefined {
+  const { id, party, order_no } = order
+  const [first] = atHand
+  return first && { id, party, order: order_no, sku: first.sku, qty: first.wanted, amount: first.worth }
 }
 
 export type Reload = () => unknown

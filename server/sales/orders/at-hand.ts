@@ -11,10 +11,12 @@ import { CHAIN_ORDERS } from './records'
 
 /** What of this order's unmade goods is in the finished-goods stores, and wasn't made for another order. */
 export async function atHandFor(reading: InCompany, order: ChainOrder) {
-  const wanted = new Map<string, number>()
+  const wanted = new Map<string, { unmade: number; worth: number }>()
   for (const [item, line] of order.items.entries()) {
     const { sku } = goodsOf(order, item)
-    if (unmadeOf(line)) wanted.set(sku, round((wanted.get(sku) ?? 0) + unmadeOf(line), 6))
+    const { unmade, worth } = wanted.get(sku) ?? { unmade: 0, worth: 0 }
+    const more = unmadeOf(line)
+    if (more) wanted.set(sku, { unmade: round(unmade + more, 6), worth: worth + more * line.price })
   }
   if (!wanted.size) return []
   const made = new Map<string, number>()
@@ -25,9 +27,12 @@ export async function atHandFor(reading: InCompany, order: ChainOrder) {
     }
   const stores = (await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id)
   const rows = (await stockRows(reading)).filter(({ wh }) => stores.includes(wh))
-  return [...wanted].flatMap(([sku, unmade]) => {
+  return [...wanted].flatMap(([sku, { unmade, worth }]) => {
     const own = rows.filter((row) => row.sku === sku)
     const qty = round(sum(own, (row) => row.qty) - (made.get(sku) ?? 0), 6)
-    return qty > 0 ? { sku, name: own[0]!.name, qty, unit: own[0]!.unit, wanted: Math.min(qty, unmade) } : []
+    if (qty <= 0) return []
+    const { name, unit } = own[0]!
+    const sent = Math.min(qty, unmade)
+    return { sku, name, qty, unit, wanted: sent, worth: round((worth * sent) / unmade) }
   })
 }

@@ -14,7 +14,7 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -30,7 +30,7 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
-import { customerField, offerOrdersOf, toHub } from '../pieces'
+import { customerField, offerOrdersOf, toHub, type Wanted, wantedFrom } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
@@ -47,14 +47,6 @@ interface Shipping {
   shownQuantity: string
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
-
-/** What an order wants from the stock. */
-interface Wanted {
-  party: string
-  order: string
-  sku: string
-  qty: number
-}
 
 export async function vShipNew(wanted?: Wanted) {
   state.v = 'cus'
@@ -76,7 +68,7 @@ export async function vShipNew(wanted?: Wanted) {
   const entry: Form<ShipmentFields> = form(shipmentFields(shipping, wanted), (draft) =>
     followChoices(shipping, entry, draft),
   )
-  const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
+  const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values, wanted), {
     live: (draft) => [
       stockHint(draft),
       besideHint(shipping.orders, draft),
@@ -126,7 +118,7 @@ const shipmentFields = (shipping: Shipping, wanted?: Wanted) => ({
     required: '请填写发货数量',
     max: 40,
   }),
-  amount: field.amount('金额（元）', { min: 0 }),
+  amount: field.amount('金额（元）', { value: wanted?.amount, min: 0 }),
   carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
   st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
     value: '已发货',
@@ -198,6 +190,7 @@ function ship(
   shipping: Shipping,
   newest: { newest: number },
   { goods, order = '', loc = '', amount = 0, ...values }: Values<ShipmentFields>,
+  wanted?: Wanted,
 ) {
   const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
   return savedAfterAsking(
@@ -214,6 +207,7 @@ function ship(
           order: awaiting(shipping.orders, goods).includes(order) ? order : '',
           billers,
           beyond,
+          wanted: order === wanted?.order ? wanted : undefined,
         }),
     },
   )
@@ -227,13 +221,18 @@ interface Sent {
   order: string
   billers?: string[]
   beyond?: number
+  /** Why the form was opened. */
+  wanted?: Wanted
 }
 
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sent) {
+async function leadOn({ no, customer, amount, order, billers = [], beyond, wanted }: Sent) {
+  const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
+  const [next] = detail?.atHand ?? []
   const place = order ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
+    ...(next ? [['more', `再发 ${next.name} ${fmt(next.wanted)} ${next.unit}`] as const] : []),
     ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
     ...(!order && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
@@ -244,6 +243,7 @@ async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sen
     `${more}${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
+  if (way === 'more') return show('vShipNew', wantedFrom(detail!))
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
   if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
