@@ -7,9 +7,6 @@ import type { Calculation } from './payroll'
 import type { Tally } from './statistics'
 
 export const ALL_DEPTS = '全部部门'
-
-/** The type of the approval document that a month's pay is passed by. */
-export const PAY_APPROVAL = '工资核算'
 /** Yuan for a piece, whatever the product. */
 export const PIECE_RATE = 0.12
 export const STANDARD_DAYS = 21.75

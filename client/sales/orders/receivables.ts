@@ -14,7 +14,7 @@ import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page, spread } from '../../kit/page'
+import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -168,18 +168,21 @@ async function editReceivable(
     }
     return entry.view(
       '保存',
-      () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
+      () =>
+        saved(apiPost('/ar/save', body()), {
+          done: ({ vno, invoiced }) =>
+            [
+              vno ? `已保存，收入已随之调整（${vno}）` : '已保存',
+              invoiced && `该订单已开票 ${roundedYuan(invoiced)}，请红冲后重开`,
+            ]
+              .filter(Boolean)
+              .join('\n'),
+          failed: '保存失败',
+          next,
+        }),
       {
         beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
-        live: ({ amount = 0 }) => [
-          held?.order_no && amount < held.amount
-            ? callout(
-                `客户退货或折让时调低：差额冲减收入${amount < held.received ? '，多收的转为预收款，可以在「收款记录」里退款' : ''}。收不回的坏账，请先录凭证`,
-                'blue',
-              )
-            : nothing,
-          receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing,
-        ],
+        live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
       },
     )
   })

@@ -2,17 +2,9 @@
 import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import {
-  ALL_DEPTS,
-  FIGURE_KEYS,
-  type Figures,
-  money,
-  ofDept,
-  PAY_APPROVAL,
-  payTotals,
-} from '../../../api/hr/pay-rules'
+import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
 import type { Stored } from '../../../api/lists'
-import { type PayrollApi, Submission } from '../../../api/hr/payroll'
+import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
@@ -29,6 +21,8 @@ import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
 import { CALCULATIONS, isOpen, keepSlip } from './kept'
 import { payrollOf, payScopeOf } from './payslips'
+
+const TYPE = '工资核算'
 
 export type ApprovalApi = Pick<PayrollApi, `POST /hr/pay/${'flow' | 'submit'}`>
 
@@ -83,7 +77,7 @@ export const approval: Endpoints<ApprovalApi> = {
         应发合计: money(totals.gross),
         扣缴合计: money(totals.cut),
         实发合计: money(totals.net),
-        核算说明: body.note.trim() || '—',
+        核算说明: [body.note.trim(), ...slips.flatMap(recalledNote)].filter(Boolean).join('；') || '—',
         提交人: session.name,
       }
       // The totals of a small department tell what its people earn.
@@ -91,7 +85,7 @@ export const approval: Endpoints<ApprovalApi> = {
       const { nodes } = await fileDocument(change, {
         source: 'salary',
         no,
-        type: PAY_APPROVAL,
+        type: TYPE,
         ...(deptId === undefined ? { deptId: 0, dept: named } : { deptId }),
         vals,
         confidential,
@@ -129,6 +123,10 @@ export async function approvedIn(reading: InCompany, month: string) {
   )
 }
 
+/** Whoever pays a corrected slip reads what its employee may have got already. */
+const recalledNote = ({ name, recalled }: Payslip) =>
+  recalled ? `${name} 的工资条曾按实发 ${money(recalled)} 发放，钱已转账的只补或扣回差额` : []
+
 function figuresOf(slips: readonly (Figures & { no: string })[]) {
   const figures = (slip: Figures) => Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
   return Object.fromEntries(slips.map((slip) => [slip.no, figures(slip) as Figures]))
@@ -146,7 +144,7 @@ async function refuseSecond(
 }
 
 export const hasSalaryFlow = async (reading: InCompany) =>
-  (await FLOWS.all(reading)).some(({ type }) => type === PAY_APPROVAL)
+  (await FLOWS.all(reading)).some(({ type }) => type === TYPE)
 
 /** In a real company the owner stands at every node, until somebody draws the flow otherwise. */
 async function ensureSalaryFlow(change: InCompany) {
@@ -165,7 +163,7 @@ async function ensureSalaryFlow(change: InCompany) {
   await FLOWS.put(change, {
     // The company may have renamed an earlier one.
     id: (await FLOWS.get(change, 'salary')) ? `salary-${newId()}` : 'salary',
-    type: PAY_APPROVAL,
+    type: TYPE,
     cond: null,
     limit: 24,
     readers: isDemo ? [owner] : [],

@@ -22,15 +22,12 @@ import { foldedName } from '../../../api/names'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
-import { balancesByParty } from '../../finance/ledger/parties'
-import { voucherOf } from '../../finance/ledger/vouchers'
 import {
-  postCorrectedSale,
   postNewAdvance,
   postReceipt,
   postRefund,
   postSale,
+  postTurnover,
   postUsedAdvance,
   receiptKey,
   takeBackReceipt,
@@ -225,46 +222,35 @@ export async function raiseReceivable(
   await postSale(change, { key: saleKey(id), amount, order, share, summary, ...own })
 }
 
-/** Under this key, the sale of a receivable is booked. */
+/** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */
 export const saleKey = (id: number) => `receivable ${id}`
 
+/** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
+export async function postSaleChange(change: Acting, bill: Bill, cents: number) {
+  const { id, party, customer, order_no } = bill
+  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
+  if (order)
+    await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
+  const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
+  const own = { party: { id: party, name: customer }, names: { bill: id } }
+  return postTurnover(change, { key: `${saleKey(id)} ${newId()}`, amount: toYuan(cents), summary, ...own })
+}
+
 /**
- * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, or turns out to be somebody
- * else's, settles that customer's other bills.
+ * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, is lower by now, or turns out to
+ * be somebody else's, settles that customer's other bills.
  */
 export async function changeBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
   const payer = before?.party
-  const isTheirs = payer === after?.party
-  const freed = payer ? Math.max(0, before.receipted - (isTheirs ? after!.receipted : 0)) : 0
-  const kept =
-    after && freed && !isTheirs ? { ...after, received: after.received - freed, receipted: 0 } : after
+  const same = payer === after?.party ? after : undefined
+  const freed = payer ? before.receipted - (same?.receipted ?? 0) : 0
+  const kept = same ?? (after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after)
   await replaceBill(change, before, kept)
   if (payer && freed) {
     await giveBack(change, payer, freed)
     await useAdvances(change, payer)
   }
   if (after) await useAdvances(change, after.party)
-}
-
-/**
- * Somebody has corrected what a delivery is worth, mostly because goods came back. The books follow, unless a voucher has
- * been there first, as for a bad debt.
- */
-export async function correctSale(change: InCompany, before: Bill, after: Bill) {
-  const { party, customer, order_no } = after
-  const grown = after.amount - before.amount
-  if (!grown || !party || party !== before.party || !(await voucherOf(change, saleKey(after.id)))) return
-  const name = (await CUSTOMERS.get(change, party))?.name ?? customer
-  const owed = sum(await openReceivables(change, party), ({ amount, received }) => amount - received)
-  const booked = (await balancesByParty(change, RECEIVABLE)).get(foldedName(name))?.end ?? 0
-  const missing = owed - booked
-  const cents = grown < 0 ? Math.max(grown, Math.min(0, missing)) : Math.min(grown, Math.max(0, missing))
-  if (!cents) return
-  const summary = `${order_no} ${customer} ${cents < 0 ? '退货或折让' : '调增应收'}`
-  await postCorrectedSale(change, { amount: toYuan(cents), summary, party: { id: party, name } })
-  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
-  if (order)
-    await CHAIN_ORDERS.put(change, { ...order, returned: round((order.returned ?? 0) - toYuan(cents)) })
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */

@@ -10,8 +10,6 @@ import {
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
-import { isClaim } from '../../../../api/approval/templates'
-import { PAY_APPROVAL } from '../../../../api/hr/pay-rules'
 import { round } from '../../../../api/money'
 import { actionBar, button, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -28,7 +26,7 @@ import { corrections } from './corrections'
 import { loadDocument, me, outcome } from './document'
 import { addSigner, transfer } from './hand-over'
 import { openMention } from './mentions'
-import { askPayProof } from './payout'
+import { askPayProof, bookingOf } from './payout'
 import { signing } from './signing'
 
 interface People {
@@ -98,7 +96,9 @@ export function decisionPanel(
       alert: true,
       done: outcome,
       next(doc) {
-        if (proof) toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${bookedBy(doc)}`)
+        if (proof) {
+          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${bookingOf(doc)}`)
+        }
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
         return doNav('todo')
@@ -169,12 +169,4 @@ function nextApprovers(
 function isStillAt({ name, fromStep }: DocumentNode, doc: ApprovalDocument) {
   const now = doc.nodes[turnOf(doc, me())]
   return now?.name === name && now.fromStep === fromStep
-}
-
-/** Only expense claims are booked by their payout, and wages by their payslips. */
-function bookedBy({ template = '', type }: ApprovalDocument) {
-  if (isClaim({ id: template, name: type })) return ''
-  return type === PAY_APPROVAL
-    ? '；请到「工资发放」发放工资条，工资随之记账'
-    : '；这类单据不自动记账，请财务新建会计凭证'
 }
