@@ -1,6 +1,7 @@
 /** The punch screen. */
 import { html, nothing } from 'lit-html'
 import type { Hours, MyAttendance } from '../../../api/hr/attendance'
+import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { actions, button, link } from '../../kit/buttons'
@@ -122,7 +123,7 @@ async function punch(group: Hours, out: boolean) {
 }
 
 function fieldCard(punches: FieldPunch[]) {
-  const waiting = punches.filter(({ st }) => st === '待确认').length
+  const waiting = punches.filter(({ st }) => FIELD_PUNCH_STATES[st].waiting).length
   return card(
     '我的外勤打卡',
     [
