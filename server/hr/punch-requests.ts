@@ -266,7 +266,7 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
   ].filter((hint) => hint !== false)
 }
 
-/** Those field punches that the caller may confirm. */
+/** Of these field punches, the ones that the caller may confirm. */
 async function confirmable(reading: Acting, waiting: FieldPunch[]) {
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }

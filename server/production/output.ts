@@ -71,7 +71,7 @@ export interface KnownDay extends Record<'reported' | 'atShiftEnd', Pieces> {
   unreported: Pieces
 }
 
-/** That day at a step and those of the week before it on which anything was done, the latest first. */
+/** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
 export async function lastDaysAt(
   { sql, session }: InCompany,
   { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,

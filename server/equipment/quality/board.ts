@@ -110,7 +110,7 @@ export async function inspectedEver({ sql, session: { company } }: InCompany) {
 export const inspectedSince = async (reading: InCompany, since: string) =>
   totalOf(await findings(reading, since))
 
-/** A ton that failed weighs more than a kilogram that passed. */
+/** The finding with its quantities in the smallest unit, so that tons and kilograms add up. */
 const inPieces = <Row extends Amounts>(row: Row): Row => {
   const each = piecesIn(row.unit)
   return { ...row, checked: row.checked * each, ng: row.ng * each }

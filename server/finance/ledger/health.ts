@@ -25,7 +25,7 @@ import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
 import { stockGap } from './stock-value'
 
-/** Those of this month. */
+/** This month's balance of each account. */
 type Balances = Map<string, Balance>
 
 type Finding = readonly [state: HealthCheck['state'], hint: string]
