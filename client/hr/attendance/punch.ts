@@ -51,7 +51,7 @@ export async function vAtt() {
             ),
             kpi('加班', month.otH, 'h', '已通过审批'),
             kpi('请假', month.leave, '天', '已通过审批'),
-            kpi('外勤', inField.filter(({ st }) => st === '已通过').length, '次', '已通过确认'),
+            kpi('外勤', inField.filter(({ st }) => FIELD_PUNCH_STATES[st].passed).length, '次', '已通过确认'),
           ),
         ),
       ),

@@ -10,6 +10,7 @@ import {
 import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { REPAIR_STATES } from '../../../api/equipment/states'
+import { LINE_STATES } from '../../../api/production/states'
 import { round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { dayText } from '../../../api/times'
@@ -205,7 +206,7 @@ async function openRepair(
     line: device?.line || '—',
   })
   const line = device?.st === '故障' ? await lineOf(change, device) : undefined
-  if (line?.st !== '运行') return { fid }
+  if (!line || !LINE_STATES[line.st].runs) return { fid }
   await LINES.put(change, { ...line, st: '停机维护', util: 0 })
   return { fid, stoppedLine: line.id }
 }

@@ -1,6 +1,7 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isStopped } from '../../../api/equipment/devices/rules'
+import { LINE_STATES } from '../../../api/production/states'
 import { ACCOUNT_STATES } from '../../../api/org/states'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
@@ -89,7 +90,7 @@ async function lines(reading: Acting) {
   const all = await LINES.all(reading)
   return {
     count: all.length,
-    running: all.filter(({ st }) => st === '运行').length,
+    running: all.filter(({ st }) => LINE_STATES[st].runs).length,
     out: sum(all, ({ out }) => out),
     cap: sum(all, ({ cap }) => cap),
     util: all.length && round(sum(all, ({ util }) => util) / all.length, 0),
