@@ -49,6 +49,7 @@ describe.each([
           reports: [],
           qty: 5,
           done_qty: 0,
+          unit: '件',
           status,
         }
         const named = { wo_no: `WO-链-${id}`, product_name: '货架', customer_name: '', line_name: '' }

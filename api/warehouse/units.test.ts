@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit, isDivisible, piecesIn, wholePieces } from './units'
+import { buyable, inUnit, isDivisible, piecesIn, together, wholePieces } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -67,4 +67,18 @@ test.each([
 
 test('0.04 of a 万张 counts, and of a roll it doesn’t', () => {
   expect(['吨', '万张', '令', '张', '卷'].filter(isDivisible)).toEqual(['吨', '万张', '令'])
+})
+
+test('pieces of whatever kind are added up, and kilograms apart from them', () => {
+  const amounts = [
+    { qty: 20, unit: 'kg' },
+    { qty: 0.5, unit: '万张' },
+    { qty: 30, unit: '箱' },
+    { qty: 0.01, unit: '吨' },
+    { qty: 5, unit: '' },
+  ]
+  expect(together(amounts)).toEqual([
+    { qty: 5035, unit: '件' },
+    { qty: 30, unit: 'kg' },
+  ])
 })

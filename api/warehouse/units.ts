@@ -1,5 +1,6 @@
 /** Quantities in one unit, converted to another. Both sides run this rule. */
-import { exact, round } from '../money'
+import { groupBy } from '../groups'
+import { exact, round, sum } from '../money'
 
 /**
  * A quantity in the unit in which it is wanted. Only `inUnit` converts one to another record's unit, so a figure that was
@@ -85,6 +86,29 @@ export function holds(row: { qty: number; unit: string }, need: { qty: number; u
 
 /** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */
 export const piecesIn = (unit = '') => sizeOf(unit).size
+
+export interface Amount {
+  qty: number
+  unit: string
+}
+
+/** In what quantities of different things are added up: 件 for all that is counted, and kg for all that is weighed. */
+export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
+
+/** Quantities of different things, one sum for each measure. */
+export function together(amounts: readonly Amount[]): Amount[] {
+  const sums = groupBy(amounts, ({ unit }) => measureOf(unit))
+  return [...sums]
+    .map(([unit, own]) => ({
+      qty: round(
+        sum(own, ({ qty, unit }) => qty * piecesIn(unit)),
+        6,
+      ),
+      unit,
+    }))
+    .filter(({ qty }) => qty)
+    .sort((one, other) => Number(other.unit === '件') - Number(one.unit === '件'))
+}
 
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组']

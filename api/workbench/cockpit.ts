@@ -1,4 +1,6 @@
+import type { Inspected } from '../equipment/quality'
 import type { StockRow } from '../warehouse/stock'
+import type { Amount } from '../warehouse/units'
 
 export interface Named {
   name: string
@@ -17,12 +19,12 @@ export interface Cockpit {
   /** In per cent, over the days of the OEE board. Missing while no running time is known. */
   oee?: number
   faultyDevices: Named[]
-  quality?: { total: number; pass: number }
+  quality?: Inspected
   stock?: {
     kinds: number
     /** Only for who may see prices. */
     value?: number
-    finishedGoods: number
+    finishedGoods: Amount[]
     low: (Named & Pick<StockRow, 'qty' | 'min' | 'unit'>)[]
   }
   /** Active is who used the system or came to work in the last seven days. */

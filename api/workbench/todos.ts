@@ -9,7 +9,7 @@ export interface TodoItems {
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
   stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
   /** Status 0: not yet started. `chained`: it was made in the business chain. */
-  wo: { no: string; name: string; qty: number; due?: string; status?: number; chained?: true }
+  wo: { no: string; name: string; qty: number; unit: string; due?: string; status?: number; chained?: true }
   /** Sales orders for which no work was planned, and those whose goods can leave, or have left and aren't billed. */
   order: { no: string; customer: string; due: string }
   ship: { no: string; customer: string; due: string }
@@ -47,7 +47,7 @@ export interface TodoItems {
   /** Stock counts; `items` is the number of rows that differ. */
   count: { no: string; store: string; items: number; by: string }
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
-  report: { no: string; op: string; qty: number; by: string }
+  report: { no: string; op: string; qty: number; unit: string; by: string }
   record: { kind: string; name: string; qty: number; unit: string; by: string }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }

@@ -75,12 +75,46 @@ const measured = new Map<number, number>()
 /** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
 const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
 
-/** For the stretches on the page that aren't drawn: each draws itself if its lines are what is sought. */
-const undrawn = new Set<(isSought: (lines: ParentNode) => boolean) => boolean>()
+interface Stretch {
+  element?: Element
+  /** Made anew whenever the list is drawn anew. */
+  lines: () => View
+  drawNow: () => void
+}
 
-/** Draws the first stretch with such a line, for whoever leads to it or returns there. Answers whether there is one. */
-export const drawSought = (isSought: (lines: ParentNode) => boolean) =>
-  [...undrawn].some((drawIf) => drawIf(isSought))
+/** The stretches on the page that only keep their room. */
+const undrawn = new Set<Stretch>()
+
+/**
+ * Draws the stretch nearest to the screen that has such a line, for whoever leads to it or returns there. Answers whether
+ * there is one. Who asks again while the page still loads hands over the same `tried`, so that no line is looked at twice.
+ */
+export function drawSought(isSought: (lines: ParentNode) => boolean, tried = new WeakSet<() => View>()) {
+  // All stretches of a list are tried in one place: there, the next lines only change the texts of the former ones.
+  const places = new Map<Element | null, HTMLElement>()
+  const holds = ({ element, lines }: Stretch) => {
+    tried.add(lines)
+    const list = element!.parentElement
+    const place = places.get(list) ?? (element!.cloneNode() as HTMLElement)
+    places.set(list, place)
+    render(lines(), place)
+    return isSought(place)
+  }
+  const found = nearestFirst([...undrawn].filter(({ lines }) => !tried.has(lines))).find(holds)
+  for (const place of places.values()) render(nothing, place)
+  found?.drawNow()
+  return found !== undefined
+}
+
+function nearestFirst(stretches: Stretch[]) {
+  const distances = new Map(stretches.map((each) => [each, distanceTo(each.element!)]))
+  return stretches.sort((one, other) => distances.get(one)! - distances.get(other)!)
+}
+
+function distanceTo(element: Element) {
+  const { top, bottom } = element.getBoundingClientRect()
+  return Math.max(top - innerHeight, -bottom)
+}
 
 const stretch = directive(
   class extends AsyncDirective {
@@ -89,8 +123,8 @@ const stretch = directive(
     private lineHeight?: number
     private kind?: Kind
     private count = 0
-    private element?: Element
-    private lines: () => View = () => nothing
+    element?: Element
+    lines: () => View = () => nothing
     private observer = new IntersectionObserver((seen) => this.follow(seen.at(-1)!), AHEAD)
 
     render(kind: Kind, count: number, isFirst: boolean, lines: () => View) {
@@ -103,7 +137,7 @@ const stretch = directive(
         this.isNear
           ? kind.wrap(ref(this.hold), lines(), '')
           : kind.wrap(ref(this.hold), nothing, `height: ${count * line()}px`)
-      if (!this.isNear) undrawn.add(this.drawIf)
+      if (!this.isNear) undrawn.add(this)
       return this.view()
     }
 
@@ -111,7 +145,7 @@ const stretch = directive(
       this.element = element
       this.observer.disconnect()
       if (!element) {
-        undrawn.delete(this.drawIf)
+        undrawn.delete(this)
         return removeEventListener('beforeprint', this.drawNow)
       }
       this.observer.observe(element)
@@ -125,23 +159,14 @@ const stretch = directive(
       this.isNear = false
       this.lineHeight = height / this.count
       measured.set(this.kind!.line, this.lineHeight)
-      undrawn.add(this.drawIf)
+      undrawn.add(this)
       this.setValue(this.view())
     }
 
-    private drawIf = (isSought: (lines: ParentNode) => boolean) => {
-      const apart = this.element!.cloneNode() as HTMLElement
-      render(this.lines(), apart)
-      const holds = isSought(apart)
-      render(nothing, apart)
-      if (holds) this.drawNow()
-      return holds
-    }
-
-    private drawNow = () => {
+    drawNow = () => {
       if (this.isNear) return
       this.isNear = true
-      undrawn.delete(this.drawIf)
+      undrawn.delete(this)
       this.setValue(this.view())
     }
   },

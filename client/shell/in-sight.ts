@@ -17,11 +17,12 @@ export async function bringIntoSight(opened: unknown, ...words: string[]) {
 
 async function seek(wanted: string[]) {
   const stillShown = screenNow()
+  const tried = new WeakSet()
   for (const until = Date.now() + PATIENCE; wanted.length && stillShown() && Date.now() < until;) {
     // Its part of a long list may not be drawn.
     const found =
       recordWith(wanted) ??
-      (drawSought((part) => !!recordWith(wanted, part)) ? recordWith(wanted) : undefined)
+      (drawSought((part) => !!recordWith(wanted, part), tried) ? recordWith(wanted) : undefined)
     if (found) {
       found.scrollIntoView({ block: 'center' })
       found.classList.add('sought')

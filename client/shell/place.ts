@@ -1,6 +1,5 @@
 /** Where the user is on a page, and the way back there. */
 import { groupBy } from '../../api/groups'
-import { drawSought } from '../kit/long-list'
 import { screenNow } from './openings'
 
 /** The records in sight tell the place too: when the user comes back, the list may have grown or lost some. */
@@ -50,8 +49,7 @@ export function findPlace({ scrolled, records }: Place) {
       // Its part of a long list may not be drawn.
       if (!hasSought && time - began > RESTS && !document.querySelector('#content [data-rest]')) {
         hasSought = true
-        const texts = new Set(records.map(({ text }) => text))
-        if (!drawSought((part) => recordsOn(part).some((record) => texts.has(textOf(record))))) foundAt = time
+        void drawFirstOf(records).then((isThere) => (foundAt ||= isThere ? 0 : time))
       }
     } else {
       foundAt ||= time
@@ -60,6 +58,13 @@ export function findPlace({ scrolled, records }: Place) {
     requestAnimationFrame(step)
   }
   step()
+}
+
+async function drawFirstOf(records: Place['records']) {
+  // Loaded with the first long list, of which the sign-in card has none.
+  const { drawSought } = await import('../kit/long-list')
+  const texts = new Set(records.map(({ text }) => text))
+  return drawSought((part) => recordsOn(part).some((record) => texts.has(textOf(record))))
 }
 
 /** How far the first of the records that is still there stands from its place. Of several alike, the nearest one counts. */

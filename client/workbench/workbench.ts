@@ -12,7 +12,7 @@ import { isDemoCompany } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { applyOwnOrder, letTilesMove, inOwnOrder } from './layout/tile-order'
+import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
 import { DASHBOARD, drawUpToDate } from './dashboard'
@@ -66,7 +66,8 @@ function draw() {
     ),
   )
   applyOwnOrder()
-  letTilesMove()
+  // Nobody moves a tile before seeing it.
+  void import('./layout/tile-moves').then(({ letTilesMove }) => letTilesMove())
   startBanners(banners.length)
 }
 

@@ -1,6 +1,7 @@
 /** Inspection orders, manual samplings, and the board that adds both up. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, OneOf, Text } from '../../schemas'
+import type { Amount } from '../../warehouse/units'
 import type { InspectionResult } from '../states'
 import { DEFECT_TYPES } from './rules'
 
@@ -11,8 +12,8 @@ export interface InspectionOrder {
   sku: string
   unit: string
   result: InspectionResult
-  /** Incoming goods, semi-finished goods or finished work. */
-  source_type: 'purchase' | 'semi' | 'finish'
+  /** Incoming goods, semi-finished goods, finished work, or what a customer has sent back. */
+  source_type: 'purchase' | 'semi' | 'finish' | 'return'
   source_no: string
   /** The day on which it was raised. */
   idt: string
@@ -49,13 +50,22 @@ export const NewSampling = Type.Object({
 export type NewSampling = Static<typeof NewSampling>
 
 /** Rates are percentages with one decimal, and 0 where nothing was inspected. */
+/** Of pieces and kilograms alike. */
+interface Rates {
+  rate: number
+  checked: number
+  ok: number
+  ng: number
+  ng_rate: number
+}
+
 export interface QualityBoard {
   days: number
-  total: { rate: number; batches: number; checked: number; ok: number; ng: number; ng_rate: number }
+  total: Rates & { batches: number; checkedOf: Amount[]; okOf: Amount[]; ngOf: Amount[] }
   /** The pass rate that production has reported; none without a report. */
   prod: { rate?: number }
   /** The most pieces first. `cnt` is how often the type was found. */
-  defects: { type: string; qty: number; cnt: number }[]
+  defects: { type: string; qty: number; amounts: Amount[]; cnt: number }[]
   /** Oldest first. */
   trend: { d: string; checked: number; rate: number }[]
   recent: {
@@ -87,6 +97,13 @@ export type Rejected = Pick<
   'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit'
 >
 
+/** All that was ever inspected or sampled. Pieces and kilograms stand apart in `amounts`. */
+export interface Inspected {
+  total: number
+  pass: number
+  amounts: Amount[]
+}
+
 export interface InspectionsApi {
   /** What was rejected in the last 90 days, newest first, for whoever is about to ship it. */
   'GET /qc/rejected': { data: Rejected[] }
@@ -99,7 +116,7 @@ export interface InspectionsApi {
       rejected: number
       month: { rate: number; checked: number }
       /** The pieces of all inspections and samplings, and how many of them were good. */
-      ever: { total: number; pass: number }
+      ever: Inspected
     }
   }
   'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }

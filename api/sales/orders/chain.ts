@@ -27,6 +27,8 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
+  /** What of that was taken off the bills again, as for goods that came back. */
+  credited?: number
 }
 
 export interface OrderLine {
@@ -62,6 +64,8 @@ export interface WorkOrderSummary {
   line_name: string
   qty: number
   done_qty: number
+  /** Of both quantities: that of the order's line. */
+  unit: string
   status: ChainWorkStatus
   /** It has materials that nobody has issued yet. */
   unissued?: boolean
@@ -91,7 +95,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'byId'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'byId'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {
@@ -202,7 +206,11 @@ export interface ChainWorkApi {
    */
   'GET /wo/list': { data: { list: WorkOrderSummary[]; running: number; made: number; more: boolean } }
   'GET /wo/detail': {
-    data: { wo: WorkOrderSummary; mats: (Need & { stock: number })[]; reports: ChainWorkOrder['reports'] }
+    data: {
+      wo: WorkOrderSummary
+      mats: (Need & { stock: number; unit: string })[]
+      reports: ChainWorkOrder['reports']
+    }
   }
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }

@@ -1,6 +1,5 @@
 /** What the parts of a shop's back office share. It lasts as long as the page. */
 import { html } from 'lit-html'
-import { MOST_PICTURE_BYTES } from '../../../api/commerce/rules'
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
@@ -67,8 +66,8 @@ const SMALL_PICTURE = 200_000
 async function pickPicture(take: (address: string) => void) {
   const [file] = await chooseFiles({ accept: 'image/*' })
   if (!file) return
-  if (file.size > MOST_PICTURE_BYTES) return say('图片超过 5MB')
-  // A shop's page shows all its pictures: a photo as the phone took it would be a hundred times as large as needed.
+  // A shop's page shows all its pictures: a photo as the phone took it would be a hundred times as large as needed, and
+  // often larger than the back end stores.
   const data = await (file.size > SMALL_PICTURE ? scalePicture(file, { within: 1200 }) : dataAddress(file))
   if (!data) return say('上传失败')
   await saved(apiPost('/shop/upload', { data }), {

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
+import { amountsText, kpiOf } from '../../kit/amounts'
 import { barRow, fmt, kpi, kpis, rateText, toned } from '../../kit/figures'
 import { monthFilter } from '../../kit/choices'
 import { field, form } from '../../kit/form'
@@ -10,7 +11,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
-import { TOTAL_UNIT, worded } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere } from '../../shell/routing'
@@ -54,16 +55,17 @@ export function vAIQC() {
   })
 }
 
-function totals({ total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard, period: string) {
+function totals({ total, prod }: QualityBoard, period: string) {
+  const { rate, batches, checked, ng_rate, checkedOf, okOf, ngOf } = total
   return [
     html`<div class="two">
-      ${kpi(`${period}合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
-      ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', rateText(ng_rate, checked)]))}
+      ${kpi(`${period}合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${amountsText(checkedOf)}`)}
+      ${card('', facts(['合格', amountsText(okOf)], ['不良', amountsText(ngOf)], ['不良率', rateText(ng_rate, checked)]))}
     </div>`,
     kpis(
       kpi('质检批次', batches, '批'),
-      kpi('抽检数量', fmt(checked), TOTAL_UNIT),
-      kpi('不良数', toned(fmt(ng), ng ? 'red' : 'gray'), TOTAL_UNIT),
+      kpiOf('抽检数量', checkedOf),
+      kpiOf('不良数', ngOf, '', ngOf.length ? 'dn' : ''),
       prod.rate === undefined
         ? kpi('生产端合格率', '—', '', '报工口径 · 暂无报工')
         : kpi('生产端合格率', toned(prod.rate, 'blue'), '%', '报工口径'),
@@ -73,8 +75,8 @@ function totals({ total: { rate, batches, checked, ok, ng, ng_rate }, prod }: Qu
 
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
-  const lines = defects.map(({ type, qty, cnt }) =>
-    barRow(defectName(type), qty, most, 'red', `${fmt(qty)} ${TOTAL_UNIT} / ${cnt} 次`),
+  const lines = defects.map(({ type, qty, amounts, cnt }) =>
+    barRow(defectName(type), qty, most, 'red', `${amountsText(amounts)} / ${cnt} 次`),
   )
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }

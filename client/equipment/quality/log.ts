@@ -19,7 +19,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { inTrade, worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
-import { checkedPieces, QUALITY_LOG, type QualityRecord } from './records'
+import { checkedEver, QUALITY_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
 
@@ -27,7 +27,7 @@ export async function vQCHome() {
   state.v = 'qc'
   let counted: DataOf<'GET /qc/insp/stats'> | undefined
   function draw() {
-    const { total, pass } = checkedPieces(counted?.ever)
+    const { total, pass } = checkedEver(counted?.ever)
     const judged = (verdict: string) => QUALITY_LOG.filter((record) => resultOf(record) === verdict).length
     c(
       page(

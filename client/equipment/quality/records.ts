@@ -1,4 +1,6 @@
+import type { Inspected } from '../../../api/equipment/quality'
 import { sum } from '../../../api/money'
+import { together } from '../../../api/warehouse/units'
 import { keep } from '../../shell/storage/lists'
 
 export interface QualityRecord {
@@ -17,8 +19,13 @@ export interface QualityRecord {
 /** The quality log, newest first. Like the planner's schedule, it stays on this device. */
 export const QUALITY_LOG = keep<QualityRecord>('ly_qc_v1', { key: 'no' })
 
-/** The pieces that the back end has counted, and those of this device's log. */
-export function checkedPieces(counted = { total: 0, pass: 0 }) {
+/** What the back end has counted, and what stands in this device's log. */
+export function checkedEver(counted: Inspected = { total: 0, pass: 0, amounts: [] }): Inspected {
   const all = [counted, ...QUALITY_LOG]
-  return { total: sum(all, ({ total }) => total), pass: sum(all, ({ pass }) => pass) }
+  const logged = QUALITY_LOG.map(({ total }) => ({ qty: total, unit: '件' }))
+  return {
+    total: sum(all, ({ total }) => total),
+    pass: sum(all, ({ pass }) => pass),
+    amounts: together([...counted.amounts, ...logged]),
+  }
 }

@@ -4,8 +4,9 @@ import { sum } from '../../../api/money'
 import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { shortDay, shortTime } from '../../../api/times'
+import { shortTime } from '../../../api/times'
 import { link, links } from '../../kit/buttons'
+import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -91,7 +92,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         'n',
       ],
       [worded('机台/班组'), ({ machine, team }) => named(machine, team)],
-      ['交期', ({ due }) => shortDay(due)],
+      ['交期', ({ due, st }) => dueDay(due, !!WORK_ORDER_STATES[st].open)],
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],

@@ -12,6 +12,7 @@ import { dayText, shortDay } from '../../../api/times'
 import { button, decision, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
+import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -113,7 +114,7 @@ function orderTable(lines: Purchase[]) {
       ],
       may('prices') && ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       may('prices') && ['金额', (line) => yuan(amountOf([line])), 'sum'],
-      ['交期', ({ due }) => shortDay(due)],
+      ['交期', ({ due, st }) => dueDay(due, !!PURCHASE_STATES[st].awaited)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],

@@ -4,10 +4,12 @@ import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
-import { shortDay, shortTime } from '../../../api/times'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
 import { button, decision } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
+import { dueDay } from '../../kit/due-day'
 import { barRow } from '../../kit/figures'
 import { card, empty, facts, page, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
@@ -34,7 +36,7 @@ export async function openOrder(id: string) {
   )
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
-  const { del, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
+  const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const steps = tl.map(([title, time, reached]) => {
     return { title, text: shortTime(time), colour: STEP_COLOURS[reached] }
   })
@@ -42,7 +44,7 @@ export async function openOrder(id: string) {
     page(
       { back, title: '订单详情', tools: orderTag(order) },
       html`<div class="two">
-        ${card('', facts(['订单号', id], ['交期', shortDay(del) || '—'], ['客户', cus], ['订单金额', money(amount)]))}
+        ${card('', facts(['订单号', id], ['交期', dueDay(del, !!ORDER_STATES[st].open)], ['客户', cus], ['订单金额', money(amount)]))}
         ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
       </div>`,
       card(`生产进度 ${pg}%`, [barRow('总进度', pg, 100, 'blue', `${pg}%`), timeline(steps)]),

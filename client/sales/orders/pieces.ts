@@ -8,6 +8,7 @@ import { marketOf } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
+import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { empty, type View } from '../../kit/page'
@@ -53,7 +54,7 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
         ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod), 'name']
         : ['产品', ({ prod }) => prod, 'name'],
       ['金额', ({ amount }) => money(amount), 'sum'],
-      ['交期', ({ del }) => shortDay(del) || '—'],
+      ['交期', ({ del, st }) => dueDay(del, !!ORDER_STATES[st].open)],
       ['状态', orderTag],
     ],
     { open: ({ id }) => show('openOrder', id), none: withCustomer ? noOrders() : '暂无订单' },

@@ -168,7 +168,12 @@ async function editReceivable(
     }
     return entry.view(
       '保存',
-      () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
+      () =>
+        saved(apiPost('/ar/save', body()), {
+          done: ({ vno }) => (vno ? `已保存，收入已随之调整（${vno}）` : '已保存'),
+          failed: '保存失败',
+          next,
+        }),
       {
         beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
         live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),

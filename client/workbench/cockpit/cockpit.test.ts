@@ -12,13 +12,19 @@ const EMPTY: Cockpit = {
   work: { total: 0, running: 0, finished: 0, output: 0 },
   lines: { count: 0, running: 0, out: 0, cap: 0, util: 0 },
   faultyDevices: [],
-  quality: { total: 0, pass: 0 },
-  stock: { kinds: 0, value: 0, finishedGoods: 0, low: [] },
+  quality: { total: 0, pass: 0, amounts: [] },
+  stock: { kinds: 0, value: 0, finishedGoods: [], low: [] },
   people: { employees: 0, active: 0, depts: 0, activeDepts: 0 },
   accounts: { count: 1, enabled: 1, admins: 1, staff: 0, stopped: 0 },
   audit: { count: 0, ofDay: 0 },
   backups: { count: 0 },
 }
+
+/** Pieces and kilograms, which nobody can add up. */
+const PILES = [
+  { qty: 900, unit: '件' },
+  { qty: 30, unit: 'kg' },
+]
 
 beforeEach(() => {
   localStorage.clear()
@@ -38,9 +44,10 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ sales: { ...EMPTY.sales!, received: 10_000 } }, '累计回款', '¥10,000', false],
   [{ work: { ...EMPTY.work!, total: 10, finished: 5 } }, '工单完成率', '50%', true],
   [{}, '工单完成率', '—', false],
-  [{ quality: { total: 200, pass: 196 } }, '质检合格率', '98%', false],
-  [{ quality: { total: 200, pass: 195 } }, '质检合格率', '97.5%', true],
+  [{ quality: { total: 200, pass: 196, amounts: [] } }, '质检合格率', '98%', false],
+  [{ quality: { total: 200, pass: 195, amounts: [] } }, '质检合格率', '97.5%', true],
   [{}, '质检合格率', '—', false],
+  [{ stock: { ...EMPTY.stock!, finishedGoods: PILES } }, '成品库存', '900件', false],
   [{ lines: { ...EMPTY.lines!, count: 1, running: 1, util: 60 } }, '平均稼动率', '—', false],
   [{ oee: 64.5 }, '平均稼动率', '64.5%', true],
   [{}, '备份状态', '未备份', false],

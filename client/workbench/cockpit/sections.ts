@@ -1,9 +1,11 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
+import type { Inspected } from '../../../api/equipment/quality'
 import { inLargeUnit, strictPercent, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
-import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
+import { checkedEver, QUALITY_LOG } from '../../equipment/quality/records'
+import { amountsText, kpiOf } from '../../kit/amounts'
 import { fmt, kpi, rateText } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import {
@@ -104,15 +106,15 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   ]
 }
 
-function passRate(counted: { total: number; pass: number }) {
-  const { total, pass } = checkedPieces(counted)
+function passRate(counted: Inspected) {
+  const { total, pass, amounts } = checkedEver(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
   const rate = strictPercent(pass, total, 1)
   return kpi(
     '质检合格率',
     rate,
     '%',
-    `抽检 ${fmt(total)} ${TOTAL_UNIT}${partly(QUALITY_LOG.length)}`,
+    `抽检 ${amountsText(amounts)}${partly(QUALITY_LOG.length)}`,
     warning(rate < 98),
   )
 }
@@ -124,7 +126,7 @@ export function stockHealth({ stock }: Cockpit): Cards {
     kpi('库存品类', fmt(kinds), '项', '物料+成品'),
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', ...inLargeUnit(value), '按物料单价估算'),
-    kpi('成品库存', fmt(finishedGoods), TOTAL_UNIT, '仓库在库'),
+    kpiOf('成品库存', finishedGoods, '仓库在库'),
     onDevice('半成品', SEMI_FINISHED.length, '批', '线边仓'),
     onDevice('成品批次', sum(FINISHED_GOODS, ({ qty }) => qty) || FINISHED_GOODS.length, '批', '成品仓'),
   ]

@@ -1,7 +1,6 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
 import { html, nothing } from 'lit-html'
 import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
-import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { IndustryHome } from '../../../api/workbench/workbench'
 import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
@@ -43,6 +42,12 @@ const COMPANY_RECORDS: { [Screen in Named<CardAction>]?: { screen: ScreenName; o
   vSchedHome: { screen: 'vWorkOrders', open: () => show('vWorkOrders') },
   vMatHome: { screen: 'vStock', open: () => show('vStock') },
   vQCHome: { screen: 'vQCInsp', open: () => show('vQCInsp') },
-  vFinHome: { screen: 'vWhDetail', open: () => show('vWhDetail', GOODS_STORE) },
+  vFinHome: { screen: 'vWhDetail', open: openGoodsStore },
   vSemiHome: { screen: 'vStock', open: () => show('vStock') },
+}
+
+/** The stock's rules come with its screens, so the workbench needn't wait for them. */
+async function openGoodsStore() {
+  const { GOODS_STORE } = await import('../../../api/warehouse/rules')
+  return show('vWhDetail', GOODS_STORE)
 }

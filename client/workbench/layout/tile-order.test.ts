@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
-import { applyOwnOrder, letTilesMove } from './tile-order'
+import { letTilesMove } from './tile-moves'
+import { applyOwnOrder } from './tile-order'
 import { layOut } from '../../testing/page'
 
 let opened: string[]

@@ -3,8 +3,8 @@ import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../../api/workbench/todos'
 import { c, show } from '../../shell/routing'
 import { enter, openPage } from '../../testing/page'
+import { itemText } from './kinds'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
-import { itemText } from './todos'
 
 const stock = (at: number) => ({ name: `纸 ${at}`, qty: 3, unit: '令', safe: 9 })
 const BOARD: TodoBoard = {
@@ -54,11 +54,11 @@ test.each([
   ['stock', { ...stock(1), loc: 'WH-01' }, '纸 1', '当前 3令 / 安全线 9 · 库位 WH-01'],
   [
     'wo',
-    { no: 'WO-1', name: '画册', qty: 5, due: '12-30', status: 0 },
+    { no: 'WO-1', name: '画册', qty: 5000, unit: '本', due: '12-30', status: 0 },
     'WO-1 · 画册',
-    '数量 5 · 交期 12-30 · 待开工',
+    '数量 5,000 本 · 交期 12-30 · 待开工',
   ],
-  ['wo', { no: 'WO-1', name: '画册', qty: 5 }, 'WO-1 · 画册', '数量 5 · 已派工'],
+  ['wo', { no: 'WO-1', name: '画册', qty: 5, unit: '本' }, 'WO-1 · 画册', '数量 5 本 · 已派工'],
   ['appr', { type: '请假', by: '李工', no: 'L-1', date: '12-24' }, '请假 · 李工', 'L-1 · 12-24'],
   ['join', { name: '钱新', dept: '印刷车间', date: '12-24 08:00' }, '钱新', '印刷车间 · 12-24 08:00'],
   ['later', { name: '别的事' }, '别的事', ''],

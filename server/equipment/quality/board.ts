@@ -1,11 +1,12 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import {
+  type Inspected,
   type InspectionOrder,
   NewSampling,
   type QualityBoard,
   type QualityBoardApi,
 } from '../../../api/equipment/quality'
-import { piecesIn } from '../../../api/warehouse/units'
+import { measureOf, piecesIn, together } from '../../../api/warehouse/units'
 import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
@@ -46,7 +47,13 @@ export const board: Endpoints<QualityBoardApi> = {
         where company = ${session.company} and day >= ${since} and day < ${until} order by id desc limit ${LISTED}`
       return {
         days,
-        total: { ...totalOf(found), batches: sum(found, ({ batches }) => batches) },
+        total: {
+          ...totalOf(found),
+          batches: sum(found, ({ batches }) => batches),
+          checkedOf: amountsOf(found, ({ checked }) => checked),
+          okOf: amountsOf(found, ({ checked, ng }) => checked - ng),
+          ngOf: amountsOf(found, ({ ng }) => ng),
+        },
         prod: { rate: await reportedRate(reading, since, until) },
         defects: defectsOf(found),
         trend: trendOf(found),
@@ -95,25 +102,29 @@ async function reportedRate(reading: InCompany, since: string, until: string) {
 }
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
-export async function inspectedEver({ sql, session: { company } }: InCompany) {
+export async function inspectedEver({ sql, session: { company } }: InCompany): Promise<Inspected> {
   const found = await sql<Amounts>`
     select unit, sum(checked) as checked, sum(ng) as ng from (
       select unit, qty as checked, ng_qty as ng from inspection_orders where company = ${company} and hat <> ''
       union all
       select '', checked, defects from samplings where company = ${company}
     ) as inspected group by unit`
-  const { checked, ok } = totalOf(found.map(inPieces))
-  return { total: checked, pass: ok }
+  const inspected = found.map(inPieces)
+  const { checked, ok } = totalOf(inspected)
+  return { total: checked, pass: ok, amounts: amountsOf(inspected, (each) => each.checked) }
 }
 
 /** The totals since that day, as the board has them: of completed inspections and of samplings. */
 export const inspectedSince = async (reading: InCompany, since: string) =>
   totalOf(await findings(reading, since))
 
+const amountsOf = <Row extends Amounts>(found: readonly Row[], figure: (row: Row) => number) =>
+  together(found.map((row) => ({ qty: figure(row), unit: row.unit })))
+
 /** The finding with its quantities in the smallest unit, so that tons and kilograms add up. */
 const inPieces = <Row extends Amounts>(row: Row): Row => {
   const each = piecesIn(row.unit)
-  return { ...row, checked: row.checked * each, ng: row.ng * each }
+  return { ...row, unit: measureOf(row.unit), checked: row.checked * each, ng: row.ng * each }
 }
 
 interface Amounts {
@@ -152,7 +163,12 @@ function totalOf(found: Pick<Amounts, 'checked' | 'ng'>[]) {
 function defectsOf(found: Finding[]) {
   const defective = found.filter(({ ng }) => ng)
   return [...groupBy(defective, ({ type }) => type || '未分类')]
-    .map(([type, own]) => ({ type, qty: sum(own, ({ ng }) => ng), cnt: sum(own, ({ faulty }) => faulty) }))
+    .map(([type, own]) => ({
+      type,
+      qty: sum(own, ({ ng }) => ng),
+      amounts: amountsOf(own, ({ ng }) => ng),
+      cnt: sum(own, ({ faulty }) => faulty),
+    }))
     .sort((a, b) => b.qty - a.qty)
 }
 

@@ -50,7 +50,7 @@ test('the figures and the board add up orders and samplings of their period', as
     passed: 1,
     rejected: 1,
     month: { rate: 95, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
-    ever: { total: 800, pass: 285 },
+    ever: { total: 800, pass: 285, amounts: [{ qty: 800, unit: '件' }] },
   })
   expect((await app.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
     total: { rate: 95, batches: 3, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
@@ -90,7 +90,9 @@ test('a failed ton counts as a thousand kilograms', async () => {
       inspector: '甲',
     }),
   )
-  expect((await stats())!.ever).toEqual({ total: before.total + 2500, pass: before.pass + 2400 })
+  const after = (await stats())!.ever
+  expect(after).toMatchObject({ total: before.total + 2500, pass: before.pass + 2400 })
+  expect(after.amounts).toContainEqual({ qty: 2500, unit: 'kg' })
 })
 
 test('of a finished batch that is rejected in whole or in part, the store and the sales side hear, and who ships it is warned', async () => {

@@ -17,7 +17,7 @@ import { mayUse } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
@@ -126,9 +126,10 @@ export const reports: Endpoints<ReportsApi> = {
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
-      const unitOf = async ({ wo_no }: Report) => (await WORKORDERS.get(reading, wo_no))?.unit ?? '件'
       return {
-        list: await Promise.all(rows.map(async (row) => ({ ...reportOf(row), unit: await unitOf(row) }))),
+        list: await Promise.all(
+          rows.map(async (row) => ({ ...reportOf(row), unit: await unitOf(reading, row.wo_no) })),
+        ),
       }
     },
   },
@@ -235,6 +236,9 @@ export function reportOf({
   return report
 }
 
+/** What a work order's reports count. */
+const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(reading, no))?.unit ?? '件'
+
 export const waitingReports: Waiting<'report'> = {
   type: 'report',
   icon: '✍️',
@@ -242,11 +246,15 @@ export const waitingReports: Waiting<'report'> = {
   title: '工人提交的报工，确认后才计入工单进度',
   sub: '有报工待确认',
   right: PLANNING,
-  async find(sql, { company }, most) {
+  async find(sql, session, most) {
+    const { company } = session
     const rows = await sql<TodoItems['report'] & { count: number }>`
       select wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
         where company = ${company} and status in ${UNCONFIRMED}) as count
       from prod_reports where company = ${company} and status in ${UNCONFIRMED} order by id limit ${most}`
-    return { count: rows[0]?.count ?? 0, items: rows.map(({ no, op, qty, by }) => ({ no, op, qty, by })) }
+    const items = rows.map(async ({ no, op, qty, by }) => {
+      return { no, op, qty, unit: await unitOf({ sql, session }, no), by }
+    })
+    return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },
 }

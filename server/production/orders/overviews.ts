@@ -177,11 +177,11 @@ export const openWorkOrders: Waiting<'wo'> = {
   right: PLANNING,
   async find(sql, session, most) {
     const reading = { sql, session }
-    const own = (await unfinishedWorkOrders(reading)).toReversed().map(({ no, prod, qty, due, st }) => {
-      return { no, name: prod, qty, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
+    const own = (await unfinishedWorkOrders(reading)).toReversed().map(({ no, prod, qty, unit, due, st }) => {
+      return { no, name: prod, qty, unit, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
-    const chained = (await CHAIN_WORK.open(reading)).map(({ wo_no, product_name, qty, pe, status }) => {
-      return { no: wo_no, name: product_name, qty, due: shortDay(pe), status, chained: true as const }
+    const chained = (await CHAIN_WORK.open(reading)).map(({ wo_no, product_name, qty, unit, pe, status }) => {
+      return { no: wo_no, name: product_name, qty, unit, due: shortDay(pe), status, chained: true as const }
     })
     return firstOf([...own, ...chained], most, (item) => item)
   },

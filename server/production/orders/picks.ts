@@ -14,7 +14,7 @@ import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
-import { allRecipes, recipeFor } from '../materials/recipes/products'
+import { allRecipes, recipesOf } from '../materials/recipes/products'
 import { chainedOf, eitherWorkOrder } from './chained'
 import { bookPick, keepPick } from './progress'
 import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
@@ -105,8 +105,10 @@ async function madeOf(reading: InCompany, goods: StockRow): Promise<WantedGoods[
   const recipes = await allRecipes(reading)
   if (!recipes.some(({ items }) => items.some(({ sku }) => sku === goods.sku))) return []
   const found: WantedGoods[] = []
+  const sold = new Map((await CHAIN_ORDERS.open(reading)).map((order) => [order.order_no, order]))
+  const recipeFor = await recipesOf(reading, sold)
   for (const order of await unfinishedWorkOrders(reading)) {
-    const recipe = await recipeFor(reading, order)
+    const recipe = await recipeFor(order)
     if (!recipe?.items.some(({ sku }) => sku === goods.sku)) continue
     const { need, unit } = (await needsOf(reading, recipe, order)).find(({ sku }) => sku === goods.sku)!
     found.push({ no: order.no, whose: order.prod, way: '领料', qty: need, unit })

@@ -32,7 +32,7 @@ export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
   const lines = await LINES.all(reading)
   const lineIds = new Map((await dispatched(reading)).map(({ wo, lineId }) => [wo, lineId]))
   const lineOf = (no: string) => lines.find(({ id, wo }) => wo === no || id === lineIds.get(no))?.name ?? ''
-  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, due, st }) => ({
+  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, unit, due, st }) => ({
     wo_no: no,
     product_name: prod,
     customer_name: cus,
@@ -40,6 +40,7 @@ export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
     line_name: lineOf(no),
     qty,
     done_qty: done,
+    unit,
     status: WORK_ORDER_STATES[st].begun ? WO.making : WO.waiting,
   }))
 }

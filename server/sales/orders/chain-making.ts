@@ -66,6 +66,7 @@ export async function makeWorkOrders(
       line_name: '',
       qty,
       done_qty: 0,
+      unit: line.unit,
       status: WO.waiting,
       issued: false,
       mats: matsOf(needsFor(line, qty)),

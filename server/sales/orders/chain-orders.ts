@@ -212,7 +212,7 @@ export function orderSummary(order: ChainOrder): OrderSummary {
 /** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */
 async function dispatchedWork(reading: InCompany, { order_no }: ChainOrder) {
   const own = (await WORKORDERS.all(reading)).filter(({ order }) => order === order_no)
-  return own.map(({ no, prod, cus = '', plan, due, qty, done, st }): WorkOrderSummary => ({
+  return own.map(({ no, prod, cus = '', plan, due, qty, done, unit, st }): WorkOrderSummary => ({
     id: 0,
     wo_no: no,
     product_name: prod,
@@ -222,6 +222,7 @@ async function dispatchedWork(reading: InCompany, { order_no }: ChainOrder) {
     line_name: '',
     qty,
     done_qty: done,
+    unit,
     status: ({ 待开工: WO.waiting, 生产中: WO.making, 已完工: WO.made } as const)[st],
   }))
 }

@@ -54,8 +54,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       for (const [at, need] of work.mats.entries()) {
         const { name, picked } = needs[at]!
         const issued_qty = round(need.issued_qty + picked, 6)
-        const stock = heldIn(await usableRowsOf(reading, need.sku))
-        mats.push({ ...need, mat_name: name, issued_qty, stock })
+        const held = await usableRowsOf(reading, need.sku)
+        mats.push({ ...need, mat_name: name, issued_qty, stock: heldIn(held), unit: held[0]?.unit ?? '' })
       }
       return { wo: workSummary(work), mats, reports: work.reports }
     },
@@ -204,9 +204,9 @@ async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[
 }
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status } = work
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
   const unissued = !work.issued && work.mats.length > 0
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued }
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
 }
 
 /** How much of its product a report has finished, in the unit of the order; 0 where it can't be converted to that. */

@@ -16,8 +16,9 @@ import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
+import './returns'
 import { shipments } from './shipments'
-import { linkBills, nameBookedReceipts, productsOfWork } from './upgrades'
+import { linkBills, nameBookedReceipts, productsOfWork, unitsOfChainWork } from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -39,6 +40,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     nameBookedReceipts,
     customersOfBills: linkBills,
     productsOfWork,
+    unitsOfChainWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {

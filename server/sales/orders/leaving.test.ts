@@ -75,7 +75,7 @@ test('what is between two warehouses is waited for, and each store that served a
   const { no } = await move(2000)
   await expect(deliver()).rejects.toThrow('在途 酸奶 1000 盒，到货后再发')
   expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 2 })
-  expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: 2000 })
+  expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: [{ qty: 2000, unit: '件' }] })
   await post('/wms/move/receive', { no })
   await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
   await shelve('Y', '酸奶', 900)

@@ -10,7 +10,7 @@ import { bookInUpgrade } from '../../finance/ledger/old-entries'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS, PAYMENTS } from './records'
+import { CHAIN_ORDERS, CHAIN_WORK, PAYMENTS } from './records'
 
 /**
  * A work order served all products of its sales order, and production's unit was that of the whole order. Now each product
@@ -42,6 +42,15 @@ export const productsOfWork: Upgrade = async (change) => {
     })
     return { ...row, sold }
   })
+}
+
+/** Work orders of the chain didn't tell in what they count. */
+export const unitsOfChainWork: Upgrade = async (change) => {
+  const orders = new Map((await CHAIN_ORDERS.all(change)).map((order) => [order.id, order]))
+  await renewRows(change, CHAIN_WORK, (work) => ({
+    ...work,
+    unit: orders.get(work.order_id)?.items[work.item]?.unit ?? '件',
+  }))
 }
 
 /** The voucher of a receipt didn't name it. */

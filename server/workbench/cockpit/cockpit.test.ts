@@ -30,7 +30,7 @@ test('the cockpit agrees with the screens that it leads to', async () => {
   })
   expect(sales!.open).toBe(counts.openOrders)
   const { checked, ok } = (await app.call('GET /aiqc/board?days=366', { token: admin })).data!.total
-  expect(quality).toEqual({ total: checked, pass: ok })
+  expect(quality).toMatchObject({ total: checked, pass: ok })
   expect((await ask('GET /qc/insp/stats', admin)).ever).toEqual(quality)
   expect(oee).toBe((await ask('GET /oee/board', admin)).total.oee)
   const { reminders } = await ask('GET /dashboard/cfg', admin)

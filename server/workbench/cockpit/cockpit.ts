@@ -10,7 +10,7 @@ import { isWorking } from '../../../api/org/employee-rules'
 import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
-import { piecesIn } from '../../../api/warehouse/units'
+import { together } from '../../../api/warehouse/units'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
 import { mayUse } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
@@ -107,7 +107,7 @@ async function stock(reading: Acting) {
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
-    finishedGoods: sum(finished, ({ qty, unit }) => qty * piecesIn(unit)),
+    finishedGoods: together(finished),
     low: (await lowLevels(reading)).map((level) => ({
       ...named(level),
       qty: level.qty,

@@ -1,20 +1,20 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
-import { piecesIn } from '../../../../api/warehouse/units'
+import { together } from '../../../../api/warehouse/units'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText, shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
+import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { empty, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
 import { leading } from '../../../shell/hints'
-import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -25,7 +25,6 @@ import { gone, heading, pair, tags, twoLines } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
-const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty, unit }) => qty * piecesIn(unit)))
 const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
 const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
@@ -54,7 +53,7 @@ export async function vLineDispatch() {
           isDemoCompany() ? '四线合计' : '各线合计',
         ),
         kpi('今日派工', today.length, '单', '含跨日未完工'),
-        kpi('今日计划', planned(today), TOTAL_UNIT, '按派工数量'),
+        kpiOf('今日计划', together(today), '按派工数量'),
       ),
       rows(LINES, lineRow, empty(leading('还没有生产线，请管理员先在「车间产线配置」里新增', 'vLineSetup'))),
       ifMay(
@@ -121,7 +120,7 @@ export async function vLineDispatchDetail(id: string) {
       },
       kpisInLine(
         kpi('状态', statusOf(line)),
-        kpi('今日派工', planned(own.filter(isToday))),
+        kpiOf('今日派工', together(own.filter(isToday))),
         kpi('在岗人数', members.length, '人'),
       ),
       html`<div class="two">

@@ -6,11 +6,13 @@ import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
+import { dueDay } from '../../../kit/due-day'
 import { fmt, tinted } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
@@ -33,7 +35,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     const { name, colour } = SO_STATES[status]
     return row({
       title: customer_name || '—',
-      text: `${order_no} · 交期 ${dd || '—'} · ${item_count} 项`,
+      text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => showOrder(id), 'small'),
@@ -133,18 +135,22 @@ async function showOrder(id: number) {
   const { order, items, wos } = detail
   const lines = rows(
     items,
-    ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) => {
+    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price }) => {
       // Closed short, a line is worth what was delivered.
       const charged = amount === round(qty * price) ? qty : delivered_qty
       return row({
         title: product_name || '—',
-        text: `${product_code} · 产${produced_qty} / 发${delivered_qty}`,
-        end: over(html`<b>${fmt(amount)}</b>`, `${charged} × ${price}`),
+        text: dotted(product_code, `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`),
+        end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
       })
     },
   )
-  const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
-    row({ title: wo_no, text: `${WO_STATES[status].name} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
+  const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty, unit }) =>
+    row({
+      title: wo_no,
+      text: `${WO_STATES[status].name} · ${ps}~${pe}`,
+      end: `${fmt(done_qty)} / ${fmt(qty)} ${unit}`,
+    }),
   )
   sheet(order.customer_name || '—', () => [
     html`<p class="note">${order.order_no} · ${SO_STATES[order.status].name}</p>`,

@@ -5,10 +5,12 @@ import { round } from '../../../../api/money'
 import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
+import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
-import { kpi, kpis, progress, tinted } from '../../../kit/figures'
+import { dueDay } from '../../../kit/due-day'
+import { fmt, kpi, kpis, progress, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -36,6 +38,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
     line_name,
     qty,
     done_qty,
+    unit,
     status,
     unissued,
   }: WorkOrderSummary) {
@@ -44,10 +47,10 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
       title: product_name,
       text: [
         `${wo_no} · ${customer_name}`,
-        `${ps} ~ ${pe} · ${line_name || '未排产'}`,
+        html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
         progress(done_qty, qty, colour),
       ],
-      end: over(html`<b>${done_qty}/${qty}</b>`, tinted(name, colour)),
+      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)}</b> ${unit}`, tinted(name, colour)),
       buttons: [
         button('详情', () => showWorkOrder(id), 'small'),
         open && (unissued || status === WO.waiting)
@@ -116,17 +119,20 @@ async function showWorkOrder(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
   const { wo, mats, reports } = detail
-  const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
+  const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock, unit }) => {
     const isCovered = stock >= round(need_qty - issued_qty, 6)
     return row({
       title: mat_name || sku,
       text: sku,
-      end: over(`需 ${need_qty} / 领 ${issued_qty}`, tinted(`库存 ${stock}`, isCovered ? 'green' : 'red')),
+      end: over(
+        `需 ${fmt(need_qty)} / 领 ${fmt(issued_qty)} ${unit}`,
+        tinted(`库存 ${fmt(stock)} ${unit}`, isCovered ? 'green' : 'red'),
+      ),
       edge: isCovered ? undefined : 'red',
     })
   })
   const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
-    row({ title: `${wd} · ${op_name}`, text: `合格 ${good_qty} / 不良 ${bad_qty}` }),
+    row({ title: `${wd} · ${op_name}`, text: `合格 ${fmt(good_qty)} / 不良 ${fmt(bad_qty)} ${wo.unit}` }),
   )
   sheet(wo.product_name, (box) => [
     html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
@@ -140,11 +146,11 @@ async function showWorkOrder(id: number) {
 }
 
 export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
-  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, pe, status }: PlannedWork) =>
+  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: PlannedWork) =>
     row({
       title: product_name,
       text: [wo_no, customer_name].filter(Boolean).join(' · '),
-      end: over(`${done_qty}/${qty}`, pe),
+      end: over(`${fmt(done_qty)}/${fmt(qty)} ${unit}`, dueDay(pe, true)),
       edge: status === WO.making ? 'blue' : 'gray',
     })
   const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.waiting).length

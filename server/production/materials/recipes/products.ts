@@ -8,6 +8,7 @@ import type { FinishedGood } from '../../../../api/production/materials/assembly
 import { recipeNamed, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { Recipe, RecipeItem } from '../../../../api/production/materials/recipes/recipes'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
+import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { BillLine } from '../../../../api/sales/orders/mrp'
 import { perPiece } from '../../../../api/sales/orders/rules'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
@@ -44,25 +45,28 @@ export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]>
 }
 
 /** All that the work order's product takes. Its base is the whole sales order, as production counts it. */
-export async function recipeFor(
-  reading: InCompany,
-  { order: no, item, prod, unit }: Pick<WorkOrder, 'order' | 'item' | 'prod' | 'unit'>,
-): Promise<Recipe | undefined> {
-  const sold = await ORDERS.get(reading, no)
-  const order = sold && (await chainOrderOf(reading, sold))
-  if (!order) return recipeNamed(isDemoCompany(reading) ? demoRecipes() : [], prod)
-  const lines = item === undefined ? order.items : [order.items[item]!]
-  const needsFor = await needsOf(reading)
-  const needs = lines.flatMap((line) => needsFor(line, line.qty) ?? [])
-  if (!needs.length) return undefined
-  const goods = await goodsOf(reading)
-  const items = [...groupBy(needs, ({ sku }) => sku).values()].map((same): RecipeItem => {
-    const { sku, mat_name } = same[0]!
-    return { sku, ...goods(sku, mat_name), qty: sum(same, ({ qty }) => qty), loss: 0 }
-  })
-  const codes = new Set(lines.flatMap(({ product_code }) => product_code || []))
-  const base = sum(lines, (line) => line.qty / perPiece(line))
-  return { code: [...codes].join('、'), prod, unit, base, items }
+export const recipeFor = async (reading: InCompany, order: Made) => (await recipesOf(reading))(order)
+
+type Made = Pick<WorkOrder, 'order' | 'item' | 'prod' | 'unit'>
+
+/** The same for many work orders. `known` are sales orders by their numbers, which then needn't be looked up. */
+export async function recipesOf(reading: InCompany, known: ReadonlyMap<string, ChainOrder> = new Map()) {
+  const [needsFor, goods] = [await needsOf(reading), await goodsOf(reading)]
+  return async ({ order: no, item, prod, unit }: Made): Promise<Recipe | undefined> => {
+    const sold = known.has(no) ? undefined : await ORDERS.get(reading, no)
+    const order = known.get(no) ?? (sold && (await chainOrderOf(reading, sold)))
+    if (!order) return recipeNamed(isDemoCompany(reading) ? demoRecipes() : [], prod)
+    const lines = item === undefined ? order.items : [order.items[item]!]
+    const needs = lines.flatMap((line) => needsFor(line, line.qty) ?? [])
+    if (!needs.length) return undefined
+    const items = [...groupBy(needs, ({ sku }) => sku).values()].map((same): RecipeItem => {
+      const { sku, mat_name } = same[0]!
+      return { sku, ...goods(sku, mat_name), qty: sum(same, ({ qty }) => qty), loss: 0 }
+    })
+    const codes = new Set(lines.flatMap(({ product_code }) => product_code || []))
+    const base = sum(lines, (line) => line.qty / perPiece(line))
+    return { code: [...codes].join('、'), prod, unit, base, items }
+  }
 }
 
 type Goods = Awaited<ReturnType<typeof goodsOf>>

@@ -1,0 +1,293 @@
+/** What each kind of waiting thing says on the board, and where it is settled. */
+import { DISPATCHING } from '../../../api/production/duties'
+import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
+import type { Colour } from '../../kit/colours'
+import { $ } from '../../kit/dom'
+import { fmt } from '../../kit/figures'
+import { bringIntoSight } from '../../shell/in-sight'
+import { may } from '../../shell/may'
+import { doNav, show } from '../../shell/routing'
+
+/** Opens the screen where such things are settled. */
+export const openKind = (type: string) => kindOf(type).open()
+
+export const openItem = (type: string, item: TodoGroup['items'][number]) => kindOf(type).open(item as never)
+
+export const colourOf = (type: string) => kindOf(type).colour
+
+export function itemText(type: string, item: TodoGroup['items'][number]) {
+  const [main, ...sub] = kindOf(type).text(item as never)
+  return { main: main ?? '', sub: sub.filter(Boolean).join(' · ') }
+}
+
+interface Kind<Item> {
+  colour: Colour
+  /** Opens the item itself, or without one the list in which such things stand. */
+  open(item?: Item): unknown
+  /** The main line, then the parts of the line under it, of which those without a text are left out. */
+  text(item: Item): (string | undefined)[]
+}
+
+/** On these screens, what waits stands below the form for one's own records. */
+async function toWaiting(screen: 'vReport' | 'vFieldOps', ...words: string[]) {
+  await show(screen)
+  if (words.length) return bringIntoSight(undefined, ...words)
+  $('.floor-waiting')?.scrollIntoView({ block: 'center' })
+}
+
+const given = (label: string, value: unknown) => (value ? `${label} ${value}` : '')
+
+const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
+  qc: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vQCInsp', true), item?.no ?? ''),
+    text: ({ name, no, batch, qty = '', unit = '' }) => [
+      name || no,
+      no,
+      given('批次', batch),
+      `${qty}${unit}`,
+    ],
+  },
+  stock: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vReplenish'), item?.name ?? ''),
+    text: ({ name, qty = '', unit = '', safe = '', loc }) => [
+      name,
+      `当前 ${qty}${unit} / 安全线 ${safe}`,
+      given('库位', loc),
+    ],
+  },
+  wo: {
+    colour: 'pur',
+    open: (item) =>
+      item?.chained
+        ? bringIntoSight(show('vChain', 'wo'), item.no)
+        : item
+          ? show('vWoOps', item.no)
+          : show('vWorkOrders'),
+    text: ({ no = '', name = '', qty = 0, unit = '件', due, status }) => [
+      `${no} · ${name}`,
+      `数量 ${fmt(qty)} ${unit}`,
+      given('交期', due),
+      status === 0 ? '待开工' : '已派工',
+    ],
+  },
+  order: {
+    colour: 'blue',
+    open(item) {
+      if (!may(DISPATCHING)) return bringIntoSight(show('vChain', 'so'), item?.no ?? '')
+      return item ? show('vDispatch', item.no) : show('vWorkOrders')
+    },
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+  },
+  ship: {
+    colour: 'green',
+    open: (item) => bringIntoSight(show('vChain', 'so'), item?.no ?? ''),
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+  },
+  receive: {
+    colour: 'green',
+    open: (item) => (item ? show('vFinishIn', item.no) : show('vWorkOrders')),
+    text: ({ no, name, qty, unit }) => [name, no, `待入库 ${fmt(qty)} ${unit}`],
+  },
+  transit: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vWMove'), item?.no ?? ''),
+    text: ({ no, name, qty, unit, to }) => [`${name} ${fmt(qty)} ${unit}`, no, `发往 ${to}`],
+  },
+  return: {
+    colour: 'red',
+    open: (item) => (item ? show('vReturnDeal', item.no) : show('vPurchases')),
+    text: ({ no, name, qty, unit, vendor }) => [`${name} ${fmt(qty)} ${unit}`, no, vendor],
+  },
+  payable: {
+    colour: 'amber',
+    open: (item) => (item ? show('vPoDetail', item.no) : show('vPurchase')),
+    text: ({ no, sup, amt }) => [`${sup} · ¥${fmt(amt)}`, no],
+  },
+  overdue: {
+    colour: 'red',
+    open: ({ no, customer } = { no: '', customer: '', amt: 0, due: '' }) =>
+      may('fin.view')
+        ? bringIntoSight(show('vAR', 300), no || customer)
+        : bringIntoSight(show('vAging'), customer),
+    text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],
+  },
+  appr: {
+    colour: 'amber',
+    open: (item) => (item ? show('vTodoDetail', item.no) : show('vApprovalCenter')),
+    text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
+  },
+  camera: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vParkCam', 'alm'), item?.name ?? ''),
+    text: ({ name }) => [name],
+  },
+  alarm: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.name ?? ''),
+    text: ({ name }) => [name],
+  },
+  rectify: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vRectify'), item?.no ?? ''),
+    text(order) {
+      const { no, point, item, owner, due } = order
+      return [`${point} · ${item}`, no, owner, given('期限', due)]
+    },
+  },
+  task: {
+    colour: 'pur',
+    open: (item) =>
+      item?.code && may('mes.view')
+        ? show('vStepScan', item.code)
+        : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
+    text(task) {
+      const { no, prod, step, left, unit } = task
+      return [`${prod} · ${step}`, no, left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡']
+    },
+  },
+  mend: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vDevices'), item?.no ?? ''),
+    text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
+  },
+  upkeep: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vMaintPlans'), ...(item ? [item.dev, item.type] : [])),
+    text: ({ dev, type, next }) => [`${dev} · ${type}`, given('应保养', next)],
+  },
+  patrol: {
+    colour: 'blue',
+    open: (item) => (item ? show('vInspectDetail', item.id) : show('vInspect')),
+    text(task) {
+      const { point, time } = task
+      return [point, time]
+    },
+  },
+  ann: {
+    colour: 'amber',
+    open: (item) => (item ? show('vAnnDetail', item.id) : show('vAnnList')),
+    text: ({ title, date }) => [title, date],
+  },
+  guest: {
+    colour: 'blue',
+    open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
+    text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
+  },
+  purchase: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vPurchases'), item?.no ?? ''),
+    text: ({ no, vendor, amt, date }) => [
+      `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
+      no,
+      date,
+    ],
+  },
+  payment: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no ?? ''),
+    text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
+  },
+  invoice: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vInvoices'), item?.no ?? ''),
+    text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
+  },
+  count: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vWhCheck'), item?.no ?? ''),
+    text: ({ no, store, items, by }) => [`${store} · ${items} 项差异`, no, by],
+  },
+  report: {
+    colour: 'pur',
+    open: (item) => toWaiting('vReport', ...(item ? [item.no, item.by] : [])),
+    text: ({ no, op, qty, unit, by }) => [op ? `${no} · ${op}` : no, `完成 ${fmt(qty)} ${unit}`, by],
+  },
+  record: {
+    colour: 'pur',
+    open: (item) => toWaiting('vFieldOps', ...(item ? [item.name, item.by] : [])),
+    text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
+  },
+  review: {
+    colour: 'amber',
+    open: (item) => (item ? show('vCtrReviewDetail', item.id) : show('vCtrReviewList')),
+    text: ({ title, by }) => [title, by],
+  },
+  pick: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vPickAdmin'), item?.no ?? ''),
+    text: ({ no, step, by, time }) => [`${step} · ${by}`, no, time],
+  },
+  field: {
+    colour: 'amber',
+    open: (item) => (item ? show('vFieldConfirm', item.no) : show('vApprovalCenter')),
+    text: ({ no, name, reason, time }) => [`${name} · ${reason}`, no, time],
+  },
+  fix: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vFixApprove'), ...(item ? [item.name, item.date] : [])),
+    text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
+  },
+  visitor: {
+    colour: 'green',
+    open: (item) => bringIntoSight(show('vVisitorApprove'), item?.name ?? ''),
+    text: ({ name, org, time }) => [name, org, time],
+  },
+  release: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vReleases'), item?.by ?? ''),
+    text: ({ by, time }) => [by, time],
+  },
+  join: {
+    colour: 'green',
+    open: (item) => bringIntoSight(show('vPendingPage'), item?.name ?? ''),
+    text: ({ name, dept, date }) => [name, dept, date],
+  },
+  booking: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vMeet'), item?.name ?? ''),
+    text: ({ name, room, time, by }) => [name, room, time, by],
+  },
+  repair: {
+    colour: 'red',
+    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
+    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+  },
+  expense: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vCost', '待审批'), item?.no ?? ''),
+    text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
+  },
+  budget: {
+    colour: 'pur',
+    open: (item) => bringIntoSight(show('vBudgetReq'), ...(item ? [item.dept, item.item] : [])),
+    text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
+  },
+  shop: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vShop', 'orders'), item?.no ?? ''),
+    text: ({ customer, items, no, time }) => [`${customer} · ${items}`, no, time],
+  },
+  inquiry: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vPortal'), ...(item ? [item.customer, item.product] : [])),
+    text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
+  },
+  case: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vPlatReview'), item?.name ?? ''),
+    text: ({ kind, name, time }) => [`${kind} · ${name}`, time],
+  },
+}
+
+/** A kind that this client doesn't know yet. */
+const OTHER: Kind<{ name: string }> = {
+  colour: 'gray',
+  open: () => doNav('wk'),
+  text: ({ name }) => [name],
+}
+
+function kindOf(type: string): Kind<never> {
+  return type in KINDS ? KINDS[type as keyof TodoItems] : OTHER
+}
