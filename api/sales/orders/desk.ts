@@ -105,7 +105,7 @@ export interface Account extends Listed<'id' | 'name' | 'term'>, ToldApart {
 /** What a customer has ordered and paid. */
 export interface Turnover extends Listed<'name' | 'term' | 'back'>, ToldApart {
   ordered: number
-  /** The demonstration estimates it instead. */
+  /** What the customer still owes. Missing in the demonstration, which estimates it from what was ordered and paid. */
   owed?: Owed
 }
 

@@ -26,7 +26,7 @@ import { everHeld } from '../../warehouse/values'
 import { carriedOn, unbookedBills } from './closing-vouchers'
 import { stockGap } from './stock-value'
 
-/** Those of this month. */
+/** This month's balance of each account. */
 type Balances = Map<string, Balance>
 
 type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]

@@ -144,7 +144,8 @@ export async function piecesToPay(reading: InCompany, month: string, employees: 
     const late: Record<string, number> = {}
     for (const { month: earlier, pieces, base, unpaid = 0 } of slips.filter((slip) => slip.month < month)) {
       const more = round(workOf(no, earlier).wages - paidFor(earlier))
-      // The salary of a month without reports has paid for its work. What was taken back is made up for by other pieces.
+      // Where a month's slip names no pieces, its salary has paid for them. Pieces that were taken back since lower this month's
+      // pay, but not below 0.
       const added = earlier in pieces! ? Math.max(more, -due) : Math.max(0, round(more - base + unpaid))
       if (added) late[earlier] = added
       due = round(due + added)

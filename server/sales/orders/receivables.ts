@@ -24,7 +24,7 @@ import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
-import { enteredAsPayment, refuseBilled } from './bill-twins'
+import { enteredAsPayment, askWhetherBilled } from './bill-twins'
 import {
   type Bill,
   billOf,
@@ -204,7 +204,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         bill_date: checkedDay(typed.bill_date, '开单日'),
         due_date: checkedDay(typed.due_date, '到期日'),
       }
-      if (!before) await refuseBilled(change, bill)
+      if (!before) await askWhetherBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received + tooMuch !== before?.received)
