@@ -29,7 +29,7 @@ import type { Settings as ShopSettings } from '../commerce/shop/records'
 import type { OrderLine as ShopOrderLine } from '../commerce/shop/orders'
 import type { KeptSlip } from '../hr/pay/kept'
 import type { StoredRoom } from '../meetings/centre/rooms'
-import type { Details as MeetingDetails } from '../meetings/centre/sessions'
+import type { Details as MeetingDetails } from '../meetings/centre/session-records'
 import type { Pay } from '../production/wages'
 import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
 
