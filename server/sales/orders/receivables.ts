@@ -29,14 +29,13 @@ import {
   billOf,
   bookPayment,
   changeBill,
-  openByDueDate,
   openReceivables,
   receiptsOf,
-  receivableSums,
   saleKey,
   shownBill,
   billLabel,
 } from './bills'
+import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
