@@ -27,6 +27,8 @@ export interface Payslip extends Reckoned {
   subject?: string
   /** The part of its other deductions that has paid back what the employee owed. */
   repaid?: number
+  /** What had been paid by it before it was taken back. The money may be with the employee already. */
+  recalled?: number
 }
 
 /** A department's pay as it was submitted for approval. Its document has the same number. */
@@ -51,6 +53,8 @@ export interface PaySheet {
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean
+  /** The month before this one, where nobody has been paid for it yet. */
+  late?: string
 }
 
 export interface PayChange {

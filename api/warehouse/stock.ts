@@ -83,7 +83,7 @@ export const Booking = Type.Object({
   /** The location that a transfer leaves, as its user saw it. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
-  /** The work order or sales order for which the goods leave. */
+  /** The work order or sales order for which the goods leave, or the shipment from which a customer sends them back. */
   order: Type.Optional(Text('关联单据', 40)),
   /** The supplier that delivers the goods. */
   vid: Type.Optional(Text('供应商', 20)),

@@ -67,7 +67,7 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
 
   const booking = {
     kind: '入库',
-    sku: 'M-7',
+    sku: 'M-*',
     qty: 1,
     wh: 'WH-01',
     loc: 'A-01',

@@ -86,10 +86,16 @@ export async function membersWho(within: InCompany, right: Right | readonly Righ
  * told only where nobody below them has it.
  */
 export async function whoSeesTo(within: InCompany, right: Right | readonly Right[]) {
-  const holders = await membersWho(within, right)
+  return seeingTo(await holdersIn(within), right)
+}
+
+export function seeingTo(members: readonly Holding[], right: Right | readonly Right[]) {
+  const holders = members.filter((member) => mayAll(member, right))
   const below = holders.filter(({ role }) => role !== 'admin')
   return (below.length ? below : holders).map(({ id }) => id)
 }
+
+export type Holding = Awaited<ReturnType<typeof holdersIn>>[number]
 
 /** What each member may do. */
 export async function holdersIn({ sql, session }: InCompany) {

@@ -24,7 +24,7 @@ import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
 import { addDocument, bookStock, documentNumber } from './stock'
 import { stockAt, stockRowOf } from './stock-rows'
-import { handOut } from './wanted'
+import { handOut, takeBackGoods } from './wanted'
 import { WAREHOUSES } from './warehouses'
 
 const read = { module: 'wms' } as const
@@ -190,7 +190,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     await audit(change, '仓储出库', `${name} -${qty}${unit} ${order}`)
     return left
   }
-  const paper = { by, rel: rel.trim() || '—', vid }
+  const source = order && kind === '入库' ? await takeBackGoods(change, order, { sku, name, qty, unit }) : rel
+  const paper = { by, rel: source.trim() || '—', vid }
   let now
   if (kind === '调拨') {
     const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
@@ -201,7 +202,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
     if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', ...paper })
+    // Goods that a customer sends back cost as much less as they did when they were sold.
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: order ? 'sale' : 'hand', ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
   return now.lines[0]!.row!

@@ -20,6 +20,8 @@ export const movedTables = [
     party text not null, order_no text not null, rel text not null, primary key (company, id));
   create index stock_moves_of_goods on stock_moves (company, goods, at);
   create index stock_moves_by_age on stock_moves (at)`,
+  `drop index stock_moves_of_goods;
+  create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
 ]
 
 const since = () => instantOf(dayText(-1))
@@ -101,7 +103,7 @@ export async function sameLately(change: Entering, lines: readonly Line[], movin
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
   const { entry } = change
   const asked = entry ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving)) : []
-  const lately = await Promise.all(asked.map((line) => movedLately(change, line)))
+  const lately = await Promise.all(asked.map((line) => movedLately(change, line, moving)))
   const found = new Map<number, Earlier[]>()
   for (const [at, line] of asked.entries()) {
     const taken = [...found.values()].flat()
@@ -136,20 +138,26 @@ function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Movi
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
 }
 
-/** The goods' movements to or from that store, the newest first. */
-function movedLately({ sql, session }: Entering, { sku, wh, qty, fresh }: Line) {
+/**
+ * How as much, if that can be, has moved to or from that store by somebody else or on another screen, the newest first.
+ * The index alone passes over the thousands that one person may enter on one screen.
+ */
+function movedLately({ sql, session, entry }: Entering, line: Line, { filed }: Moving) {
+  const { sku, wh, qty, unit = '', fresh } = line
+  const [user, { road }] = [filed?.id ?? session.user, entry!]
   return sql<Earlier>`select * from stock_moves
-    where company = ${session.company} and at >= ${since()} and wh = ${wh} and qty * ${qty} > 0 and goods = coalesce((
+    where company = ${session.company} and wh = ${wh} and goods = coalesce((
         select replace(name, '成品·', '') from stock
         where company = ${session.company} and sku = ${sku} order by place limit 1), ${calledAlike(fresh?.name ?? '')})
-    order by id desc`
+      and not (road = ${road} and user_id = ${user})
+      and at >= ${since()} and qty * ${qty} > 0
+      and (abs(qty - ${qty}) < 0.0001 or (unit <> ${unit} and ${unit} <> ''))
+    order by at desc`
 }
 
-function mayBeSame({ session, entry }: Entering, move: Earlier, { qty }: Line, moving: Moving) {
-  const { as, serves, vid = serves?.party, filed } = moving
-  const { road, own } = entry!
-  if (own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
-  if (move.user_id === (filed?.id ?? session.user) && move.road === road) return false
+function mayBeSame({ entry }: Entering, move: Earlier, { qty }: Line, moving: Moving) {
+  const { as, serves, vid = serves?.party } = moving
+  if (entry!.own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
   // A paper by hand, or a count's difference, may be anything. A sale is no transfer.
   const kind = kindOf(as, qty)
   const other = kindOf(move.reason, qty)

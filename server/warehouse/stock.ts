@@ -16,7 +16,7 @@ import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
-import { whoSeesTo } from '../org/people'
+import { holdersIn, seeingTo } from '../org/people'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
@@ -28,7 +28,7 @@ import { inStockUnit, inUnitOfRow, inStockUnitIfKnown } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
 import { noteBought, noteLeft } from './uninvoiced'
 import { noteUnbooked, revalue, type Unbooked } from './values'
-import { KEEPING, keepersOf, WAREHOUSES } from './warehouses'
+import { KEEPING, keepersAmong, WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
 export interface StockLine {
@@ -196,12 +196,14 @@ async function tellKeepers(
   const { user, name } = change.session
   const stores = groupBy(moves, ({ row }) => row!.wh)
   stores.delete(LINE_STORE)
-  if (!stores.size || !user || (await whoSeesTo(change, KEEPING)).includes(user)) return
+  if (!stores.size || !user) return
+  const members = await holdersIn(change)
+  if (seeingTo(members, KEEPING).includes(user)) return
   for (const [id, own] of stores) {
     const warehouse = (await WAREHOUSES.get(change, id))!
     const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
     const title = own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
-    const keepers = (await keepersOf(change, warehouse)).filter((keeper) => keeper !== user)
+    const keepers = keepersAmong(members, warehouse).filter((keeper) => keeper !== user)
     await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
   }
 }

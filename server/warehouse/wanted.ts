@@ -3,7 +3,7 @@
  * what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
  */
 import type { StockRow } from '../../api/warehouse/stock'
-import type { WantedApi, WantedGoods } from '../../api/warehouse/wanted'
+import type { SentGoods, WantedApi, WantedGoods } from '../../api/warehouse/wanted'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
@@ -31,6 +31,24 @@ const all: Orders[] = []
 /** A subsystem names its orders that goods are handed out for. */
 export const whoWants = (orders: Orders) => void all.push(orders)
 
+interface Sales {
+  sent(reading: InCompany, sku: string): Promise<SentGoods[]>
+  /** Goods of this shipment come back. Answers what the store's paper says of them. */
+  takeBack(
+    change: Acting,
+    shipment: string,
+    goods: Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'>,
+  ): Promise<string>
+}
+
+let sales: Sales | undefined
+
+/** The subsystem that sells says who has got goods, and hears when they come back. */
+export const whoHasGoods = (own: Sales) => void (sales = own)
+
+export const takeBackGoods: Sales['takeBack'] = (change, shipment, goods) =>
+  sales!.takeBack(change, shipment, goods)
+
 export const wanted: Endpoints<WantedApi> = {
   'GET /wms/wanted': {
     right: { module: ['wms', 'mes'] },
@@ -39,6 +57,11 @@ export const wanted: Endpoints<WantedApi> = {
       const found = goods ? await Promise.all(all.map((orders) => orders.wanting(reading, goods))) : []
       return found.flat()
     },
+  },
+
+  'GET /wms/sent': {
+    right: { module: 'wms' },
+    run: async (reading) => (await sales?.sent(reading, reading.query.sku ?? '')) ?? [],
   },
 }
 

@@ -1,6 +1,6 @@
 /** The warehouses and their keepers. */
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
-import type { Right } from '../../api/rights'
+import { mayAll, type Right } from '../../api/rights'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -8,7 +8,7 @@ import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
 import { dependOnPeople, type Leaver } from '../org/duties'
-import { checkedName, memberByName, membersWho, whoSeesTo } from '../org/people'
+import { checkedName, type Holding, holdersIn, memberByName, seeingTo } from '../org/people'
 import { demoWarehouses } from './demo'
 
 export const WAREHOUSES = list('warehouses', {
@@ -58,10 +58,14 @@ export async function warehouseOf(change: InCompany, id: string) {
  * Who hears about a warehouse, by user id: its keeper, or whoever sees to the stores. The owner came with the first
  * warehouses as their keeper, which nobody meant. Where something is to be `done`, the keeper must be allowed to do it.
  */
-export async function keepersOf(within: InCompany, { mgrId }: Warehouse, done?: Right) {
-  const seeing = await membersWho(within, done ?? { module: 'wms' })
-  const keeper = seeing.find(({ id, owner }) => id === mgrId && !owner)
-  return keeper ? [keeper.id] : whoSeesTo(within, done ?? KEEPING)
+export const keepersOf = async (within: InCompany, warehouse: Warehouse, done?: Right) =>
+  keepersAmong(await holdersIn(within), warehouse, done)
+
+export function keepersAmong(members: readonly Holding[], { mgrId }: Warehouse, done?: Right) {
+  const keeper = members.find(({ id, owner }) => id === mgrId && !owner)
+  return keeper && mayAll(keeper, done ?? { module: 'wms' })
+    ? [keeper.id]
+    : seeingTo(members, done ?? KEEPING)
 }
 
 const keptBy = async (reading: InCompany, { userId }: Leaver) =>

@@ -12,8 +12,8 @@ export interface InspectionOrder {
   sku: string
   unit: string
   result: InspectionResult
-  /** Incoming goods, semi-finished goods or finished work. */
-  source_type: 'purchase' | 'semi' | 'finish'
+  /** Incoming goods, semi-finished goods, finished work, or what a customer has sent back. */
+  source_type: 'purchase' | 'semi' | 'finish' | 'return'
   source_no: string
   /** The day on which it was raised. */
   idt: string

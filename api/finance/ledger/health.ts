@@ -21,6 +21,14 @@ export interface HealthCheck {
   state: 'ok' | 'part' | 'na' | 'missing'
   action: HealthAction
   actionName: string
+  /** It settles this once the accountant has saved it. */
+  voucher?: ProposedVoucher
+}
+
+export interface ProposedVoucher {
+  vdate: string
+  summary: string
+  items: { code: string; debit: number; credit: number }[]
 }
 
 export interface Health {

@@ -27,6 +27,8 @@ export interface ChainOrder {
   items: OrderLine[]
   /** What its deliveries have been billed for so far. */
   billed?: number
+  /** What of that was taken off the bills again, as for goods that came back. */
+  credited?: number
 }
 
 export interface OrderLine {
@@ -93,7 +95,7 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'byId'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'byId'> & { item_count: number }
 
 /** An order with what can be done for it now. */
 export interface ListedOrder extends OrderSummary {

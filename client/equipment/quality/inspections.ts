@@ -22,7 +22,7 @@ import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { takeBack } from '../pieces'
 
-const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
+const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工', return: '客户退货' }
 const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_STATES) as InspectionResult[])]
 
 export function vQCInsp(onlyPending = false) {

@@ -22,6 +22,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { backToHub, headLine } from './pieces'
 import { settleStock } from './stock-value'
+import { proposeVoucher } from './vouchers'
 
 type Reload = () => unknown
 
@@ -64,7 +65,7 @@ function scorePanel({ score, level, done, total }: Health) {
   ])
 }
 
-function checkRow({ name, hint, state: found, action, actionName }: HealthCheck, reload: Reload) {
+function checkRow({ name, hint, state: found, action, actionName, voucher }: HealthCheck, reload: Reload) {
   const [mark, colour] = MARKS[found]
   const isOpen = found === 'part' || found === 'missing'
   return row({
@@ -74,7 +75,11 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     end:
       isOpen &&
       (may(BOOKKEEPING) || !['openingImport', 'stockGap', 'vInitWiz'].includes(action)) &&
-      button(actionName, () => settle(action, reload), 'small'),
+      button(
+        actionName,
+        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(action, reload)),
+        'small',
+      ),
   })
 }
 

@@ -1,6 +1,7 @@
 /** A period's vouchers, and the editor of one. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
+import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
@@ -57,17 +58,28 @@ function voucherRow(
   })
 }
 
-function editVoucher(voucher: Voucher | undefined, period: string, reload: () => unknown) {
+/** A new voucher that only has to be looked at and saved. */
+export const proposeVoucher = (proposed: ProposedVoucher, reload: () => unknown) =>
+  editVoucher(undefined, proposed.vdate.slice(0, 7), reload, proposed)
+
+function editVoucher(
+  voucher: Voucher | undefined,
+  period: string,
+  reload: () => unknown,
+  proposed?: ProposedVoucher,
+) {
   const blank = { code: undefined, debit: undefined, credit: undefined }
-  const lines = voucher?.items.map(({ subject_code, debit, credit }) => ({
-    code: subject_code,
+  const given = voucher?.items.map((line) => ({ ...line, code: line.subject_code })) ?? proposed?.items
+  const lines = given?.map(({ code, debit, credit }) => ({
+    code,
     debit: debit || undefined,
     credit: credit || undefined,
   }))
+  const { vdate = `${period}-01`, summary } = voucher ?? proposed ?? {}
   const editor = form({
-    vdate: field.date('凭证日期', { value: voucher?.vdate ?? `${period}-01`, required: true }),
+    vdate: field.date('凭证日期', { value: vdate, required: true }),
     attach: field.number('附件张数', { value: voucher?.attach ?? 0, min: 0, whole: true, hint: '附件张数' }),
-    summary: field.text('摘要', { value: voucher?.summary, max: 200, hint: '摘要（如：支付 12 月房租）' }),
+    summary: field.text('摘要', { value: summary, max: 200, hint: '摘要（如：支付 12 月房租）' }),
     lines: field.rows(
       '分录',
       {

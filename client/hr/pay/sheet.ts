@@ -39,7 +39,7 @@ export async function vSalary() {
   await ready([], loadEmployees())
   if (!seesPay()) return vMyPayslip()
   const [sheet] = await ready([], loadSheet())
-  const { month, months, slips } = sheet
+  const { month, months, slips, late } = sheet
   const { gross, cut, net } = payTotals(slips)
   const unpaid = slips.filter(isUnpaid)
   const confirmed = slips.filter(({ st }) => PAYSLIP_STATES[st].confirmed).length
@@ -54,6 +54,7 @@ export async function vSalary() {
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
       scopeNotice((dept) => `仅显示【${dept}】工资数据`),
+      late ? lateMonth(late) : nothing,
       calculationPanels(sheet),
       changedSince(slips),
       kpis(
@@ -97,6 +98,13 @@ export async function vSalary() {
     ),
   )
 }
+
+/** In a month's first days, it is the one before that is to be paid. */
+const lateMonth = (month: string) =>
+  callout(
+    [`⚠ ${monthText(month)}的工资还没有发放 `, link('去核算和发放 ›', () => (chooseMonth(month), redraw()))],
+    'amber',
+  )
 
 function changedSince(slips: Slip[]) {
   const names = slips.filter((slip) => isUnpaid(slip) && slip.changed).map(({ name }) => name)
@@ -203,7 +211,11 @@ async function payOne(sheet: PaySheet, slip: Slip) {
 
 async function takeBack({ month, no, name }: Payslip) {
   if (await ask(`撤回 ${name} 的工资条？\n撤回后员工端将不可见`))
-    await saved(apiPost('/hr/pay/revoke', { month, no }), { alert: true, done: '已撤回', next: redraw })
+    await saved(apiPost('/hr/pay/revoke', { month, no }), {
+      alert: true,
+      done: '已撤回\n钱已转账的，更正后重新发放时只补或扣回差额',
+      next: redraw,
+    })
 }
 
 async function recalculateTax(month: string) {

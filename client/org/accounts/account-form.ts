@@ -22,7 +22,7 @@ import { passwordRule, passwordFaults, passwordScore } from './passwords'
 
 const toAccounts = () => show('vAccount')
 
-export function vAcctNew() {
+export async function vAcctNew() {
   state.v = 'acctnew'
   const head = {
     back: ['返回账号管理', toAccounts],
@@ -44,7 +44,7 @@ export function vAcctNew() {
         required: true,
       }),
       st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
-      dept: field.text('所属部门', { hint: '如 生产部 / 销售部' }),
+      dept: field.text('所属部门', { hint: '如 生产部 / 销售部', suggest: () => DEPTS.map(({ n }) => n) }),
       ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
       password: field.text(`密码（${passwordRule()}）`, {
         hint: '初始密码，留空由系统生成',
@@ -81,6 +81,8 @@ export function vAcctNew() {
       ),
     )
   }
+  draw()
+  await here(loadDepts())
   draw()
 }
 

@@ -119,7 +119,7 @@ async function inviteDirectly(person: DirectInvite) {
   const reply = await settled(apiPost('/company/invite/direct', person))
   await say(
     reply.ok
-      ? `邀请已发送给 ${person.phone}\n\n对方用该手机号登录时会看到「邀请你加入」，点同意即可加入公司。`
+      ? `邀请已发送给 ${person.phone}\n\n对方用该手机号登录时会看到「邀请你加入」，点同意即可加入公司。\n\n请把网址告诉对方：${location.origin}/factory/`
       : reply.msg || '发送失败',
   )
   return reply.ok

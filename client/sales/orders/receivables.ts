@@ -168,7 +168,18 @@ async function editReceivable(
     }
     return entry.view(
       '保存',
-      () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
+      () =>
+        saved(apiPost('/ar/save', body()), {
+          done: ({ vno, invoiced }) =>
+            [
+              vno ? `已保存，收入已随之调整（${vno}）` : '已保存',
+              invoiced && `该订单已开票 ${roundedYuan(invoiced)}，请红冲后重开`,
+            ]
+              .filter(Boolean)
+              .join('\n'),
+          failed: '保存失败',
+          next,
+        }),
       {
         beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
         live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),

@@ -32,7 +32,7 @@ import {
   whOf,
   WSTOCK,
 } from './records'
-import { askForOrder } from './wanted'
+import { askForOrder, askForShipment } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -264,7 +264,7 @@ async function book(
 ) {
   const { sku } = stockByKey(stock)!
   if (kind === '入库' && (await isArrival(sku))) return
-  const order = kind === '出库' && wh !== LINE_STORE ? await askForOrder(sku, qty, rel) : ''
+  const order = await orderOf(kind, { sku, qty, wh, rel, vendor })
   if (order === undefined) return
   const booking: NewBooking = {
     kind,
@@ -284,6 +284,15 @@ async function book(
     done: (after) => bookedText(booking, after),
     next: () => show('vWInOut'),
   })
+}
+
+/** For whom the goods leave, or who sends them back. Nobody is asked about the line's own store, nor what a supplier brings. */
+function orderOf(
+  kind: Booking['kind'],
+  { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
+) {
+  if (kind === '出库' && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
+  return kind === '入库' && !vendor ? askForShipment(sku) : ''
 }
 
 /**

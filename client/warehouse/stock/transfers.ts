@@ -137,7 +137,8 @@ function transferForm(newest: { newest: number }) {
     const from = stockByKey(key)?.wh
     return WAREHOUSES.filter((to) => (from ? to.id !== from && mayTravel(whOf(from), to) : mayTravel(to, to)))
   }
-  const movable = WSTOCK.filter(({ qty, wh }) => qty > 0 && targets().some(({ id }) => id === wh))
+  const sources = new Set(targets().map(({ id }) => id))
+  const movable = WSTOCK.filter(({ qty, wh }) => qty > 0 && sources.has(wh))
   let chosen: string | undefined
   const entry = form(
     {

@@ -1,4 +1,4 @@
-/** Goods that leave a store by hand: for which order they are. */
+/** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { askWhich } from '../../kit/dialogs'
@@ -23,5 +23,20 @@ export async function askForOrder(sku: string, handed: number, named = '') {
       return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}${missing}`] as const
     }),
     ['', '另外的用途'] as const,
+  ])
+}
+
+/** The shipment from which a customer sends goods back, an empty text for other goods, and nothing for the form. */
+export async function askForShipment(sku: string) {
+  const { data = [] } = await here(apiGet(`/wms/sent?sku=${encodeURIComponent(sku)}`))
+  if (!data.length) return ''
+  return askWhich('这批货是客户退回的吗？', [
+    ...data
+      .slice(0, SHOWN)
+      .map(
+        ({ no, order, whose, qty, unit, at }) =>
+          [no, `${whose} 退回（${order || no}，${at.slice(5)} 发出 ${fmt(qty)} ${unit}）`] as const,
+      ),
+    ['', '不是，另外的货'] as const,
   ])
 }

@@ -61,7 +61,7 @@ export const inspections: Endpoints<InspectionsApi> = {
     right: 'member',
     async run({ sql, session: { company } }) {
       const rows = await sql<InspectionOrder>`select * from inspection_orders
-        where company = ${company} and ng_qty > 0 and source_type = 'finish' and hat >= ${dayText(-90)}
+        where company = ${company} and ng_qty > 0 and source_type in ('finish', 'return') and hat >= ${dayText(-90)}
         order by id desc`
       return rows.map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }) => {
         return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }
@@ -89,7 +89,8 @@ export const inspections: Endpoints<InspectionsApi> = {
           note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(judged!))
-      if (ng && waiting.source_type === 'finish') await tellOfRejected(change, orderOf(judged!))
+      if (ng && ['finish', 'return'].includes(waiting.source_type))
+        await tellOfRejected(change, orderOf(judged!))
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
       return { result }
     },

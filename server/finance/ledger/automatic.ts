@@ -83,9 +83,12 @@ export async function postSale(
   change: Posting,
   { order, share = 1, ...sale }: Event & { order: string; share?: number },
 ) {
-  await transfer(change, 'sale', '1122', '6001', sale)
+  await postTurnover(change, sale)
   await postCostOf(change, order, share)
 }
+
+/** A customer owes for what was sold; by a negative amount, less than was booked. */
+export const postTurnover = (change: Posting, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
 
 /** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
 export async function postCostOf(change: Posting, order: string, share = 1) {

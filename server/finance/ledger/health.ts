@@ -23,12 +23,13 @@ import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
+import { carriedOn, unbookedBills } from './closing-vouchers'
 import { stockGap } from './stock-value'
 
 /** Those of this month. */
 type Balances = Map<string, Balance>
 
-type Finding = readonly [state: HealthCheck['state'], hint: string]
+type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]
 
 export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
@@ -60,13 +61,14 @@ export const health: Endpoints<HealthApi> = {
 
 /** Checks of one module whose buttons lead to the same place. */
 function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
-  return Object.entries(findings).map(([name, [state, hint]]) => ({
+  return Object.entries(findings).map(([name, [state, hint, voucher]]) => ({
     mod,
     name,
     hint,
     state,
     action,
     actionName,
+    voucher,
   }))
 }
 
@@ -153,7 +155,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
-      leftOver > 0 && ['part', `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`],
+      leftOver > 0 && [
+        'part',
+        `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`,
+        carriedOn('5101', leftOver, last),
+      ],
     ),
     生产成本: judged(
       '以前月份没有对应订单的领料都已结转',
@@ -161,6 +167,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       inWork > 0 && [
         'part',
         `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
+        carriedOn('5001', toYuan(inWork), last),
       ],
     ),
     应收账款: judged(
@@ -168,7 +175,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !owed && !booked && ['na', '没有应收余额'],
       owed !== booked && [
         'part',
-        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
+        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
+        await unbookedBills(reading, round(owed - booked)),
       ],
     ),
     门店和网店收入: await takingsCheck(reading, last, period),

@@ -1,6 +1,7 @@
 /** A month of a machine shop that buys by the material planning and also repairs, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { PURCHASES } from '../../purchasing/orders/orders'
+import { INVOICES } from '../../sales/orders/records'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -57,4 +58,83 @@ test('purchases that name no supplier are paid once, and a repair bears the part
   await books.expectAlike()
   const { items } = await get('/fin/health')
   expect(items.find(({ name }: { name: string }) => name === '库存成本')).toMatchObject({ state: 'ok' })
+})
+
+test('what a customer sends back is taken off the bill, and the sale, the money and the tax follow', async () => {
+  const books = await openBooks(app, 777)
+  const { post, get, keep, voucher } = books
+  const [month] = books.months
+  await voucher('1002', '4001', 50_000, '股东投入')
+  keep(month, { 1002: 50_000, 4001: -50_000 })
+  const customer_id = Number((await books.customer('江北泵业')).slice(2))
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const item = { product_code: '', product_name: '泵轴', unit: '件', price: 113 }
+  async function deliver(qty: number) {
+    const { id: order_id, order_no } = await post('/so/save', { ...head, items: [{ ...item, qty }] })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    await post('/so/deliver', { order_id })
+    keep(month, { 1122: 113 * qty, 6001: -113 * qty })
+    return order_no as string
+  }
+  const bill = async (order: string) =>
+    (await get('/ar/list')).list.find(({ order_no }: { order_no: string }) => order_no === order)
+  const lower = async (order: string, amount: number) => {
+    const before = await bill(order)
+    return post('/ar/save', { id: before.id, was: { amount: before.amount }, now: { amount } })
+  }
+
+  // Three of a hundred come back before they are paid for. Whoever sells, inspects or bills hears of it from the store.
+  const first = await deliver(100)
+  const { sku } = (await get('/stock/list')).list.find(({ name }: { name: string }) => name === '泵轴')
+  const [shipment] = await get(`/wms/sent?sku=${sku}`)
+  expect(shipment).toMatchObject({ order: first, whose: '江北泵业', qty: 100, unit: '件' })
+  const back = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: shipment.no }
+  await expect(post('/wms/doc/book', { ...back, qty: 101 })).rejects.toThrow('只收到 100 件')
+  expect(await post('/wms/doc/book', { ...back, qty: 3 })).toMatchObject({ qty: 3 })
+  expect((await get('/wms/docs')).list[0]).toMatchObject({ rel: `客户退货 ${first} · 江北泵业`, qty: 3 })
+  const [waiting] = (await get('/qc/insp/list')).list
+  expect(waiting).toMatchObject({ source_type: 'return', source_no: first, qty: 3, result: '待检' })
+  const findings = { ok_qty: '1', ng_qty: '2', defect_type: '', note: '' }
+  await post('/qc/insp/submit', { id: waiting.id, ...findings })
+  expect(await get('/qc/rejected')).toMatchObject([{ qc_no: waiting.qc_no, ng_qty: 2 }])
+  const { vno } = await lower(first, 113 * 97)
+  expect(vno).toBeTruthy()
+  keep(month, { 1122: -339, 6001: 339 })
+  await post('/ar/receive', { id: (await bill(first)).id, amount: String(113 * 97), way: '银行转账', at: '' })
+  keep(month, { 1002: 113 * 97, 1122: -113 * 97 })
+
+  // Two more come back after that. Their money pays for the next delivery, and the invoice is to be written anew.
+  const party = `C-${String(customer_id).padStart(3, '0')}`
+  const asked = { party, order: first, amt: 9700, taxRate: 13, title: '' }
+  await post('/sales/invoice/issue', { id: (await post('/sales/invoice/save', asked)).id })
+  const { invoiced } = await lower(first, 113 * 95)
+  expect(invoiced).toBe(113 * 97)
+  await post('/sales/invoice/reverse', { id: (await books.inside((change) => INVOICES.all(change)))[0]!.id })
+  keep(month, { 6001: 226, 2203: -226 })
+  expect(await bill(first)).toMatchObject({ amount: 113 * 95, bal: 0 })
+  expect(await get('/sales/uninvoiced')).toMatchObject([{ order: first, amount: 113 * 95 }])
+  await books.expectAlike()
+  const second = await deliver(5)
+  keep(month, { 2203: 226, 1122: -226 })
+  expect(await bill(second)).toMatchObject({ received: 226, bal: 339 })
+
+  // Bought goods come back at their cost, without a question at the month's end.
+  const { sku: seal } = await post('/mat/save', material({ name: '密封圈', unit: '个', price: 50 }))
+  await books.buy(await books.supplier('申联'), seal, 10, 50, 'WH-02')
+  keep(month, { 1403: 500, 2202: -500 })
+  const sale = { party, order: '', sku: seal, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 个' }
+  await post('/sales/shipment/save', { ...sale, amount: 0, st: '已发货' })
+  const [{ no: sent }] = await get(`/wms/sent?sku=${seal}`)
+  await post('/wms/doc/book', { ...back, sku: seal, order: sent, qty: 1 })
+  await post('/fin/stock/settle')
+  keep(month, { 6401: 150, 1403: -150 })
+
+  // A debt that is written off by hand has left the books already.
+  await voucher('6701', '1122', 339, '坏账 江北泵业')
+  keep(month, { 6701: 339, 1122: -339 })
+  expect(await lower(second, 226)).not.toHaveProperty('vno')
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
 })

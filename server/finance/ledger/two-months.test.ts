@@ -3,6 +3,7 @@
  * book that is kept by hand beside them.
  */
 import { afterAll, expect, test, vi } from 'vitest'
+import type { HealthCheck } from '../../../api/finance/ledger/health'
 import type { Employee } from '../../../api/org/people'
 import { dayText, lastDayOf } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
@@ -403,12 +404,12 @@ test('a delivery costs what its own goods have taken, and what nothing books by 
   keep(first, { 6401: 400, 1403: -400 })
   const bill = { customer: '北岸机械', amount: 600, received: '', order_no: '', invoice_no: '', due_date: '' }
   await post('/ar/save', { id: 0, ...bill, bill_date: lastDayOf(first) })
-  on(lastDayOf(first))
-  await voucher('1122', '6001', 600, '零售 北岸机械')
-  await voucher('6401', '5001', 300, '结转试样')
+  // The accountant only saves what 数据体检 has filled in.
+  const proposed = (await get('/fin/health')).items.flatMap(({ voucher }: HealthCheck) => voucher ?? [])
+  expect(proposed).toHaveLength(2)
+  for (const one of proposed) await post('/fin/voucher', { period: first, attach: 0, ...one })
   keep(first, { 1122: 600, 6001: -600, 6401: 300, 5001: -300 })
 
-  on(`${second}-02`)
   await post('/wo/issue', { wo_id: work('托架').id })
   await make('托架', 5)
   keep(second, { 1122: 4500, 6001: -4500 })

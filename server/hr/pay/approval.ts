@@ -4,7 +4,7 @@ import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flo
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
 import type { Stored } from '../../../api/lists'
-import { type PayrollApi, Submission } from '../../../api/hr/payroll'
+import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
@@ -77,7 +77,7 @@ export const approval: Endpoints<ApprovalApi> = {
         应发合计: money(totals.gross),
         扣缴合计: money(totals.cut),
         实发合计: money(totals.net),
-        核算说明: body.note.trim() || '—',
+        核算说明: [body.note.trim(), ...slips.flatMap(recalledNote)].filter(Boolean).join('；') || '—',
         提交人: session.name,
       }
       // The totals of a small department tell what its people earn.
@@ -122,6 +122,10 @@ export async function approvedIn(reading: InCompany, month: string) {
     ),
   )
 }
+
+/** Whoever pays a corrected slip reads what its employee may have got already. */
+const recalledNote = ({ name, recalled }: Payslip) =>
+  recalled ? `${name} 的工资条曾按实发 ${money(recalled)} 发放，钱已转账的只补或扣回差额` : []
 
 function figuresOf(slips: readonly (Figures & { no: string })[]) {
   const figures = (slip: Figures) => Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))

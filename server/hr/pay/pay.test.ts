@@ -332,6 +332,14 @@ test('who settles attendance of a paid month reads that its pay stays', async ()
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
   expect((await boss.must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
   expect(await slipOf('E002')).toEqual(before)
+
+  // Whoever decides may not be the one who pays.
+  const worker = await person(app, 'staff', OTHER_COMPANY)
+  const forgotten = { date: workdays[7]!, period: '上班卡', reason: '忘打' }
+  const { id: no } = await worker.must('POST /att/fix/submit', forgotten)
+  await head.must('POST /att/fix/decide', { no, ok: true })
+  for (const { must } of [head, boss])
+    expect((await must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已提交核算`)
 })
 
 test('overtime that was approved after payday is paid by hand, or exchanged for a day off, but not both', async () => {
@@ -401,4 +409,16 @@ test('beginning late costs pay, except in the month in which the company itself 
     ({ sql }) => sql`update companies set created_at = ${begin} where id = ${OTHER_COMPANY}`,
   )
   expect((await slipOf(no)).base).toBe(8700)
+
+  // In a month's first days, the new month's sheet names the one that is still to be paid.
+  const late = async () => (await boss.must(`GET /hr/pay/sheet?month=${thisMonth()}`)).late
+  expect(await late()).toBeUndefined()
+  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${month}`)
+  for (const { no, st } of slips) if (st === '已发放') await boss.must('POST /hr/pay/revoke', { month, no })
+  expect(await late()).toBe(month)
+
+  // The money may be with the employee already.
+  const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', no: 'E002', note: '' })
+  const { vals } = await boss.must(`GET /approval/doc?no=${again.no}`)
+  expect(vals['核算说明']).toMatch(/曾按实发 ¥[\d,.]+ 发放，钱已转账的只补或扣回差额/)
 })

@@ -6,7 +6,7 @@ import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inScope } from '../../../api/org/employee-rules'
 import { round, toYuan } from '../../../api/money'
-import { thisMonth, timeText } from '../../../api/times'
+import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
@@ -31,6 +31,7 @@ import {
   payrollOf,
   payScopeOf,
   slipOf,
+  unpaidMonth,
 } from './payslips'
 import { workshopsIn } from './pieces'
 
@@ -70,6 +71,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
+        late:
+          month === thisMonth() && slips.length ? await unpaidMonth(reading, monthBefore(month)) : undefined,
       }
     },
   },
@@ -92,7 +95,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         const { calc } = approved.get(slip.no)!
         const owed = [...loans.values()].find(({ ids }) => ids.includes(slip.no))?.end ?? 0
         const repaid = Math.max(0, Math.min(round(slip.deduct - (slip.unpaid ?? 0)), toYuan(owed)))
-        return { ...slip, calc, st: '已发放' as const, paidAt, subject, ...(repaid && { repaid }) }
+        const done = { st: '已发放' as const, paidAt, recalled: undefined }
+        return { ...slip, calc, ...done, subject, ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -121,7 +125,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
-      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
+      const recalled = payFigures(slip).net
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined, recalled })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
       return null

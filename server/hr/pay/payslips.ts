@@ -132,4 +132,11 @@ export async function payrollMonths(reading: InCompany) {
   return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 
+/** The month, if the company was here by then and has paid nobody for it. */
+export async function unpaidMonth(reading: InCompany, month: string) {
+  if (isDemoCompany(reading) || month < (await firstMonthHere(reading))) return undefined
+  const kept = await keptSlips(reading, { from: month, before: monthBefore(month, -1) })
+  return kept.every(isOpen) ? month : undefined
+}
+
 export const newestFirst = (months: string[]) => [...new Set(months)].sort().toReversed()

@@ -16,6 +16,7 @@ import {
   postNewAdvance,
   postReceipt,
   postSale,
+  postTurnover,
   postUsedAdvance,
   receiptKey,
   takeBackReceipt,
@@ -160,17 +161,29 @@ export async function raiseReceivable(
   await postSale(change, { key: saleKey(id), amount, order, share, summary, ...own })
 }
 
-/** Under this key, the sale of a receivable is booked. */
+/** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */
 export const saleKey = (id: number) => `receivable ${id}`
 
+/** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
+export async function postSaleChange(change: Acting, bill: Bill, cents: number) {
+  const { id, party, customer, order_no } = bill
+  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
+  if (order)
+    await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
+  const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
+  const own = { party: { id: party, name: customer }, names: { bill: id } }
+  return postTurnover(change, { key: `${saleKey(id)} ${newId()}`, amount: toYuan(cents), summary, ...own })
+}
+
 /**
- * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, or turns out to be somebody
- * else's, settles that customer's other bills.
+ * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, is lower by now, or turns out to
+ * be somebody else's, settles that customer's other bills.
  */
 export async function changeBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
   const payer = before?.party
-  const freed = payer && payer !== after?.party ? before.receipted : 0
-  const kept = after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after
+  const same = payer === after?.party ? after : undefined
+  const freed = payer ? before.receipted - (same?.receipted ?? 0) : 0
+  const kept = same ?? (after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after)
   await replaceBill(change, before, kept)
   if (payer && freed) {
     await giveBack(change, payer, freed)

@@ -26,9 +26,11 @@ type Own =
 const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) => {
   return { order, st, total, tax, at, reversedAt }
 })
-const delivered = CHAIN_ORDERS.derived(({ order_no: order, customer_name: cus, billed = 0 }) => {
-  return { order, cus, billed }
-})
+const delivered = CHAIN_ORDERS.derived(
+  ({ order_no: order, customer_name: cus, billed = 0, credited = 0 }) => {
+    return { order, cus, billed: round(billed - credited) }
+  },
+)
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
 
 /** What has been invoiced of each order, with tax, or is asked for. */

@@ -6,6 +6,7 @@ import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../api/sales/orders/rules'
@@ -16,7 +17,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { voucherOf } from '../../finance/ledger/vouchers'
@@ -30,11 +31,14 @@ import {
   bookPayment,
   changeBill,
   openReceivables,
+  postSaleChange,
   receiptsOf,
+  receivablesOf,
   saleKey,
   shownBill,
   billLabel,
 } from './bills'
+import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
 
@@ -67,9 +71,8 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
-/** Nobody has paid the bill, and a voucher has taken it out of the books: there, its customer owes only their other bills. */
-async function isWrittenOff(reading: InCompany, { id, party, customer, received }: Bill) {
-  if (received) return false
+/** What a bill's customer owes for it in the books, in cents: there, debts are known by the customer alone. */
+async function owedInBooks(reading: InCompany, { id, party, customer }: Bill) {
   const open = party ? await openReceivables(reading, party) : []
   const others = sum(
     open.filter((each) => each.id !== id),
@@ -77,7 +80,33 @@ async function isWrittenOff(reading: InCompany, { id, party, customer, received 
   )
   const debtors = await balancesByParty(reading, RECEIVABLE)
   const own = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
-  return (debtors.get(foldedName(own))?.end ?? 0) <= others
+  return (debtors.get(foldedName(own))?.end ?? 0) - others
+}
+
+/** Nobody has paid the bill, and a voucher has taken it out of the books. */
+const isWrittenOff = async (reading: InCompany, bill: Bill) =>
+  !bill.received && (await owedInBooks(reading, bill)) <= 0
+
+/**
+ * Goods that came back, or another price, change what was sold by a delivery. Somebody who writes off a debt has booked
+ * that by hand before.
+ */
+async function bookNewAmount(change: Acting, before: Bill, amount: number) {
+  const isSale = amount !== before.amount && (await voucherOf(change, saleKey(before.id)))
+  if (!isSale || (await owedInBooks(change, before)) !== before.amount - before.received) return undefined
+  return postSaleChange(change, before, amount - before.amount)
+}
+
+/** What the bill's order was invoiced for, where that is more than it was billed for. */
+async function invoicedTooMuch(reading: InCompany, { party, order_no }: Bill) {
+  const invoiced = (await invoicedByOrder(reading)).get(order_no) ?? 0
+  const bills = (await receivablesOf(reading, party)).filter((each) => each.order_no === order_no)
+  return exceeds(
+    invoiced,
+    sum(bills, ({ amount }) => amount),
+  )
+    ? invoiced
+    : undefined
 }
 
 export const receivables: Endpoints<ReceivablesApi> = {
@@ -154,7 +183,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
         const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
         refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
       }
-      if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+      // What was paid for goods that came back is left for the customer's next bill.
+      const isDelivery =
+        before && received === before.received && (await voucherOf(change, saleKey(before.id)))
+      const tooMuch = isDelivery ? Math.max(0, received - amount) : 0
+      if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
+        refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const { user, name } = change.session
       const bill = {
         ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
@@ -162,8 +196,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         party: party?.id ?? '',
         customer: party?.name ?? customer,
         amount,
-        received,
-        receipted: before?.receipted ?? 0,
+        received: received - tooMuch,
+        receipted: (before?.receipted ?? 0) - tooMuch,
         order_no: typed.order_no.trim(),
         invoice_no: typed.invoice_no.trim(),
         bill_date: checkedDay(typed.bill_date, '开单日'),
@@ -172,15 +206,16 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!before) await refuseBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
-      if (bill.received !== before?.received)
+      if (bill.received + tooMuch !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
+      const voucher = before && (await bookNewAmount(change, before, amount))
       await changeBill(change, before, bill)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
         `${billLabel(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
       )
-      return { id: bill.id }
+      return { id: bill.id, vno: voucher?.vno, invoiced: voucher && (await invoicedTooMuch(change, bill)) }
     },
   },
 

@@ -57,8 +57,11 @@ export const overdueBills: Waiting<'overdue'> = {
   sub: '有应收账款已逾期',
   right: COLLECTING,
   async find(sql, { company }, most) {
-    const bills = await sql<Bill & { count: number }>`select *, count(*) over () as count from receivables
-      where company = ${company} and due_date <> '' and due_date < ${dayText()} and received < amount
+    const today = dayText()
+    // An index alone counts them, however many they are.
+    const bills = await sql<Bill & { count: number }>`select *, (select count(*) from receivables
+          where company = ${company} and due_date > '' and due_date < ${today} and received < amount) as count
+      from receivables where company = ${company} and due_date > '' and due_date < ${today} and received < amount
       order by due_date limit ${most}`
     const items = bills.map(({ order_no, customer, amount, received, due_date }) => {
       return { no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }

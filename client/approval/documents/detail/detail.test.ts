@@ -5,6 +5,7 @@ import { nodeOf } from '../../../../api/approval/flows'
 import { show } from '../../../shell/routing'
 import { answer, enter, openPage, refusal } from '../../../testing/page'
 import { screens } from '../screens'
+import { bookingOf } from './payout'
 
 const AT = '2026-01-05 08:30:00'
 const QUOTE = {
@@ -129,4 +130,11 @@ test('an approver changes a field, names the next people and mentions somebody i
   }
   expect(sent).toContainEqual(['POST /approval/decide', decision])
   await expect.element(page.getByLabelText('实际报价')).toHaveValue('58000')
+})
+
+test('who has paid a document’s money reads whether the books have it', () => {
+  expect(bookingOf({ type: '费用报销' })).toBe('')
+  // Wages are booked when their payslips are paid. By hand, they would be there twice.
+  expect(bookingOf({ type: '工资核算', source: 'salary' })).toMatch(/工资发放.*自动记账/)
+  expect(bookingOf({ type: '押金退还' })).toContain('请财务新建会计凭证')
 })

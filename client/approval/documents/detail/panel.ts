@@ -10,7 +10,6 @@ import {
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
-import { isClaim } from '../../../../api/approval/templates'
 import { round } from '../../../../api/money'
 import { actionBar, button, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -27,7 +26,7 @@ import { corrections } from './corrections'
 import { loadDocument, me, outcome } from './document'
 import { addSigner, transfer } from './hand-over'
 import { openMention } from './mentions'
-import { askPayProof } from './payout'
+import { askPayProof, bookingOf } from './payout'
 import { signing } from './signing'
 
 interface People {
@@ -98,11 +97,7 @@ export function decisionPanel(
       done: outcome,
       next(doc) {
         if (proof) {
-          // Only expense claims are booked by their payout.
-          const left = isClaim({ id: doc.template ?? '', name: type })
-            ? ''
-            : '；这类单据不自动记账，请财务新建会计凭证'
-          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${left}`)
+          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${bookingOf(doc)}`)
         }
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)

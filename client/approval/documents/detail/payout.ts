@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { NewDecision } from '../../../../api/approval/documents/decisions'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
+import { isClaim } from '../../../../api/approval/templates'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -52,4 +53,16 @@ export function askPayProof(
       </div>`,
     { id: 'payProof' },
   )
+}
+
+/** What is left to do for the books once the document's money is paid. */
+export function bookingOf({
+  template = '',
+  type,
+  source,
+}: Pick<ApprovalDocument, 'template' | 'type' | 'source'>) {
+  if (isClaim({ id: template, name: type })) return ''
+  return source === 'salary'
+    ? '；请到「工资发放」点「一键发放」，工资届时自动记账'
+    : '；这类单据不自动记账，请财务新建会计凭证'
 }

@@ -1,0 +1,47 @@
+/** The vouchers by which a month is closed, for the accountant to look at and save. */
+import type { ProposedVoucher } from '../../../api/finance/ledger/health'
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { toCents, toYuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { dayText, lastDayOf } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { balancesByParty } from './parties'
+
+const moved = (debit: string, credit: string, amount: number) => [
+  { code: debit, debit: amount, credit: 0 },
+  { code: credit, debit: 0, credit: amount },
+]
+
+/** What production has cost until the end of the month becomes a cost of what was sold. */
+export function carriedOn(code: '5001' | '5101', amount: number, month: string): ProposedVoucher {
+  const what = code === '5101' ? '制造费用' : '没有对应订单的领料'
+  return { vdate: lastDayOf(month), summary: `结转 ${month} ${what}`, items: moved('6401', code, amount) }
+}
+
+/**
+ * Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in
+ * yuan. Nothing where more than one customer may be meant.
+ */
+export async function unbookedBills(
+  reading: InCompany,
+  missing: number,
+): Promise<ProposedVoucher | undefined> {
+  const { sql, session } = reading
+  const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
+    select party, min(customer) as customer, sum(amount - received) as cents, max(bill_date) as day
+    from receivables where company = ${session.company}
+    group by party, case when party = '' then customer else '' end`
+  const debtors = await balancesByParty(reading, RECEIVABLE)
+  const found = []
+  for (const { party, customer, cents, day } of bills) {
+    const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    const lacking = Number(cents) - (debtors.get(foldedName(name))?.end ?? 0)
+    if (lacking === toCents(missing)) found.push({ name, day })
+  }
+  const [one] = found
+  if (!one || found.length > 1) return undefined
+  const amount = toYuan(Math.abs(toCents(missing)))
+  const items = missing > 0 ? moved(RECEIVABLE, '6001', amount) : moved('6001', RECEIVABLE, amount)
+  return { vdate: one.day || dayText(), summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+}
