@@ -25,7 +25,7 @@ import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
-import { addToTotals, PAYMENTS } from './records'
+import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
 
 export const receivableTables = [
   `create table receivables (
