@@ -30,17 +30,16 @@ import {
   billOf,
   bookPayment,
   changeBill,
-  openByDueDate,
   openReceivables,
   postSaleChange,
   receiptsOf,
   receivablesOf,
-  receivableSums,
   saleKey,
   shownBill,
   billLabel,
 } from './bills'
 import { invoicedByOrder } from './invoices'
+import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
