@@ -274,7 +274,9 @@ async function nobodysRepairs(reading: InCompany) {
   const open = await REPAIRS.open(reading)
   const isAssigned = open.some(({ assigneeId }) => assigneeId)
   const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
-  return open.filter(({ st, assigneeId }) => st === '待维修' || (assigneeId && !members.has(assigneeId)))
+  return open.filter(
+    ({ st, assigneeId }) => REPAIR_STATES[st].waiting || (assigneeId && !members.has(assigneeId)),
+  )
 }
 
 export const unassignedRepairs: Waiting<'repair'> = {
