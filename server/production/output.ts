@@ -23,6 +23,7 @@ export const outputTables = [
     kwh double precision not null, told double precision not null, said double precision not null,
     bad_told double precision not null, bad_said double precision not null,
     primary key (company, day, step, op, machine, worker))`,
+  'create index work_days_of_step on work_days (company, step, day)',
 ]
 
 /** Stands for the operation where a work order is reported on as a whole. */
