@@ -202,7 +202,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
     if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', ...paper })
+    // Goods that a customer sends back cost as much less as they did when they were sold.
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: order ? 'sale' : 'hand', ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
   return now.lines[0]!.row!

@@ -55,8 +55,11 @@ export interface ReceivablesApi {
   /** `?id=`. What the receivable's customer has paid, newest first. */
   'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
-  /** `vno` is the voucher by which the sale follows another amount. */
-  'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById & { vno?: string } }
+  /**
+   * `vno` is the voucher by which the sale follows another amount, and `invoiced` what its order was invoiced for, if that
+   * is too much now.
+   */
+  'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById & { vno?: string; invoiced?: number } }
   'POST /ar/del': { body: ById; data: null }
   /** The status is 1 while a balance is left, and 2 once it is settled. */
   'POST /ar/receive': { body: Static<typeof Receipt>; data: { status: number } }

@@ -8,7 +8,7 @@ import { timeText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { barRow, toned } from '../../kit/figures'
-import { callout, card, empty, facts, page, type View } from '../../kit/page'
+import { callout, card, empty, facts, notes, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { minuteOf } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
@@ -54,13 +54,16 @@ function paidSlip(slip: Payslip) {
     card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payFigures(slip).net))]),
     PAYSLIP_STATES[st].confirmed
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
-      : actions(
-          button(
-            `✅ 确认签收（${minuteOf(paidAt)} 已发放）`,
-            () => confirmPay(month, payFigures(slip).net),
-            'main',
+      : [
+          actions(
+            button(
+              `✅ 确认签收（${minuteOf(paidAt)} 已发放）`,
+              () => confirmPay(month, payFigures(slip).net),
+              'main',
+            ),
           ),
-        ),
+          notes('签收后不能再更正，金额有疑问请先联系人事'),
+        ],
     note ? callout(html`备注：${note}`, 'gray') : nothing,
     actions(button('🖨 打印 / 保存 PDF（带公章）', () => printPayslip(slip))),
   ]

@@ -170,7 +170,13 @@ async function editReceivable(
       '保存',
       () =>
         saved(apiPost('/ar/save', body()), {
-          done: ({ vno }) => (vno ? `已保存，收入已随之调整（${vno}）` : '已保存'),
+          done: ({ vno, invoiced }) =>
+            [
+              vno ? `已保存，收入已随之调整（${vno}）` : '已保存',
+              invoiced && `该订单已开票 ${roundedYuan(invoiced)}，请红冲后重开`,
+            ]
+              .filter(Boolean)
+              .join('\n'),
           failed: '保存失败',
           next,
         }),

@@ -1,6 +1,7 @@
 /** A month of a machine shop that buys by the material planning and also repairs, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { PURCHASES } from '../../purchasing/orders/orders'
+import { INVOICES } from '../../sales/orders/records'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -104,8 +105,13 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   await post('/ar/receive', { id: (await bill(first)).id, amount: String(113 * 97), way: '银行转账', at: '' })
   keep(month, { 1002: 113 * 97, 1122: -113 * 97 })
 
-  // Two more come back after that. Their money pays for the next delivery.
-  await lower(first, 113 * 95)
+  // Two more come back after that. Their money pays for the next delivery, and the invoice is to be written anew.
+  const party = `C-${String(customer_id).padStart(3, '0')}`
+  const asked = { party, order: first, amt: 9700, taxRate: 13, title: '' }
+  await post('/sales/invoice/issue', { id: (await post('/sales/invoice/save', asked)).id })
+  const { invoiced } = await lower(first, 113 * 95)
+  expect(invoiced).toBe(113 * 97)
+  await post('/sales/invoice/reverse', { id: (await books.inside((change) => INVOICES.all(change)))[0]!.id })
   keep(month, { 6001: 226, 2203: -226 })
   expect(await bill(first)).toMatchObject({ amount: 113 * 95, bal: 0 })
   expect(await get('/sales/uninvoiced')).toMatchObject([{ order: first, amount: 113 * 95 }])
@@ -113,6 +119,17 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   const second = await deliver(5)
   keep(month, { 2203: 226, 1122: -226 })
   expect(await bill(second)).toMatchObject({ received: 226, bal: 339 })
+
+  // Bought goods come back at their cost, without a question at the month's end.
+  const { sku: seal } = await post('/mat/save', material({ name: '密封圈', unit: '个', price: 50 }))
+  await books.buy(await books.supplier('申联'), seal, 10, 50, 'WH-02')
+  keep(month, { 1403: 500, 2202: -500 })
+  const sale = { party, order: '', sku: seal, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 个' }
+  await post('/sales/shipment/save', { ...sale, amount: 0, st: '已发货' })
+  const [{ no: sent }] = await get(`/wms/sent?sku=${seal}`)
+  await post('/wms/doc/book', { ...back, sku: seal, order: sent, qty: 1 })
+  await post('/fin/stock/settle')
+  keep(month, { 6401: 150, 1403: -150 })
 
   // A debt that is written off by hand has left the books already.
   await voucher('6701', '1122', 339, '坏账 江北泵业')

@@ -6,6 +6,7 @@ import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../api/sales/orders/rules'
@@ -33,11 +34,13 @@ import {
   openReceivables,
   postSaleChange,
   receiptsOf,
+  receivablesOf,
   receivableSums,
   saleKey,
   shownBill,
   billLabel,
 } from './bills'
+import { invoicedByOrder } from './invoices'
 import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
@@ -93,6 +96,18 @@ async function bookNewAmount(change: Acting, before: Bill, amount: number) {
   const isSale = amount !== before.amount && (await voucherOf(change, saleKey(before.id)))
   if (!isSale || (await owedInBooks(change, before)) !== before.amount - before.received) return undefined
   return postSaleChange(change, before, amount - before.amount)
+}
+
+/** What the bill's order was invoiced for, where that is more than it was billed for. */
+async function invoicedTooMuch(reading: InCompany, { party, order_no }: Bill) {
+  const invoiced = (await invoicedByOrder(reading)).get(order_no) ?? 0
+  const bills = (await receivablesOf(reading, party)).filter((each) => each.order_no === order_no)
+  return exceeds(
+    invoiced,
+    sum(bills, ({ amount }) => amount),
+  )
+    ? invoiced
+    : undefined
 }
 
 export const receivables: Endpoints<ReceivablesApi> = {
@@ -201,7 +216,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         before ? '编辑应收' : '新增应收',
         `${billLabel(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
       )
-      return { id: bill.id, vno: voucher?.vno }
+      return { id: bill.id, vno: voucher?.vno, invoiced: voucher && (await invoicedTooMuch(change, bill)) }
     },
   },
 
