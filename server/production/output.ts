@@ -116,6 +116,13 @@ export function countedHours({ sql, session }: InCompany, from: string) {
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
 }
 
+/** The electricity alone, for each day. */
+export function countedElectricity({ sql, session }: InCompany, from: string) {
+  return sql<{ day: string; kwh: number }>`
+    select day, sum(kwh) as kwh from work_days
+    where company = ${session.company} and day >= ${from} group by day having sum(kwh) > 0`
+}
+
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
 export function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
   return sql<Made>`
