@@ -50,7 +50,7 @@ export function dependOn<Kind extends keyof Endings, Each extends Hanging>(
   dependences.set(kind, [...(dependences.get(kind) ?? []), dependence])
 }
 
-/** What the people concerned read. Each reads also what of their own has ended. */
+/** The notice to everybody who had something to do for the ended record. To it is added what of theirs has ended. */
 interface News {
   title: string
   text: string
@@ -60,7 +60,7 @@ interface News {
   people?: number[]
 }
 
-/** A record ends: call this while it still stands. What hung on it ends too, and whoever had that to do is told. */
+/** Ends what depends on a record, and tells whoever had it to do. Call this before the record itself is changed or deleted. */
 export async function ended<Kind extends keyof Endings>(
   change: Acting,
   kind: Kind,

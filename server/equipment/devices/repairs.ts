@@ -10,6 +10,7 @@ import {
 import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { REPAIR_STATES } from '../../../api/equipment/states'
+import { LINE_STATES } from '../../../api/production/states'
 import { round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { dayText } from '../../../api/times'
@@ -205,7 +206,7 @@ async function openRepair(
     line: device?.line || '—',
   })
   const line = device?.st === '故障' ? await lineOf(change, device) : undefined
-  if (line?.st !== '运行') return { fid }
+  if (!line || !LINE_STATES[line.st].runs) return { fid }
   await LINES.put(change, { ...line, st: '停机维护', util: 0 })
   return { fid, stoppedLine: line.id }
 }
@@ -282,7 +283,9 @@ async function nobodysRepairs(reading: InCompany) {
   const open = await REPAIRS.open(reading)
   const isAssigned = open.some(({ assigneeId }) => assigneeId)
   const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
-  return open.filter(({ st, assigneeId }) => st === '待维修' || (assigneeId && !members.has(assigneeId)))
+  return open.filter(
+    ({ st, assigneeId }) => REPAIR_STATES[st].waiting || (assigneeId && !members.has(assigneeId)),
+  )
 }
 
 export const unassignedRepairs: Waiting<'repair'> = {

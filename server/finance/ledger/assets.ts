@@ -291,7 +291,10 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
 export const assetsOf = async (reading: InCompany, begin?: string) =>
   (await everyAsset(reading, begin)).filter(isHere)
 
-/** Also those that have gone, oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
+/**
+ * The fixed assets, oldest first, with those that have left the register. What a machine lost in value before the books `begin`
+ * counts, but is never booked.
+ */
 async function everyAsset(reading: InCompany, begin?: string): Promise<Asset[]> {
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)

@@ -21,7 +21,7 @@ import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
-import { loaded, over, type Reload } from '../pieces'
+import { loaded, over, type Reload, wantedFrom } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -161,14 +161,15 @@ async function showOrder(id: number) {
 
 /** What is in stock already can be sent at once. */
 async function isToBeMade(order_id: number) {
-  const atHand = (await settled(apiGet(`/so/detail?id=${order_id}`))).data?.atHand ?? []
-  if (!atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
-  const held = atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
+  const { data } = await settled(apiGet(`/so/detail?id=${order_id}`))
+  const wanted = data && wantedFrom(data)
+  if (!wanted || !may('erp.edit')) return ask(TO_PRODUCTION)
+  const held = data.atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
   const way = await askWhich(`成品仓里有 ${held}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew')
+  if (way === 'ship') await show('vShipNew', wanted)
   return way === 'make'
 }
 
