@@ -27,6 +27,7 @@ export const outputTables = [
   alter table work_days rename column said to at_shift_end;
   alter table work_days rename column bad_told to bad_reported;
   alter table work_days rename column bad_said to bad_at_shift_end`,
+  'create index work_days_of_step on work_days (company, step, day)',
 ]
 
 /** Stands for the operation where a work order is reported on as a whole. */
@@ -126,6 +127,13 @@ export function countedHours({ sql, session }: InCompany, from: string) {
   return sql<{ day: string; op: string; hours: number; kwh: number }>`
     select day, op, sum(hours) as hours, sum(kwh) as kwh from work_days
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
+}
+
+/** The electricity alone, for each day. */
+export function countedElectricity({ sql, session }: InCompany, from: string) {
+  return sql<{ day: string; kwh: number }>`
+    select day, sum(kwh) as kwh from work_days
+    where company = ${session.company} and day >= ${from} group by day having sum(kwh) > 0`
 }
 
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
