@@ -24,7 +24,9 @@ import {
   watchQuery,
   watchTables,
 } from './testing/access'
-import { openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { COMPANY, openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { repliesTo } from './testing/replies'
+import { unfitting } from './testing/typed-json'
 
 /** Whoever knows the address may call these. A new one is a decision: it needs a limit on attempts, or a secret. */
 const OPEN = [
@@ -310,6 +312,19 @@ describe('what two people enter at once counts once, and an older form adds only
     Object.fromEntries(
       Object.keys(properties).flatMap((name) => (properties[name].type === 'string' ? [] : [[name, 0]])),
     )
+})
+
+test('what is answered has each field that the contract promises', async () => {
+  const reads = new Map([...queryNames].filter(([key]) => key.startsWith('GET ') && !key.includes(':')))
+  const replies = []
+  // The second company has what the edits and actions above have added.
+  for (const company of [COMPANY, OTHER_COMPANY]) {
+    const token = await app.signIn('admin', company)
+    replies.push(...(await repliesTo((key) => app.call(key, { token }), reads)))
+  }
+  const answered = new Set(replies.map(({ place }) => place))
+  expect(unfitting(replies, 'what is answered')).toEqual([])
+  expect(answered.size).toBeGreaterThan(0.9 * reads.size)
 })
 
 describe('bad input never gives a server error', () => {

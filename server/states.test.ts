@@ -1,7 +1,7 @@
 /** Queries ask the tables of states what a state means, so that a new one is missing nowhere. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { RELEASE_STATES } from '../api/messaging/releases'
+import { RELEASE_STATES } from '../api/messaging/states'
 import { REPORT_STATES } from '../api/production/states'
 import { statesWith } from '../api/states'
 import { chatsTables } from './messaging/chats'
@@ -21,6 +21,20 @@ test('no query names a state itself', () => {
     })
   })
   expect(named).toEqual([])
+})
+
+test('nothing compares with a state that waits by its name', () => {
+  const named = ['api', 'client', 'server'].flatMap((side) =>
+    readdirSync(side, { encoding: 'utf8', recursive: true })
+      // The demonstration's invented rows have states of their own.
+      .filter((file) => file.endsWith('.ts') && !/\.test\.ts$|\/old-|\/demo/.test(file))
+      .flatMap((file) =>
+        [...readFileSync(`${side}/${file}`, 'utf8').matchAll(/\b(st|status) [!=]== '待[^']*'/g)].map(
+          ([text]) => `${side}/${file}: ${text}`,
+        ),
+      ),
+  )
+  expect(named, 'Ask the table in `states.ts` what the state means').toEqual([])
 })
 
 test.each([

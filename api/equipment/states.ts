@@ -23,8 +23,15 @@ export const DEVICE_STATES: Record<DeviceStatus, Device> = {
 export const DEVICE_STATUSES = Object.keys(DEVICE_STATES) as DeviceStatus[]
 
 export type RepairState = '待维修' | '维修中' | '已修复' | '已取消'
-export const REPAIR_STATES: Record<RepairState, { tone: Tone; open?: true; mended?: true }> = {
-  待维修: { tone: 'amber', open: true },
+interface Repair {
+  tone: Tone
+  open?: true
+  /** Nobody has been named for it yet. */
+  waiting?: true
+  mended?: true
+}
+export const REPAIR_STATES: Record<RepairState, Repair> = {
+  待维修: { tone: 'amber', open: true, waiting: true },
   维修中: { tone: 'blue', open: true },
   已修复: { tone: 'green', mended: true },
   // The device was scrapped before anybody had mended it.

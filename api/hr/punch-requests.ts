@@ -6,6 +6,7 @@ import type { Stored } from '../lists'
 import { Filled, OneOf, Text } from '../schemas'
 import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
+import type { FieldPunchState } from './states'
 
 declare module '../lists' {
   interface Lists {
@@ -27,7 +28,7 @@ export interface FieldPunch extends Personal {
   /** The photo's file name, and its address. */
   photo: string
   photoUrl?: string
-  st: '待确认' | '已通过' | '已驳回'
+  st: FieldPunchState
   /** Who is asked to confirm it; afterwards, who decided. */
   approver: string
   approverId: number

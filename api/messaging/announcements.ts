@@ -2,6 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
 import { ANNOUNCEMENT_TYPES } from './announcement-rules'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
+import type { AnnouncementState } from './states'
 
 type AnnouncementType = (typeof ANNOUNCEMENT_TYPES)[number]
 
@@ -20,13 +21,6 @@ export const NewAnnouncement = Type.Object({
 export type NewAnnouncement = Static<typeof NewAnnouncement>
 
 export const NewTime = Type.Object({ id: Type.Integer(), when: Text('发布时间', 100) })
-
-export type AnnouncementState = 'published' | 'scheduled' | 'draft'
-export const ANNOUNCEMENT_STATES: Record<AnnouncementState, { published?: true; scheduled?: true }> = {
-  published: { published: true },
-  scheduled: { scheduled: true },
-  draft: {},
-}
 
 export interface Announcement {
   id: number

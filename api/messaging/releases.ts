@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { ReleaseState } from './states'
 
 export const NewRelease = Type.Object({
   content: Type.String({ minLength: 1, maxLength: 20_000, title: '消息' }),
@@ -20,13 +21,6 @@ export interface Release {
   at: string
   st: ReleaseState
   decidedBy: string
-}
-
-export type ReleaseState = '待审批' | '已放行' | '已驳回'
-export const RELEASE_STATES: Record<ReleaseState, { waiting?: true }> = {
-  待审批: { waiting: true },
-  已放行: {},
-  已驳回: {},
 }
 
 export const ReleaseDecision = Type.Object({ id: Type.Integer(), pass: Type.Boolean() })

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Mobile } from '../schemas'
+import type { AccountState } from './states'
 
 /** What a member of each role is called. */
 export type RoleText = '管理层' | '中层' | '员工'
@@ -14,7 +15,7 @@ export interface AccountRow {
   u: string
   n: string
   r: RoleText
-  st: '启用' | '禁用' | '待审核'
+  st: AccountState
   /** When they last signed in, as `shortTime` writes it, or "—". */
   last: string
   ph: string

@@ -47,20 +47,22 @@ interface Request {
   tone: Tone
   /** A storekeeper or a manager has to settle it. */
   waiting?: true
+  /** They have turned it down, so it counts for nothing. */
+  refused?: true
 }
 
 export type PickState = '待发料' | '已发料' | '已退回'
 export const PICK_STATES: Record<PickState, Request> = {
   待发料: { tone: 'amber', waiting: true },
   已发料: { tone: 'green' },
-  已退回: { tone: 'red' },
+  已退回: { tone: 'red', refused: true },
 }
 
 export type ReportState = '待确认' | '已确认' | '已驳回'
 export const REPORT_STATES: Record<ReportState, Request> = {
   待确认: { tone: 'amber', waiting: true },
   已确认: { tone: 'green' },
-  已驳回: { tone: 'red' },
+  已驳回: { tone: 'red', refused: true },
 }
 
 export type FieldRecordState = '待处理' | '已完成' | '已记录' | '已驳回'
@@ -68,14 +70,14 @@ export const FIELD_RECORD_STATES: Record<FieldRecordState, Request> = {
   待处理: { tone: 'amber', waiting: true },
   已完成: { tone: 'green' },
   已记录: { tone: 'green' },
-  已驳回: { tone: 'red' },
+  已驳回: { tone: 'red', refused: true },
 }
 
 export type LotState = '正常' | '临期' | '过期' | '已处置'
-export const LOT_STATES: Record<LotState, { tone: Tone; unusual?: true }> = {
+export const LOT_STATES: Record<LotState, { tone: Tone; unusual?: true; waiting?: true }> = {
   正常: { tone: 'green' },
-  临期: { tone: 'amber', unusual: true },
-  过期: { tone: 'red', unusual: true },
+  临期: { tone: 'amber', unusual: true, waiting: true },
+  过期: { tone: 'red', unusual: true, waiting: true },
   已处置: { tone: 'red', unusual: true },
 }
 

@@ -17,6 +17,8 @@ export interface TodoItems {
   receive: { no: string; name: string; qty: number; unit: string }
   /** Goods on their way to another warehouse. */
   transit: { no: string; name: string; qty: number; unit: string; to: string }
+  /** Batches that expire soon or have expired; `left` is the number of days, below 0 once it is too late. */
+  lot: { id: string; no: string; name: string; left: number }
   /** Purchased goods that were rejected, for which nobody has settled what becomes of them. */
   return: { no: string; name: string; qty: number; unit: string; vendor: string }
   /** Purchase orders with accepted goods for which no payment was asked for. */
@@ -81,6 +83,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'patrol',
   'qc',
   'stock',
+  'lot',
   'wo',
   'order',
   'receive',

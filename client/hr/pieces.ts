@@ -4,7 +4,7 @@ import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { Cell } from '../../api/csv'
-import type { FieldPunch } from '../../api/hr/punch-requests'
+import { FIELD_PUNCH_STATES, type FieldPunchState } from '../../api/hr/states'
 import { contractOf, contractState, inScope, type Scope } from '../../api/org/employee-rules'
 import { decision } from '../kit/buttons'
 import { tag } from '../kit/figures'
@@ -59,8 +59,11 @@ export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`
 }
 
-export const stateTag = (st: Status | FieldPunch['st']) =>
-  tag(st, st === '待确认' || stateOf(st).waits ? 'amber' : stateOf(st).passed ? 'green' : 'red')
+export const stateTag = (st: Status | FieldPunchState) =>
+  tag(
+    st,
+    st in FIELD_PUNCH_STATES ? FIELD_PUNCH_STATES[st as FieldPunchState].tone : stateOf(st as Status).colour,
+  )
 export function contractTag(employee: Employee) {
   const state = contractState(employee)
   return state === '未登记' ? tag(state) : tag(state, contractOf(state).colour)

@@ -8,7 +8,7 @@ import { allSent, apiGet, apiPost, settled, stopSending, unansweredText } from '
 import { oneAtATime, storeSession, UNSAVED } from './session'
 import { unsaved } from './storage/unsaved'
 import { roleName } from './state'
-import { reloadPage } from './pages'
+import { reloadPage } from './reload'
 
 export async function vSwitchCompany() {
   const reply = await settled(apiGet('/auth/mycompanies'))

@@ -13,13 +13,3 @@ export function openPage(name: 'admin' | 'audit') {
   // Embedded in one of those pages, the application leads the whole window there.
   window.top!.location.assign(`/factory/${name}.html`)
 }
-
-/** Another page shows this one as a part of its own, without the bars. */
-export function isEmbedded() {
-  return document.documentElement.classList.contains('embedded')
-}
-
-/** An embedded part has the page around it load again. By itself, it would come back there as the whole application. */
-export function reloadPage() {
-  ;(isEmbedded() ? window.top! : window).location.reload()
-}

@@ -4,6 +4,7 @@ import type { Cell } from '../../api/csv'
 import { saveCsv } from '../kit/files'
 import { printPage, printTable } from '../kit/print'
 import { logAudit } from './audit'
+import { myCompany } from './company'
 import { BRAND } from './state'
 
 type Table = readonly (readonly Cell[])[]
@@ -16,7 +17,8 @@ export function csvDownload(name: string, rows: Table) {
 export function printReport(title: string, rows: Table) {
   printPage(
     title,
-    html`<p class="note">${BRAND} ｜ 导出时间 ${new Date().toLocaleString('zh-CN', { hourCycle: 'h23' })}</p>
+    html`<p>${myCompany().name}</p>
+      <p class="note">${BRAND} ｜ 导出时间 ${new Date().toLocaleString('zh-CN', { hourCycle: 'h23' })}</p>
       ${printTable(rows)}`,
   )
 }

@@ -16,6 +16,7 @@ import {
   screenNow,
   takePlace,
 } from './openings'
+import { isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
 import { isOfChange, settled } from './rest'
 import { mayOpen, rightFor } from './screen-rights'
@@ -111,6 +112,8 @@ export function chosenHere<Chosen extends object>(first: Chosen): Chosen {
 async function open(step: Step): Promise<void> {
   const { name, values } = step
   const { step: shown } = opened()
+  // Whoever holds a device that was signed out from afar sees nothing more than what was in sight.
+  if (isKeptForCopying() && name !== shown.name) return reloadPage()
   // A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
   // they left it. That screen may have been opened without naming what it begins with.
   const behind = trail.at(-2)

@@ -17,7 +17,7 @@ import { localAccounts } from './ways-in/local-accounts'
 import { forgetFailures, watchForIdleness } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
-import { isEmbedded, reloadPage } from './pages'
+import { isEmbedded, isKeptForCopying, keepForCopying, reloadPage } from './reload'
 import { loadPermissions } from './frame/permissions'
 import {
   allSent,
@@ -159,7 +159,6 @@ export async function signOut() {
 
 /** A question about the end of the session is open, or needless. */
 let asking = false
-let declined = false
 
 async function endIdleSession() {
   if (!state.user || asking) return
@@ -219,7 +218,7 @@ async function offerReload(text: string) {
     return reloadPage()
   }
   asking = false
-  declined = true
+  keepForCopying()
 }
 
 /**
@@ -227,8 +226,10 @@ async function offerReload(text: string) {
  * tells in a moment.
  */
 onRefused((method) => {
-  if (method === 'GET' && declined) return
-  setTimeout(() => offerReload('登录已失效，可能已在其他设备登录。'), 500)
+  setTimeout(() => {
+    // Reading goes on by itself. Whoever has said no is asked again only when they change something.
+    if (method !== 'GET' || !isKeptForCopying()) void offerReload('登录已失效，可能已在其他设备登录。')
+  }, 500)
 })
 
 /** Another window of this browser signed out, or entered another company. */

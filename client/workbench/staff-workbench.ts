@@ -1,5 +1,6 @@
 /** The first screen of an employee on the shop floor. */
 import { html } from 'lit-html'
+import { stateOf } from '../../api/approval/documents/record'
 import { loadTodaysShift, shiftColour, shiftToday } from '../hr/todays-shift'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
@@ -44,7 +45,7 @@ export function vMytask(): Promise<void> {
   let claims = 0
   async function loadMore() {
     const [own] = await Promise.all([settled(apiGet('/expense/mine')), loadTasks(), loadTodaysShift()])
-    if (own.ok) claims = own.data.filter(({ st }) => st === '待审批').length
+    if (own.ok) claims = own.data.filter(({ st }) => stateOf(st).waits).length
   }
   return drawUpToDate(() => draw(claims), loadMore)
 }

@@ -11,6 +11,7 @@ import {
   type PunchLine,
 } from '../../api/hr/attendance'
 import { type Day, metresBetween, isCoord, judgeIn, judgeOut } from '../../api/hr/attendance-rules'
+import { FIELD_PUNCH_STATES } from '../../api/hr/states'
 import type { FieldPunch } from '../../api/hr/punch-requests'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
@@ -174,11 +175,13 @@ function insideFence({ coord, place, range }: Hours, position: string) {
 }
 
 const beganInField = (punches: FieldPunch[], day: string) =>
-  punches.some((punch) => punch.day === day && punch.kind === '上班打卡' && punch.st === '待确认')
+  punches.some(
+    (punch) => punch.day === day && punch.kind === '上班打卡' && FIELD_PUNCH_STATES[punch.st].waiting,
+  )
 
 /** A line for each punch and each passed field punch. */
 function logOf(punches: FieldPunch[], days: Day[]): PunchLine[] {
-  const inField = punches.filter(({ st }) => st === '已通过').toReversed()
+  const inField = punches.filter(({ st }) => FIELD_PUNCH_STATES[st].passed).toReversed()
   // What a supervisor has passed is no lateness and no absence any more.
   const judged = (st: string, vouched: number) => (vouched && st !== '正常' ? '已确认' : st)
   return days.flatMap(({ day, came, came_st, went, went_st, vouched_in, vouched_out }) => [

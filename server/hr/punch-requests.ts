@@ -2,6 +2,7 @@
 import { RUNS_COMPANY } from '../../api/rights'
 import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
+import { FIELD_PUNCH_STATES } from '../../api/hr/states'
 import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
 import {
   type FieldPunch,
@@ -37,7 +38,7 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
   at: ({ date }) => date,
-  open: ({ st }) => st === '待确认',
+  open: ({ st }) => FIELD_PUNCH_STATES[st].waiting === true,
   demo: demoFieldPunches,
 })
 const FIX_CARDS = list('fixCards', {
@@ -124,7 +125,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { no, ok } = change.body
       const punch = await FIELD_PUNCHES.get(change, no)
       if (!punch || !(await confirmerIn(change))(punch)) return refuse('这条外勤记录不是由你确认')
-      if (punch.st !== '待确认') refuse(`该记录已处理（${punch.st}），确认人 ${punch.approver}`)
+      if (!FIELD_PUNCH_STATES[punch.st].waiting)
+        refuse(`该记录已处理（${punch.st}），确认人 ${punch.approver}`)
       const op = change.body.op.trim()
       if (!ok && !op) refuse('驳回请填写原因')
       await settleNoticesOf(change, '外勤', no)
@@ -264,7 +266,7 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
   ].filter((hint) => hint !== false)
 }
 
-/** Those field punches that the caller may confirm. */
+/** Of these field punches, the ones that the caller may confirm. */
 async function confirmable(reading: Acting, waiting: FieldPunch[]) {
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }

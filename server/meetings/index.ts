@@ -13,7 +13,8 @@ import { demoMeetings } from './centre/demo'
 import { replies, waitingGuests } from './centre/replies'
 import { rooms, roomsTables } from './centre/rooms'
 import { roomsInUse } from './centre/rooms-in-use'
-import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
+import { sessionsTables } from './centre/session-records'
+import { comingMeetings, sessions } from './centre/sessions'
 
 export const meetings: Subsystem<MeetingsApi> = {
   endpoints: joined(ice, callHistory, rooms, bookings, roomsInUse, sessions, replies, checkins),

@@ -258,7 +258,7 @@ async function newestIn(sql: Sql, { company, user }: Writer, ckey: string, befor
   return rows.toReversed()
 }
 
-/** What has changed in them since. */
+/** The messages of a chat that came or changed after that change, without those that the reader has cleared. */
 const changesIn = (sql: Sql, { company, user }: Writer, ckey: string, after: number) =>
   sql<MessageRow>`
     select c.*, m.name from chat_messages c left join members m on m.company = c.company and m.user_id = c.user_id

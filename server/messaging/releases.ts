@@ -1,13 +1,8 @@
 /** A message with a listed word goes out only when an administrator lets it pass. */
 import { RUNS_COMPANY } from '../../api/rights'
-import {
-  NewRelease,
-  type Release,
-  RELEASE_STATES,
-  ReleaseDecision,
-  type ReleasesApi,
-} from '../../api/messaging/releases'
+import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../../api/messaging/releases'
 import { hitsIn } from '../../api/messaging/screening'
+import { RELEASE_STATES } from '../../api/messaging/states'
 import { timeText } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'

@@ -146,7 +146,7 @@ export async function departmentsOf(sql: Sql, company: number): Promise<ServerDe
   return rows.map((row) => ({ ...row, posts: JSON.parse(row.posts), heads: JSON.parse(row.heads) }))
 }
 
-/** The same with the names that their heads have today. */
+/** The departments on the chart, with the names that their heads have today. */
 async function chartOf(reading: InCompany) {
   const depts = await departmentsOf(reading.sql, reading.session.company)
   const hasOthers = depts.some(({ heads }) => heads.some(({ id }) => !id))

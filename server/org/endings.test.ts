@@ -110,7 +110,7 @@ test('a device that is scrapped asks nobody for its repair, and a line that is d
   await post('/device/shelve', { id, as: '报废', reason: '到期' })
   const { todos, notices } = await openFor(house, 'staff')
   expect([todos, notices.length]).toEqual([[], 1])
-  expect(notices[0]).toContain(`已报废，不用再修\n维修单 ${no}：异响`)
+  expect(notices[0]).toContain(`已报废\n维修单 ${no}：异响`)
   await post('/line/del', { id: line })
   expect((await house.inside((change) => DEVICES.get(change, id)))!.line).toBe('')
 })

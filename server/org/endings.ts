@@ -1,4 +1,5 @@
 /** What hangs on a record, and is let go when that ends: the dispatches of a work order, the room of a meeting. */
+import type { Device } from '../../api/equipment/devices/records'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Question } from '../../api/question'
 import type { Acting, InCompany } from '../base/lists'
@@ -13,8 +14,8 @@ export interface Endings {
   salesOrder: string
   /** By its id. */
   meeting: number
-  /** One that is scrapped, by its id. */
-  device: string
+  /** One that is scrapped. */
+  device: Pick<Device, 'id' | 'name' | 'line'>
   /** Of production, by its id. */
   line: string
   /** An item of the expenses, by its id. */
@@ -50,7 +51,7 @@ export function dependOn<Kind extends keyof Endings, Each extends Hanging>(
   dependences.set(kind, [...(dependences.get(kind) ?? []), dependence])
 }
 
-/** What the people concerned read. Each reads also what of their own has ended. */
+/** The notice to everybody who had something to do for the ended record. To it is added what of theirs has ended. */
 interface News {
   title: string
   text: string
@@ -60,7 +61,7 @@ interface News {
   people?: number[]
 }
 
-/** A record ends: call this while it still stands. What hung on it ends too, and whoever had that to do is told. */
+/** Ends what depends on a record, and tells whoever had it to do. Call this before the record itself is changed or deleted. */
 export async function ended<Kind extends keyof Endings>(
   change: Acting,
   kind: Kind,

@@ -43,7 +43,7 @@ export const expiredInviteCodes = pruning(
   (sql, now) => sql`delete from invite_codes where expires_at < ${now}`,
 )
 
-/** Whoever hasn't accepted by then is invited anew, or has come in another way. */
+/** How long an invitation stands. */
 const INVITED_FOR = 30 * DAY
 export const expiredInvites = pruning(
   (sql, now) => sql`delete from invites where created_at < ${now - INVITED_FOR}`,

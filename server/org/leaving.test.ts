@@ -228,6 +228,7 @@ test('what waited for the owner, and the stores that came with the company, pass
   const [{ no }] = await waiting('admin')
   await post('/perm/transfer', { uid: 2 })
   expect([await waiting('admin'), await waiting('manager')]).toMatchObject([[], [{ no }]])
+  expect((await get('/notice/list', 'manager')).list[0]).toMatchObject({ title: '🔑 你已成为主管理员' })
   const decision = { no, step: 1, ok: true, op: '同意', mentions: [], next: [] }
   await expect(post('/approval/decide', decision)).rejects.toThrow('当前不是由您审批')
   expect((await inside((change) => WAREHOUSES.all(change)))[0]).toMatchObject({ mgr: '陈国梁', mgrId: 2 })

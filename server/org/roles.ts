@@ -19,6 +19,7 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
+import { notify } from '../messaging/notices'
 import { handOverCompany } from './duties'
 import { logOrg } from './log'
 import { memberById, ownerOf } from './people'
@@ -169,6 +170,8 @@ export const roles: Endpoints<RolesApi> = {
       await logChange(sql, session, next.name, next.role, OWNER_ROLE.name)
       await logChange(sql, session, session.name, OWNER_ROLE.name, '')
       await logOrg(sql, session, '角色', '移交主管理员', next.name)
+      const text = `${session.name} 已移交给你，原来等待主管理员处理的事项，现在由你处理`
+      await notify(change, to.id, '🔑 你已成为主管理员', text, '角色')
       return null
     },
   },

@@ -23,6 +23,11 @@ export const outputTables = [
     kwh double precision not null, told double precision not null, said double precision not null,
     bad_told double precision not null, bad_said double precision not null,
     primary key (company, day, step, op, machine, worker))`,
+  `alter table work_days rename column told to reported;
+  alter table work_days rename column said to at_shift_end;
+  alter table work_days rename column bad_told to bad_reported;
+  alter table work_days rename column bad_said to bad_at_shift_end`,
+  'create index work_days_of_step on work_days (company, step, day)',
 ]
 
 /** Stands for the operation where a work order is reported on as a whole. */
@@ -67,27 +72,33 @@ export interface KnownDay extends Record<'reported' | 'atShiftEnd', Pieces> {
   unreported: Pieces
 }
 
-/** That day at a step and those of the week before it on which anything was done, the latest first. */
+/** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
 export async function lastDaysAt(
   { sql, session }: InCompany,
   { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
 ) {
   const days = await sql<
-    Record<'told' | 'said' | 'bad_told' | 'bad_said' | 'good' | 'bad', number> & { day: string }
+    Record<'reported' | 'named' | 'bad_reported' | 'bad_named' | 'good_left' | 'bad_left', number> & {
+      day: string
+    }
   >`
-    select day, sum(told) as told, sum(said) as said, sum(bad_told) as bad_told, sum(bad_said) as bad_said,
-      sum(case when ${worker} in ('', worker) then said - told else 0 end) as good,
-      sum(case when ${worker} in ('', worker) then bad_said - bad_told else 0 end) as bad
+    select day, sum(reported) as reported, sum(at_shift_end) as named,
+      sum(bad_reported) as bad_reported, sum(bad_at_shift_end) as bad_named,
+      sum(case when ${worker} in ('', worker) then at_shift_end - reported else 0 end) as good_left,
+      sum(case when ${worker} in ('', worker) then bad_at_shift_end - bad_reported else 0 end) as bad_left
     from work_days
     where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day <= ${day} and step = ${step}
     group by day order by day desc`
   // A leader may have reported the pieces of a whole crew, so no worker has more of them left than all together.
   const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
-  const known = days.map(({ day, told, said, bad_told, bad_said, good, bad }): KnownDay => ({
-    day,
-    reported: { good: told, bad: bad_told },
-    atShiftEnd: { good: said, bad: bad_said },
-    unreported: { good: rest(good, said - told), bad: rest(bad, bad_said - bad_told) },
+  const known = days.map((sums): KnownDay => ({
+    day: sums.day,
+    reported: { good: sums.reported, bad: sums.bad_reported },
+    atShiftEnd: { good: sums.named, bad: sums.bad_named },
+    unreported: {
+      good: rest(sums.good_left, sums.named - sums.reported),
+      bad: rest(sums.bad_left, sums.bad_named - sums.bad_reported),
+    },
   }))
   return known[0]?.day === day
     ? known
@@ -98,14 +109,17 @@ export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
   const { day, step, op, machine, worker, good, bad, finished, hours = 0, kwh = 0 } = entry
   const { reported = NOTHING, atShiftEnd = NOTHING } = entry
   await sql`insert into work_days
-      (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh, told, said, bad_told, bad_said)
+      (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh,
+        reported, at_shift_end, bad_reported, bad_at_shift_end)
     values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, 0, 1, ${good}, ${bad},
       ${finished}, ${hours}, ${kwh}, ${reported.good}, ${atShiftEnd.good}, ${reported.bad}, ${atShiftEnd.bad})
     on conflict (company, day, step, op, machine, worker) do update set
       reports = work_days.reports + 1, good = work_days.good + excluded.good, bad = work_days.bad + excluded.bad,
       finished = work_days.finished + excluded.finished, hours = work_days.hours + excluded.hours,
-      kwh = work_days.kwh + excluded.kwh, told = work_days.told + excluded.told, said = work_days.said + excluded.said,
-      bad_told = work_days.bad_told + excluded.bad_told, bad_said = work_days.bad_said + excluded.bad_said`
+      kwh = work_days.kwh + excluded.kwh, reported = work_days.reported + excluded.reported,
+      at_shift_end = work_days.at_shift_end + excluded.at_shift_end,
+      bad_reported = work_days.bad_reported + excluded.bad_reported,
+      bad_at_shift_end = work_days.bad_at_shift_end + excluded.bad_at_shift_end`
 }
 
 /** The running hours and the electricity that were counted, for each operation and day. */
@@ -113,6 +127,13 @@ export function countedHours({ sql, session }: InCompany, from: string) {
   return sql<{ day: string; op: string; hours: number; kwh: number }>`
     select day, op, sum(hours) as hours, sum(kwh) as kwh from work_days
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
+}
+
+/** The electricity alone, for each day. */
+export function countedElectricity({ sql, session }: InCompany, from: string) {
+  return sql<{ day: string; kwh: number }>`
+    select day, sum(kwh) as kwh from work_days
+    where company = ${session.company} and day >= ${from} group by day having sum(kwh) > 0`
 }
 
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */

@@ -27,9 +27,9 @@ export interface Named {
   op?: number
   /** Whom it pays; without it, nobody. */
   by?: Worker
-  /** The dispatch on which it was reported, and which the caller moves itself. */
+  /** The dispatch on which the work was reported. The caller adds the pieces to it. */
   dispatch?: { of: 'line' | 'step'; no: string }
-  /** Another record that the caller moves itself: how many of the pieces it has finished, and what its machines ran. */
+  /** Another record to which the caller adds the pieces: how many of them it has finished, and what its machines ran. */
   record?: { no: string; finished: number; hours?: number; kwh?: number }
 }
 

@@ -61,6 +61,18 @@ export const awaited: Endpoints<AwaitedApi> = {
       return lines.map(({ iid, no, mat, unit, toCome: qty }) => ({ iid, no, mat, unit, qty }))
     },
   },
+
+  'GET /pur/coming': {
+    right: { module: 'wms' },
+    async run(reading) {
+      const units = new Map((await stockRows(reading)).map(({ sku, unit }) => [sku, unit]))
+      const coming = [...(await goodsToCome(reading))].map(([sku, { qty, unconverted = [] }]) => {
+        const converted = qty ? [`${qty} ${units.get(sku) ?? ''}`.trim()] : []
+        return [sku, [...converted, ...unconverted].join('、')]
+      })
+      return Object.fromEntries(coming)
+    },
+  },
 }
 
 interface Coming {

@@ -1,8 +1,4 @@
 /** Lets the compiler say whether stored JSON still fits the types by which today's code reads it. */
-import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Announcement } from '../../api/messaging/announcements'
 import type { PostContent } from '../../api/messaging/community'
 import type { WorkLog } from '../../api/messaging/work-logs'
@@ -29,13 +25,14 @@ import type { Settings as ShopSettings } from '../commerce/shop/records'
 import type { OrderLine as ShopOrderLine } from '../commerce/shop/orders'
 import type { KeptSlip } from '../hr/pay/kept'
 import type { StoredRoom } from '../meetings/centre/rooms'
-import type { Details as MeetingDetails } from '../meetings/centre/sessions'
+import type { Details as MeetingDetails } from '../meetings/centre/session-records'
 import type { Pay } from '../production/wages'
 import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
+import { type Typed, unfitting } from './typed-json'
 
 /**
  * What the tables hold as JSON. The rows of lists have their types in `Lists`.
- * @public The code that `misfits` writes reads it.
+ * @public The code that `unfitting` writes reads it.
  */
 export interface StoredJson {
   'announcements.data': Announcement
@@ -77,38 +74,25 @@ export interface StoredJson {
   'workbenches.layout': Layout | null
 }
 
-const ROOT = join(import.meta.dirname, '../..')
-
 /**
  * What a SQLite database holds as JSON that doesn't fit, such as "chainOrders: Property 'colour' is missing in older rows
- * but required in type 'ChainOrder'". The compiler knows JSON as a type too: that of its very values.
+ * but required in type 'ChainOrder'".
  */
 export async function misfits({ sql }: Database) {
   const rowsOf = (table: string) => {
     const text = [`select * from ${table}`]
     return sql<Record<string, unknown>>(Object.assign(text, { raw: text }))
   }
-  const places: string[] = []
-  const lines: string[] = []
+  const stored: Typed[] = []
   for (const { name } of await sql<{ name: string }>`select name from sqlite_schema where type = 'table'`)
     for (const row of await rowsOf(name))
-      for (const [column, value] of Object.entries(row)) {
-        if (typeof value !== 'string' || !isJson(value)) continue
+      for (const [column, json] of Object.entries(row)) {
+        if (typeof json !== 'string' || !isJson(json)) continue
         const place = name === 'list_rows' ? String(row.list) : `${name}.${column}`
-        places.push(place)
-        lines.push(`fits<(Lists & StoredJson)['${place}']>(null! as ${value})`)
+        stored.push({ place, type: `(Lists & StoredJson)['${place}']`, json })
       }
-  const errors = compile([
-    `import type {} from ${from('api/contract')}`,
-    `import type { Lists } from ${from('api/lists')}`,
-    `import type { StoredJson } from ${from('server/testing/stored-json')}`,
-    `declare function fits<Type>(json: Type): void`,
-    ...lines,
-  ])
-  return [...new Set(errors.map(({ line, text }) => `${places[line - 5] ?? 'line ' + line}: ${text}`))]
+  return unfitting(stored, 'older rows')
 }
-
-const from = (file: string) => JSON.stringify(join(ROOT, file))
 
 function isJson(text: string) {
   if (!/^[{[]/.test(text)) return false
@@ -119,39 +103,3 @@ function isJson(text: string) {
     return false
   }
 }
-
-/** What the compiler says of these lines: of each error its last sentence, which names the cause. */
-function compile(lines: string[]) {
-  const folder = mkdtempSync(join(tmpdir(), 'factory-stored-'))
-  try {
-    writeFileSync(join(folder, 'stored.ts'), lines.join('\n'))
-    const compilerOptions = { types: [] }
-    writeFileSync(
-      join(folder, 'tsconfig.json'),
-      JSON.stringify({
-        extends: join(ROOT, 'tsconfig.json'),
-        include: [],
-        files: ['stored.ts'],
-        compilerOptions,
-      }),
-    )
-    const compiler = join(ROOT, 'node_modules/typescript/bin/tsc')
-    const options = [compiler, '-p', folder, '--pretty', 'false']
-    const { stdout, status } = spawnSync(process.execPath, options, { encoding: 'utf8' })
-    const errors = [...stdout.matchAll(/stored\.ts\((\d+),.*?: error \w+: (.*(?:\n .*)*)/g)]
-    if (status !== 0 && !errors.length) throw new Error(`The compiler has failed: ${stdout}`)
-    return errors.map(([, line, text]) => ({
-      line: Number(line),
-      text: shortened(text!.split('\n').at(-1)!),
-    }))
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
-}
-
-/** Without the row itself, which the compiler shows as a type. */
-const shortened = (text: string) =>
-  text
-    .trim()
-    .replace(/ in type '\{.*?\}'(?= but )/, ' in older rows')
-    .replace(/^Type '\{.*?\}'(?= is )/, 'An older row')

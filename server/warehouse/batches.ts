@@ -34,6 +34,8 @@ export const batchTables = [
   `alter table batches add column age bigint not null default 0;
   update batches set age = id`,
   `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
+  // What was decided before the last day. It holds until then.
+  `alter table batches add column planned text not null default ''`,
 ]
 
 interface Booker extends InCompany {
@@ -181,8 +183,8 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
   else {
     const id = await nextCount({ sql, session }, 'batches')
     await sql`insert into batches
-        (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal)
-      select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal
+        (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal, planned)
+      select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal, planned
       from batches where company = ${company} and id = ${batch.id}`
     held.push({ ...batch, id, wh, qty })
   }
@@ -288,37 +290,51 @@ export async function batchTotals({ sql, session }: InCompany) {
  * back or scrapped.
  */
 export async function datedBatches({ sql, session }: InCompany) {
-  const rows = await sql<BatchRow & { disposal: string; received: string | null }>`
+  const rows = await sql<BatchRow & { disposal: string; planned: string; received: string | null }>`
     select batches.*, (
         select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
           and moves.batch_no = batches.batch_no) as received
     from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal in ('退货', '报废'))
     order by age, id`
-  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, received }) => ({
-    id,
-    sku,
-    batch_no,
-    mat_name,
-    qty,
-    loc,
-    wh,
-    in: received?.slice(0, 10) ?? '',
-    left: daysUntil(exp_date),
-    way: disposal as Disposal['way'] | '',
-  }))
+  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, planned, received }) => {
+    const left = daysUntil(exp_date)
+    return {
+      id,
+      sku,
+      batch_no,
+      mat_name,
+      qty,
+      loc,
+      wh,
+      in: received?.slice(0, 10) ?? '',
+      left,
+      way: (disposal || (left < 0 ? '' : planned)) as Disposal['way'] | '',
+    }
+  })
+}
+
+/** The batches that expire by that day and for which nobody has decided anything, the first to expire first. */
+export function undecidedBatches({ sql, session }: InCompany, until: string, most: number) {
+  return sql<Pick<BatchRow, 'id' | 'sku' | 'batch_no' | 'mat_name' | 'exp_date'> & { count: number }>`
+    select id, sku, batch_no, mat_name, exp_date, count(*) over () as count from batches
+    where company = ${session.company} and qty > 0 and exp_date <> '' and disposal = '' and exp_date <= ${until}
+      and (planned = '' or exp_date < ${dayText()})
+    order by exp_date, age, id limit ${most}`
 }
 
 /**
  * Notes what becomes of a batch. One that `leaves` the company is issued whole, except for what may be on its way between
- * two warehouses: that can only leave after its arrival.
+ * two warehouses: that can only leave after its arrival. Who wants a batch to be used first doesn't release it for the time
+ * after its last day: then somebody has to decide anew.
  */
 export async function disposeOfBatch(change: Booker, id: number, way: Disposal['way'], leaves: boolean) {
   const { sql, session } = change
   const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
-  const { sku, batch_no, qty, price, wh } = batch ?? refuse('批次不存在')
+  const { sku, batch_no, qty, price, wh, exp_date } = batch ?? refuse('批次不存在')
   const moving = leaves && !wh ? Math.min(qty, await inTransit(change, await stockRowOf(change, sku))) : 0
   const gone = leaves ? round(qty - moving, 6) : 0
-  await sql`update batches set disposal = ${moving ? '' : way}, qty = ${round(qty - gone, 6)}
+  const isEarly = !leaves && exp_date >= dayText()
+  await sql`update batches set disposal = ${moving || isEarly ? '' : way}, planned = ${isEarly ? way : ''}, qty = ${round(qty - gone, 6)}
     where company = ${session.company} and id = ${id}`
   if (gone) await logMove(change, { sku, batch_no, qty: -gone, price, rel: `${way} 保质期处置` })
 }

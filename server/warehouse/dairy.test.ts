@@ -1,11 +1,12 @@
-import { expect, test } from 'vitest'
-import { dayText } from '../../api/times'
+import { afterEach, expect, test, vi } from 'vitest'
+import { DAY, dayText } from '../../api/times'
 import type { Batch } from '../../api/warehouse/batches'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material, newStore } from '../testing/materials'
 
 const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 
 test('a dairy with lots of all ages uses each by its date through ten orders, and stock, books and bills agree', async () => {
   const { post, get } = await openCompany(app, 7150)
@@ -131,4 +132,28 @@ test('what has expired is neither used nor planned with, until somebody releases
   await post('/lot/dispose', { id: lot.id, way: '优先投产' })
   await post('/wo/issue', { wo_id })
   expect(await lots()).toEqual([['昨天', 5]])
+})
+
+test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {
+  const { post, get } = await openCompany(app, 7152)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5, min: 90 }))
+  await post('/wms/doc/book', { sku, wh: 'WH-01', loc: '', rel: '', by: '', kind: '入库', qty: 100 })
+  for (const days of [3, 300])
+    await post('/inv/batch/in', { sku, qty: 50, batch_no: `${days} 天`, exp_date: dayText(days) })
+  const waiting = async () => {
+    const { groups } = await get('/todo/board')
+    return groups.find(({ type }: { type: string }) => type === 'lot')?.items
+  }
+  const [item] = await waiting()
+  expect(await waiting()).toEqual([{ id: item.id, no: '3 天', name: '鲜奶', left: 3 }])
+  await post('/lot/dispose', { id: item.id, way: '优先投产' })
+  expect(await waiting()).toBeUndefined()
+
+  expect((await get('/inv/alerts')).low_stock).toEqual([])
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * DAY })
+  expect(await waiting()).toMatchObject([{ no: '3 天', left: -2 }])
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ qty: 50 }])
+  await post('/lot/dispose', { id: item.id, way: '报废' })
+  expect(await waiting()).toBeUndefined()
 })

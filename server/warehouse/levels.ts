@@ -10,7 +10,10 @@ import { STOCK_TRANSFERS } from './in-transit'
 import { freeRowsOf, stockByCode, stockNearItsLine } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
-/** By code, in the unit of its oldest row, with what has expired. An action asks `levelOf`, or it collides with all others. */
+/**
+ * The level of each code, in the unit of its oldest row; expired goods count. An action asks `levelOf` in its place: who reads
+ * the whole stock collides with everybody who changes it.
+ */
 export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) =>
   levelsFrom(reading, await stockByCode(reading)),
 )
@@ -22,7 +25,7 @@ async function levelsFrom(reading: InCompany, stock: ReadonlyMap<string, readonl
   return levels
 }
 
-/** The same of one code, without a look at the others. */
+/** The level of one code. */
 export async function levelOf(reading: InCompany, code: string) {
   const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ sku }) => sku === code)
   return levelFrom(reading, await freeRowsOf(reading, code), moving)

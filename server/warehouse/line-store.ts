@@ -5,7 +5,7 @@ import { freeFor, sharesFor, sharesOf } from './shares'
 import { bookStock, type Booker } from './stock'
 import { stockAt } from './stock-rows'
 
-/** A finished work order has used up all that lay there for it. */
+/** Takes what still lies at the line for a finished work order out of the stock: it was used up. */
 export async function useUp(change: Booker, wo: string) {
   const shares = await sharesFor(change, wo)
   const lines = shares.map(({ sku, qty }) => ({ sku, wh: LINE_STORE, qty: -qty, wo }))

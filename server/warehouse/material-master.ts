@@ -71,7 +71,7 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
-/** By it, paper that is kept in sheets can be bought by the ton. 0 means that nobody knows it any more. */
+/** Keeps the weight of one unit, by which paper in sheets can be bought by the ton. 0 forgets it. */
 async function keepWeight(
   change: InCompany,
   { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,

@@ -137,6 +137,7 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   const { no: po } = await post('/pur/po/save', order)
   // Whoever takes them in by hand is asked whether they are these.
   expect(await get(`/pur/awaited?sku=${sku}`)).toMatchObject([{ no: po, qty: 0.1, unit: '吨' }])
+  expect(await get('/pur/coming')).toEqual({ [sku]: '100 公斤' })
   await post('/pur/po/receive', { ...PROOF, po, whId: 'WH-01', bin: 'A-01', counts: [{ ok: 0.1, bad: 0 }] })
   await lot('L2', 100)
 

@@ -37,7 +37,7 @@ export interface Served {
   rest?: true
   /** The record ends with this movement. So that is booked also where the goods have left already. */
   ends?: true
-  /** When it was counted or reckoned: what had moved by then is in it already. */
+  /** When the record's quantity was counted or reckoned. It includes all earlier movements, so nobody is asked about those. */
   from?: number
   /** The customer who gets the goods, or the worker who has made them. */
   party?: string
@@ -158,7 +158,7 @@ function movedLately({ sql, session, entry }: Entering, line: Line, { filed }: M
 function mayBeSame({ entry }: Entering, move: Earlier, { qty }: Line, moving: Moving) {
   const { as, serves, vid = serves?.party } = moving
   if (entry!.own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
-  // A paper by hand, or a count's difference, may be anything. A sale is no transfer.
+  // A sale and a transfer are two events. A paper by hand, or a count's difference, may tell of either.
   const kind = kindOf(as, qty)
   const other = kindOf(move.reason, qty)
   if (kind && other && kind !== other) return false

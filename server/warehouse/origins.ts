@@ -173,3 +173,11 @@ export async function usersOf({ sql, session }: InCompany, origin: string) {
     select distinct used_by as "usedBy", sku from goods_uses
     where company = ${session.company} and origin = ${origin} and used_by <> '' and qty > 0`
 }
+
+/** The work orders that a batch was issued to, or that have made it, as its movements name them. */
+export async function usersOfBatch({ sql, session }: InCompany, batch_no: string) {
+  const moves = await sql<{ rel: string }>`
+    select distinct rel from batch_moves where company = ${session.company} and batch_no = ${batch_no}
+      and sku in (select sku from batches where company = ${session.company} and batch_no = ${batch_no})`
+  return moves.flatMap(({ rel }) => /\b(?:WO|MO)-[\w-]+/.exec(rel)?.[0] ?? [])
+}

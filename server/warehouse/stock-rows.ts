@@ -119,7 +119,10 @@ export async function stockRows({ sql, session }: InCompany, wh = '') {
 /** The rows of each code, in all warehouses, without what lies at the line for a work order. */
 export const stockByCode = async (reading: InCompany) => freeByCode(reading, await stockRows(reading))
 
-/** The same of the codes that may be below their safety line: a row of theirs is, or they lack what one of them holds. */
+/**
+ * As `stockByCode`, but only the codes that may be below their safety line: one of their rows is, or some of their goods
+ * have expired or lie at the line for a work order.
+ */
 export async function stockNearItsLine(reading: InCompany) {
   const { company } = reading.session
   const rows = await reading.sql<Columns>`

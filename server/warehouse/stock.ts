@@ -18,6 +18,7 @@ import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { holdersIn, seeingTo } from '../org/people'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
+import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { MATERIALS } from './materials'
@@ -182,6 +183,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   if (post === postIssue && order) await postLateCost(change, order)
   await noteMoved(change, booked, movement)
+  if (!stays) await tellGoodsLeft(change, booked, movement)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { rel, no })

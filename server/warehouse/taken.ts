@@ -6,7 +6,7 @@ import type { InCompany } from '../base/lists'
 import { datedShelves, spoiltShelves } from './batches'
 import { freeRowsOf, storeFor, takenFrom } from './stock-rows'
 
-/** A row without what has expired there. */
+/** A row whose `qty` leaves out what has expired; that is `spoilt`. */
 type UsableRow = StockRow & { spoilt: number }
 
 /** What anybody may use of a code: its free rows, all in one unit, without what has expired. */

@@ -169,7 +169,10 @@ const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number
   insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
   values (${session.company}, ${newId()}, 0, ${row.vid}, ${row.sku}, ${row.place}, ${row.bought}, ${row.cents})`
 
-/** What was corrected just now is booked by this voucher. What has gone waits for the accountant, where that is told. */
+/**
+ * Notes which voucher books the corrections that were just made. `gone` is the part of goods that have left the company: it
+ * waits for the month's voucher of the cost of sales.
+ */
 export async function correctedBy(change: InCompany, voucher: number, month = '', gone = 0) {
   const { sql, session } = change
   if (gone) {
@@ -180,8 +183,8 @@ export async function correctedBy(change: InCompany, voucher: number, month = ''
 }
 
 /**
- * That voucher is out of the books, and the goods cost what they did. What has left since bears the rest. Answers what it had
- * corrected in all.
+ * Gives the goods back the cost that they had before that voucher, which is out of the books. Goods that have left the stock
+ * since then bear their part in the month's cost of sales. Answers the cents that the voucher had corrected.
  */
 export async function undoCorrection(change: InCompany, voucher: number, month?: string) {
   const { sql, session } = change

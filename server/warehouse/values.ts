@@ -112,7 +112,7 @@ export async function settleUnbooked(
       values (${session.company}, ${settlement}, ${month}, ${cause}, ${cents})`
 }
 
-/** That voucher was deleted, so what it had settled waits for another one. */
+/** Lets the values that a deleted voucher had settled wait for another one. */
 export async function reopenUnbooked({ sql, session: { company } }: InCompany, settlement: number) {
   await sql`insert into stock_unbooked (company, month, cause, cents)
     select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}

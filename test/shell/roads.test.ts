@@ -131,9 +131,11 @@ test('who signs in on another phone ends the session on the first, which leads b
   const [first, second] = [await house.open(), await house.open()]
   await signIn(first, 'staff')
   await signIn(second, 'staff')
-  await openTab(first, '消息')
+  await openTab(first, '通讯录')
   await says(first, '登录已失效')
-  await first.click('dialog button:has-text("重新进入")')
+  // Whoever holds it may copy what is in sight, and no more.
+  await first.click('dialog button:has-text("取消")')
+  await openTab(first, '消息')
   await first.waitForSelector('#u')
   expect(await second.isVisible('.tiles')).toBe(true)
 })

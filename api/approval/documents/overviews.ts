@@ -73,7 +73,9 @@ export interface Circulated extends ApprovalItem {
 
 /** What the message tab shows of approvals. `copied` counts more documents than are sent. */
 export interface Inbox extends FeedCounts {
+  /** What the newest item says, and when its document was filed. Both are empty without one. */
   first: string
+  at: string
   mine: Circulated[]
   others: Circulated[]
   copied: { mine: number; others: number }

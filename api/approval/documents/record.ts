@@ -184,7 +184,7 @@ export function turnOf({ st, nodes }: Running, user: number) {
 
 export const isMyTurn = (doc: Running, user: number) => turnOf(doc, user) >= 0
 
-/** What a list of the nodes says beside this one. */
+/** The state of a node, as a list of the document's nodes shows it. */
 export function nodeStatus({ st }: Pick<ApprovalDocument, 'st'>, { state }: DocumentNode) {
   if (state === 'open') return stateOf(st).waits ? '处理中' : st
   return state ? ({ passed: '已通过', skipped: '已跳过', rejected: '已驳回' } as const)[state] : '待审批'

@@ -16,6 +16,9 @@ export const meanHours = (repairs: readonly Pick<Repair, 'durH'>[]) =>
     1,
   )
 
+/** Who has reported a repair, and who does it. */
+type Repairer = Pick<Repair, 'by' | 'byId' | 'assignee' | 'assigneeId'>
+
 export type RepairStats = ReturnType<typeof repairStats>
 
 /** The repairs come newest first. */
@@ -23,7 +26,7 @@ export function repairStats(repairs: readonly Repair[]) {
   const repaired = repairs.filter(({ st }) => REPAIR_STATES[st].mended)
   const people = [...groupBy(repairs, repairerOf).values()].map((own) => {
     const { by, byId, assignee, assigneeId } = own[0]!
-    const newest = { by, byId, assignee, assigneeId }
+    const newest: Repairer = { by, byId, assignee, assigneeId }
     return { newest, count: own.length, hours: meanHours(own), cost: costOf(own) }
   })
   return {
@@ -38,7 +41,7 @@ export function repairStats(repairs: readonly Repair[]) {
 }
 
 /** Until a repair is assigned, it counts for who reported it. */
-const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
+const repairerOf = ({ assignee, assigneeId, by, byId }: Repairer) =>
   assignee ? assigneeId || assignee : byId || by
 
 export type MaintenanceStats = ReturnType<typeof maintenanceStats>

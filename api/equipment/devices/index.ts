@@ -39,7 +39,7 @@ export interface LedgerApi {
   'POST /bizdata/device/save': { body: Saving<{ id: string }, DeviceForm>; data: { id: string } }
   'POST /device/switch': { body: Static<typeof Switch>; data: { st: DeviceStatus } }
   'POST /device/transfer': { body: Static<typeof Transfer>; data: { from: string } }
-  'POST /device/shelve': { body: Static<typeof Shelving>; data: null }
+  'POST /device/shelve': { body: Static<typeof Shelving>; data: Pick<Reported, 'stoppedLine'> }
   'POST /device/reactivate': { body: Static<typeof ByKey>; data: null }
 }
 
@@ -73,7 +73,7 @@ export const Assignment = Type.Object({
 export interface Reported {
   /** The repair order. */
   fid: string
-  /** The line that was running, and has been stopped by this fault. */
+  /** The line that was running, and has been stopped by this. */
   stoppedLine?: string
 }
 

@@ -1,10 +1,14 @@
 /** The figures of budgets, and what a short claim must hold. Screens show them, and the back end decides by them. */
+import { DOCUMENT_STATES, stateOf } from '../../approval/documents/record'
 import { round, sum } from '../../money'
 import { DAY, dayText, instantOf } from '../../times'
-import type { Budget, BudgetBook, Excess, ItemStats, Place, StoredBudget, Usage } from './budgets'
+import type { Budget, BudgetBook, Excess, ItemStats, Place, Status, StoredBudget, Usage } from './budgets'
 import type { Expenses } from './claims'
 import { DEMO_MONTHS, demoBudgetUsage, demoItemUsage, DEMO_MONTHLY_BUDGET } from './demo'
 import type { QuickClaim } from './reimbursements'
+
+/** The states of a claim: those of a document, but for one that nobody can withdraw. */
+export const CLAIM_STATES = Object.keys(DOCUMENT_STATES).filter((st): st is Status => st !== '已撤回')
 
 export const MONTHS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]
 
@@ -154,10 +158,8 @@ export function quickClaimFault(claim: Omit<QuickClaim, 'invoice' | 'attach'>, t
 }
 
 /** What waits to be reimbursed: the hub's own claims, and the documents that go through their approvers. */
-export const allWaiting = ({
-  totals: { 待审批: own },
-  documents,
-}: Pick<Expenses, 'totals' | 'documents'>) => ({
-  count: own.count + (documents?.count ?? 0),
-  amt: round(own.amt + (documents?.amt ?? 0)),
-})
+export function allWaiting({ totals, documents }: Pick<Expenses, 'totals' | 'documents'>) {
+  const own = CLAIM_STATES.filter((st) => stateOf(st).waits).map((st) => totals[st])
+  const all = [...own, documents ?? { count: 0, amt: 0 }]
+  return { count: sum(all, ({ count }) => count), amt: sum(all, ({ amt }) => amt) }
+}

@@ -88,7 +88,7 @@ export const WAGES_OWED = '2211'
 export const OVERHEAD = '5101'
 export const PROFIT_OF_YEAR = '4103'
 /** The accounts to which the accountant may book what the stock differs from 原材料 by and no movement explains. */
-export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
+export const REST_SUBJECTS = ['6401', '6602', '6711', '2202', '4104'] as const
 
 /** The accounts that a department's wages may go to. Where none is chosen, its work decides. */
 export const WAGE_SUBJECTS = [OVERHEAD, '6601', '6604', '6602'] as const

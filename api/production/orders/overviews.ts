@@ -1,5 +1,6 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
 import type { Stored } from '../../lists'
+import type { Shipment } from '../../sales/orders/desk'
 import type { SalesOrder } from '../../sales/orders/orders'
 import type { ProcessLog } from '../structure/process-logs'
 import type { MaterialPick, WorkOrder } from './work-orders'
@@ -55,6 +56,8 @@ export interface NamedOrders {
   rows: Pick<WorkOrder, 'no' | 'prod'>[]
   /** How many fit. */
   count: number
+  /** Where the text is the number of a purchase, a batch or a work order: who has got what was made of that. */
+  sent?: Pick<Shipment, 'no' | 'cus' | 'item' | 'qty' | 'at'>[]
 }
 
 export interface OverviewsApi {

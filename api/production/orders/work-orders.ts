@@ -1,6 +1,7 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
+import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
@@ -160,7 +161,7 @@ export const NewReceipt = Adding(
 )
 export type NewReceipt = Static<typeof NewReceipt>
 
-export const ByWorkOrder = Type.Object({ no })
+export const EndOfReceipts = Type.Object({ no, confirmed: Type.Optional(Type.Boolean()) })
 
 export const NewOperation = Adding(
   /** The highest id of the work order's operations. */
@@ -222,8 +223,8 @@ export interface StepsApi {
   'POST /prod/wo/report': { body: Output; data: Changed }
   /** Answers what was received now. */
   'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }
-  /** Gives up the rest, which will never be received. */
-  'POST /prod/wo/received': { body: Static<typeof ByWorkOrder>; data: null }
+  /** Gives up the rest, which will never be received. With a `question`, nothing has ended yet. */
+  'POST /prod/wo/received': { body: Static<typeof EndOfReceipts>; data: Partial<Question> }
 }
 
 export interface OperationsApi {

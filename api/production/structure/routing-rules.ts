@@ -148,7 +148,7 @@ export function inStepUnit(at: Place, qty: number, unit: string): Converted | un
   return each ? asTyped(round(product * each, 6)) : inUnit(qty, unit, own)
 }
 
-/** The other way round: what was done at a step, in the unit in which its product is ordered. */
+/** What was done at a step, in the unit in which its product is ordered: the opposite of `inStepUnit`. */
 export function inOrderUnit(at: Place, qty: number, unit: string, wanted: string) {
   const { routing, step } = at
   const done = isOfProduct(at, wanted) ? inUnit(qty, unit, stepUnit(routing, step)) : undefined

@@ -70,6 +70,8 @@ export interface AwaitedGoods extends Pick<Purchase, 'no' | 'mat' | 'unit' | 'qt
 export interface AwaitedApi {
   /** `?sku=`: the orders whose goods may be what somebody takes in. */
   'GET /pur/awaited': { data: AwaitedGoods[] }
+  /** What is still to come of each code that somebody has ordered, in the stock's unit or as it was ordered. */
+  'GET /pur/coming': { data: Record<string, string> }
 }
 
 export interface ArrivalsApi {

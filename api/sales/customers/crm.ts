@@ -21,7 +21,7 @@ interface Contact {
   phone: string
 }
 
-/** These are read as they stand, and typed more freely. */
+/** Fields that the CRM shows as a number or a code, and whose edit may say more than that. */
 type FreelyTyped = 'level' | 'status' | 'credit_limit' | 'credit_days'
 
 export interface CrmCustomer extends Required<Omit<CustomerFields, FreelyTyped>> {

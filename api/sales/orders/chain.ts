@@ -172,7 +172,7 @@ export interface ChainOrdersApi {
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   /**
    * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
-   * that are still to be made.
+   * that are still to be made, how much of it the order wants, and what that is sold for.
    */
   'GET /so/detail': {
     data: {
@@ -180,7 +180,7 @@ export interface ChainOrdersApi {
       items: OrderLine[]
       wos: WorkOrderSummary[]
       stopped: string
-      atHand: { name: string; qty: number; unit: string }[]
+      atHand: { sku: string; name: string; qty: number; unit: string; wanted: number; worth: number }[]
     }
   }
   /** With a `question`, nothing was saved. */

@@ -54,10 +54,13 @@ export interface Payment extends OfCustomer {
   note: string
   /** The receivable for which it was entered, where one was chosen. */
   bill?: number
+  /** The payment whose rest went back to the customer; the amount is then below 0. */
+  refunds?: string
 }
 
 /** A payment as tables of one customer's show it. */
-export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'>
+export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> &
+  Partial<Pick<Payment, 'advance'>>
 
 export interface Invoice extends OfCustomer {
   id: string
@@ -102,7 +105,7 @@ export interface Account extends Listed<'id' | 'name' | 'term'>, ToldApart {
 /** What a customer has ordered and paid. */
 export interface Turnover extends Listed<'name' | 'term' | 'back'>, ToldApart {
   ordered: number
-  /** The demonstration estimates it instead. */
+  /** What the customer still owes. Missing in the demonstration, which estimates it from what was ordered and paid. */
   owed?: Owed
 }
 
@@ -154,6 +157,7 @@ export const NewPayment = Adding(
 )
 
 export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
+export const Refund = Type.Object({ no: Filled('回款单号', 20), way: OneOf('退款方式', PAY_WAYS) })
 
 export const NewInvoice = Adding(
   { newest: Newest },
@@ -225,6 +229,8 @@ export interface DeskApi {
   }
   /** Takes back a payment that never came: what it has settled is open again. */
   'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
+  /** Pays back what no receivable has taken of a payment, and answers how much that is. */
+  'POST /sales/payment/refund': { body: Static<typeof Refund>; data: { amount: number } }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Question | Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }

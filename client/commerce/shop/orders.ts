@@ -4,9 +4,10 @@ import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
 import { editOf } from '../../../api/edits'
+import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { kpi, kpis, tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
@@ -48,10 +49,10 @@ export function ordersTab(
         )
       }
       return [
-        kpisInLine(
+        kpis(
           kpi('今日订单', today.n),
-          kpi('今日营业额', `¥${today.amt}`),
-          kpi('本月营业额', `¥${month.amt}`, '', `上月 ¥${lastMonth.amt}`),
+          kpi('今日营业额', yuan(today.amt)),
+          kpi('本月营业额', yuan(month.amt), '', `上月 ${yuan(lastMonth.amt)}`),
           kpi('待接单', pending, '', '', pending ? 'dn' : ''),
         ),
         rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),

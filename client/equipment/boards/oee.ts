@@ -108,7 +108,10 @@ function operations(items: OeeBoard['items']) {
 
 function downtimeRow(record: OeeBoard['manual'][number]) {
   const { machine, plan_min, down_min, output } = record
-  return row({ title: machine, text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${output}` })
+  return row({
+    title: machine,
+    text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${TOTAL_UNIT}`,
+  })
 }
 
 function enterDay(reload: () => unknown) {

@@ -2,7 +2,7 @@
 import { mean, meanHours } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { isStopped } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
+import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
 import { round, sum } from '../../../api/money'
 
 /** Yuan in whole ten thousands. */
@@ -49,7 +49,7 @@ export function shiftOf({ st, runH }: Pick<Device, 'st' | 'runH'>) {
       ? [180, 58, 92]
       : st === '维修中'
         ? [120, 65, 94]
-        : [st === '待检' ? 20 : 25, 88 + (runH % 7), 97 + (runH % 3)]
+        : [DEVICE_STATES[st].unchecked ? 20 : 25, 88 + (runH % 7), 97 + (runH % 3)]
   const avail = round(((SHIFT_MINUTES - down) / SHIFT_MINUTES) * 100, 1)
   return { down, avail, perf, qual, oee: round((avail * perf * qual) / 10_000, 1) }
 }

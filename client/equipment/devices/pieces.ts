@@ -13,7 +13,7 @@ export const missing = (text: string) =>
   c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
 
 /** The last line of the message about a fault, where the fault has stopped a line. */
-export const lineNote = ({ stoppedLine }: Reported, before: string) =>
+export const lineNote = ({ stoppedLine }: Pick<Reported, 'stoppedLine'>, before: string) =>
   stoppedLine ? `${before}产线 ${stoppedLine} 已转停机维护` : ''
 
 /** A sentence in a table's cell. */

@@ -92,104 +92,123 @@ function taskRow({ id, point, st, area, owner, ownerId, time, items, done }: Pat
   })
 }
 
+/** A patrol that somebody is on. */
+interface Patrol {
+  task: PatrolTask
+  /** Results that were tapped and aren't stored yet: they show at once, and go if the back end doesn't take them. */
+  tapped: Map<number, { r: CheckItem['r'] }>
+  /** Photos that didn't get through. They are sent again with the submission, so that none has to be taken twice. */
+  unsent: string[]
+  /** The last of the changes that are on their way. */
+  sending: Promise<boolean>
+  stillShown: () => boolean
+}
+
 export async function vInspectDetail(id: string) {
   state.v = 'inspectd'
-  const [opened] = await ready([], apiGet(`/patrol/task?id=${encodeURIComponent(id)}`))
-  const stillShown = screenNow()
-  let task = opened
-  /** Results that were tapped and aren't stored yet: they show at once, and go if the back end doesn't take them. */
-  const tapped = new Map<number, { r: CheckItem['r'] }>()
-  /** Photos that didn't get through. They are sent again with the submission, so that none has to be taken twice. */
-  const unsent: string[] = []
-  let sending = Promise.resolve(true)
+  const [task] = await ready([], apiGet(`/patrol/task?id=${encodeURIComponent(id)}`))
+  const sending = Promise.resolve(true)
+  drawPatrol({ task, tapped: new Map(), unsent: [], sending, stillShown: screenNow() })
+}
 
-  /** Sends changes one after the other, so that the last tap holds and a submission comes after all of them. */
-  function store(request: () => Promise<Reply<PatrolTask>>) {
-    const next = (stored: PatrolTask) => (task = stored)
-    return (sending = sending.then(() => saved(request(), { next })))
-  }
-
-  async function setItem(item: number, r: '正常' | '异常') {
-    const tap = { r }
-    tapped.set(item, tap)
-    draw()
-    await store(() => apiPost('/patrol/task/answer', { id, item, r }))
-    if (tapped.get(item) === tap) tapped.delete(item)
-    draw()
-  }
-
-  async function addPhoto() {
-    for (const file of await chooseFiles({ accept: 'image/*', many: true, camera: true })) {
-      const data = await readPicture(file, { within: 800, quality: 0.8 })
-      if (data && !(await sendPhoto(data))) unsent.push(data)
-      draw()
-    }
-  }
-
-  const sendPhoto = (data: string) => store(() => apiPost('/patrol/task/photo', { id, data }))
-
-  async function delPhoto(at: number) {
-    const url = task.photos[at]
-    if (url) await store(() => apiPost('/patrol/task/photo/del', { id, url }))
-    else unsent.splice(at - task.photos.length, 1)
-    draw()
-  }
-
-  async function inspectLocate() {
-    const loc = await here(takePosition())
-    if (!loc) return say('定位不可用，请开启定位权限后重试')
-    await store(() => apiPost('/patrol/task/locate', { id, loc }))
-    draw()
-  }
-
-  async function submitInspect() {
-    const onTheirWay = [...tapped]
-    await sending
-    // A result that didn't get through has gone from the screen, and the user must see that first.
-    if (onTheirWay.some(([item, { r }]) => task.items[item]?.r !== r)) return
-    while (unsent.length) {
-      if (!(await sendPhoto(unsent[0]!))) return draw()
-      unsent.shift()
-    }
-    await saved(apiPost('/patrol/task/submit', { id }), {
-      alert: true,
-      done: (submitted) => summaryOf(submitted),
-      next: () => show('vInspect'),
-    })
-  }
-
-  function draw() {
-    if (!stillShown()) return
-    const { point, st, area, owner, ownerId, users, time, items, loc } = task
-    const patrols = may(MANAGING) || [ownerId, ...users].includes(myUser().id!)
-    const photos = [...task.photos, ...unsent]
-    c(
-      page(
-        { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
-        card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
-        card(
-          '检查清单',
-          items.map(({ n, r: stored }, item) =>
-            checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => setItem(item, r))),
-          ),
+function drawPatrol(patrol: Patrol) {
+  const { task, tapped, unsent, stillShown } = patrol
+  if (!stillShown()) return
+  const { point, st, area, owner, ownerId, users, time, items, loc } = task
+  const patrols = may(MANAGING) || [ownerId, ...users].includes(myUser().id!)
+  const photos = [...task.photos, ...unsent]
+  const addButton = html`<button
+    type="button"
+    class="photo add"
+    aria-label="添加照片"
+    @click=${() => addPhotos(patrol)}
+  >
+    📷
+  </button>`
+  c(
+    page(
+      { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
+      card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
+      card(
+        '检查清单',
+        items.map(({ n, r: stored }, item) =>
+          checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => answerItem(patrol, item, r))),
         ),
-        card(`拍照留证（${photos.length} 张）`, [
-          html`<div class="photos">
-            ${thumbnails(photos, patrols ? delPhoto : undefined)}
-            ${patrols ? html`<button type="button" class="photo add" aria-label="添加照片" @click=${addPhoto}>📷</button>` : nothing}
-          </div>`,
-          patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
-          unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
-        ]),
-        card('巡检定位', [
-          patrols ? button('📍 获取定位', inspectLocate, 'small', '定位中…') : nothing,
-          note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
-        ]),
-        patrols ? actionBar(button('提交巡检结果', submitInspect, 'main')) : nothing,
       ),
-    )
+      card(`拍照留证（${photos.length} 张）`, [
+        html`<div class="photos">
+          ${thumbnails(photos, patrols ? (at) => deletePhoto(patrol, at) : undefined)}
+          ${patrols ? addButton : nothing}
+        </div>`,
+        patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
+        unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
+      ]),
+      card('巡检定位', [
+        patrols ? button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…') : nothing,
+        note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
+      ]),
+      patrols ? actionBar(button('提交巡检结果', () => submitPatrol(patrol), 'main')) : nothing,
+    ),
+  )
+}
+
+/** Sends changes one after the other, so that the last tap holds and a submission comes after all of them. */
+function store(patrol: Patrol, request: () => Promise<Reply<PatrolTask>>) {
+  const next = (stored: PatrolTask) => (patrol.task = stored)
+  return (patrol.sending = patrol.sending.then(() => saved(request(), { next })))
+}
+
+async function answerItem(patrol: Patrol, item: number, r: '正常' | '异常') {
+  const { task, tapped } = patrol
+  const tap = { r }
+  tapped.set(item, tap)
+  drawPatrol(patrol)
+  await store(patrol, () => apiPost('/patrol/task/answer', { id: task.id, item, r }))
+  if (tapped.get(item) === tap) tapped.delete(item)
+  drawPatrol(patrol)
+}
+
+async function addPhotos(patrol: Patrol) {
+  for (const file of await chooseFiles({ accept: 'image/*', many: true, camera: true })) {
+    const data = await readPicture(file, { within: 800, quality: 0.8 })
+    if (data && !(await sendPhoto(patrol, data))) patrol.unsent.push(data)
+    drawPatrol(patrol)
   }
-  draw()
+}
+
+const sendPhoto = (patrol: Patrol, data: string) =>
+  store(patrol, () => apiPost('/patrol/task/photo', { id: patrol.task.id, data }))
+
+async function deletePhoto(patrol: Patrol, at: number) {
+  const { task, unsent } = patrol
+  const url = task.photos[at]
+  if (url) await store(patrol, () => apiPost('/patrol/task/photo/del', { id: task.id, url }))
+  else unsent.splice(at - task.photos.length, 1)
+  drawPatrol(patrol)
+}
+
+async function notePosition(patrol: Patrol) {
+  const loc = await here(takePosition())
+  if (!loc) return say('定位不可用，请开启定位权限后重试')
+  await store(patrol, () => apiPost('/patrol/task/locate', { id: patrol.task.id, loc }))
+  drawPatrol(patrol)
+}
+
+async function submitPatrol(patrol: Patrol) {
+  const { tapped, unsent } = patrol
+  const onTheirWay = [...tapped]
+  await patrol.sending
+  // A result that didn't get through has gone from the screen, and the user must see that first.
+  if (onTheirWay.some(([item, { r }]) => patrol.task.items[item]?.r !== r)) return
+  while (unsent.length) {
+    if (!(await sendPhoto(patrol, unsent[0]!))) return drawPatrol(patrol)
+    unsent.shift()
+  }
+  await saved(apiPost('/patrol/task/submit', { id: patrol.task.id }), {
+    alert: true,
+    done: (submitted) => summaryOf(submitted),
+    next: () => show('vInspect'),
+  })
 }
 
 function checkRow(text: string, result: CheckItem['r'], answer: false | ((r: '正常' | '异常') => unknown)) {

@@ -66,7 +66,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
   const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
   return [
     card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录')),
-    tab === '待审批' && documents?.count
+    tab !== '全部' && stateOf(tab).waits && documents?.count
       ? callout(
           spread(
             others,
@@ -121,6 +121,7 @@ export function vStaffCost() {
     load: () => apiGet('/expense/mine'),
     content(claims) {
       const count = (st: Status) => claims.filter((claim) => claim.st === st).length
+      const waiting = claims.filter(({ st }) => stateOf(st).waits).length
       const line = ({ no, date, item, amt, memo, st, isDocument }: OwnClaim) =>
         row({
           open: isDocument && (() => show('vDocTrace', no)),
@@ -135,11 +136,11 @@ export function vStaffCost() {
           '我的报销总额',
           yuan(sum(claims, ({ amt }) => amt)),
           '',
-          `共 ${claims.length} 单 · 待审批 ${count('待审批')} 单`,
+          `共 ${claims.length} 单 · 待审批 ${waiting} 单`,
         ),
         button('＋ 填写报销单', () => openQuickClaim(), 'main'),
         kpisInLine(
-          kpi('待审批', count('待审批'), '', '', 'wn'),
+          kpi('待审批', waiting, '', '', 'wn'),
           kpi('已通过', count('已通过'), '', '', 'ok'),
           kpi('已驳回', count('已驳回'), '', '', 'dn'),
         ),

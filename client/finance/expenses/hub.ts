@@ -3,7 +3,14 @@ import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
-import { allWaiting, budgetAlerts, rateOf, totalOf, yearMonths } from '../../../api/finance/expenses/rules'
+import {
+  allWaiting,
+  budgetAlerts,
+  CLAIM_STATES,
+  rateOf,
+  totalOf,
+  yearMonths,
+} from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -23,7 +30,7 @@ import { budgetRow, monthView, yearView } from './periods'
 import { changeOf, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
-const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const
+const CLAIM_TABS = ['全部', ...CLAIM_STATES] as const
 type Tab = (typeof BUDGET_TABS | typeof CLAIM_TABS)[number]
 
 /** Chips that open a screen of their own. */

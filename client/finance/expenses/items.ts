@@ -60,7 +60,7 @@ const mayDelete = (item: ItemStats) => !hasData(item) || may(BUDGET_KEEPING)
 function addItem(reload: Reload) {
   const entry = form({
     name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
-    budget: field.number('初始年度预算（可留空）', { hint: '0', when: () => may(BUDGET_KEEPING) }),
+    budget: field.number('初始年度预算（可留空）', { hint: '0', min: 0, when: () => may(BUDGET_KEEPING) }),
   })
   sheet(
     '新增费用科目',
@@ -68,7 +68,7 @@ function addItem(reload: Reload) {
       entry.view(
         '保存',
         ({ name, budget = 0 }) =>
-          saved(apiPost('/expense/item/add', { name, budget: Math.max(0, budget) }), {
+          saved(apiPost('/expense/item/add', { name, budget }), {
             done: `已新增科目「${name}」`,
             next: () => (box.close(), reload()),
           }),

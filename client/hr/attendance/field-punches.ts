@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
+import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { actionBar, actions, button, buttons, decision } from '../../kit/buttons'
@@ -205,7 +206,7 @@ export async function vFieldConfirm(no: string) {
       anomaly.length
         ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')
         : nothing,
-      st !== '待确认'
+      !FIELD_PUNCH_STATES[st].waiting
         ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
         : punch.mayConfirm
           ? card('确认操作', answers)

@@ -1,6 +1,7 @@
 /** The punch screen. */
 import { html, nothing } from 'lit-html'
 import type { Hours, MyAttendance } from '../../../api/hr/attendance'
+import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { actions, button, link } from '../../kit/buttons'
@@ -50,7 +51,7 @@ export async function vAtt() {
             ),
             kpi('加班', month.otH, 'h', '已通过审批'),
             kpi('请假', month.leave, '天', '已通过审批'),
-            kpi('外勤', inField.filter(({ st }) => st === '已通过').length, '次', '已通过确认'),
+            kpi('外勤', inField.filter(({ st }) => FIELD_PUNCH_STATES[st].passed).length, '次', '已通过确认'),
           ),
         ),
       ),
@@ -122,7 +123,7 @@ async function punch(group: Hours, out: boolean) {
 }
 
 function fieldCard(punches: FieldPunch[]) {
-  const waiting = punches.filter(({ st }) => st === '待确认').length
+  const waiting = punches.filter(({ st }) => FIELD_PUNCH_STATES[st].waiting).length
   return card(
     '我的外勤打卡',
     [

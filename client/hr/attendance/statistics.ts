@@ -1,18 +1,23 @@
 /** The day's attendance, and the month's report. */
+import { html } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import type { Cell } from '../../../api/csv'
+import { groupBy } from '../../../api/groups'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
-import { monthBefore, monthDay, thisMonth } from '../../../api/times'
+import { monthBefore, monthDay, thisMonth, timeText } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
-import { menu, say } from '../../kit/dialogs'
+import { askText, askWhich, menu, say } from '../../kit/dialogs'
 import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, page, stack } from '../../kit/page'
+import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { myRecord } from '../../org/people/myself'
+import { myCompany, myName } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -134,8 +139,10 @@ async function exportAttendance(month: string) {
   if (!reply.ok) return say(`导出失败：${reply.msg}`)
   const { people } = reply.data
   const file = `考勤月报_${month}.csv`
-  saveTable(file, [HEADINGS, ...people.map(cellsOf)])
-  return say(`考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`)
+  const lines = people.map(cellsOf)
+  saveTable(file, [HEADINGS, ...lines])
+  const done = `考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`
+  return offerSheet(done, `考勤月报 ${month}`, HEADINGS, lines)
 }
 
 /** Who has left since stands in the months in which they worked here. Months before anybody's attendance was kept are left out. */
@@ -150,8 +157,30 @@ async function exportYear(year: number) {
   }
   if (!lines.length) return say(`${year} 年没有考勤记录`)
   const file = `考勤年报_${year}.csv`
-  saveTable(file, [['月份', ...HEADINGS], ...lines])
-  return say(`考勤年报已导出\n文件：${file}\n每人每月一行，含当年离职的员工`)
+  const headings = ['月份', ...HEADINGS]
+  saveTable(file, [headings, ...lines])
+  const done = `考勤年报已导出\n文件：${file}\n每人每月一行，含当年离职的员工`
+  return offerSheet(done, `考勤年报 ${year} 年`, headings, lines)
+}
+
+/** An inspection wants it on paper, often of one person who has left, and signed. */
+async function offerSheet(done: string, title: string, headings: string[], lines: Cell[][]) {
+  if (!(await askWhich(done, [['print', '🖨 打印 / 存为 PDF']]))) return
+  const typed = (await askText('打印谁的考勤？留空则打印全部人员'))?.trim()
+  if (typed === undefined) return
+  const at = headings.indexOf('姓名')
+  const people = groupBy(lines, (cells) => `${cells[at]} ${cells[at + 1]}`)
+  const own = [...people.values()].flat().filter((cells) => !typed || cells[at] === typed)
+  if (!own.length) return say(`没有「${typed}」的考勤记录`)
+  printPage(
+    typed ? `${title} ${typed}` : title,
+    html`<p>${myCompany().name} ｜ 打印时间 ${timeText()}</p>
+      ${printTable([[...headings, '本人签字'], ...own.map((cells) => [...cells, ''])])}
+      <p class="signing">
+        <span>制表：${myName()}</span><span>审核：____________</span><span>单位（盖章）：____________</span
+        ><span>日期：____________</span>
+      </p>`,
+  )
 }
 
 const monthsOf = (year: number) =>

@@ -73,7 +73,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
   const { otH = 0, otLate = {}, unpaid, missed, late } = slip
   const hours = sum([otH, ...Object.values(otLate)])
-  const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
+  const less = (amount: number) => (amount ? html`<span class="bad">${minus(amount)}</span>` : money(0))
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],

@@ -43,6 +43,79 @@ export async function editSession(centre: Centre, id = 0, after: () => unknown =
   openEditor(centre, users, bookings, session, after)
 }
 
+/** What the sheet holds beside the fields of its form. */
+interface Editing {
+  centre: Centre
+  people: Person[]
+  /** Missing for a new meeting. */
+  session?: Session
+  attendees: Set<number>
+  materials: Material[]
+  items: Session['agenda_items']
+  seating: Session['seat_mode']
+  query: string
+  booking?: Booking
+  form: ReturnType<typeof sessionForm>
+}
+
+function newEditing(
+  centre: Centre,
+  people: Person[],
+  bookings: Booking[],
+  session: Session | undefined,
+  changed: () => void,
+): Editing {
+  const editing: Editing = {
+    centre,
+    people,
+    session,
+    attendees: new Set(session?.attendees.map(({ id }) => id)),
+    materials: [...(session?.materials ?? [])],
+    items: structuredClone(session?.agenda_items ?? []),
+    seating: session?.seat_mode ?? 'free',
+    query: '',
+    booking: bookings.find(({ id }) => id === session?.booking_id),
+    form: sessionForm(session, bookings, ({ booking_id = 0 }) => {
+      if (booking_id !== (editing.booking?.id ?? 0))
+        linkBooking(
+          editing,
+          bookings.find(({ id }) => id === booking_id),
+        )
+      changed()
+    }),
+  }
+  return editing
+}
+
+/** The meeting takes over when and where its room was booked. */
+function linkBooking(editing: Editing, chosen?: Booking) {
+  editing.booking = chosen
+  if (!chosen) return
+  const { date, start, end, room_loc, room_name } = chosen
+  editing.form.set({
+    start_at: `${date}T${start}`,
+    end_at: `${date}T${end === '24:00' ? '23:59' : end}`,
+    location: `${room_loc} ${room_name}`.trim(),
+  })
+}
+
+function meetingOf({ form, attendees, session, items, seating, materials }: Editing) {
+  const { mtype = '', mform = 'offline', booking_id = 0, start_at, end_at, ...texts } = form.draft
+  return structuredClone({
+    ...texts,
+    mtype,
+    mform,
+    booking_id,
+    start_at: start_at.replace('T', ' '),
+    end_at: end_at.replace('T', ' '),
+    attendees: [...attendees],
+    agenda: session?.agenda ?? '',
+    agenda_items: agendaByIds(items),
+    seat_mode: seating,
+    materials,
+  })
+}
+
 function openEditor(
   centre: Centre,
   people: Person[],
@@ -50,96 +123,65 @@ function openEditor(
   session: Session | undefined,
   after: () => unknown,
 ) {
-  const attendees = new Set(session?.attendees.map(({ id }) => id))
-  const materials = [...(session?.materials ?? [])]
-  const items = structuredClone(session?.agenda_items ?? [])
-  let seating = session?.seat_mode ?? 'free'
-  let query = ''
-  let booking = bookings.find(({ id }) => id === session?.booking_id)
-
-  const editor = sessionForm(session, bookings, ({ booking_id }) => {
-    if (booking_id !== (booking?.id ?? 0)) linkBooking(bookings.find(({ id }) => id === booking_id))
-    box.redraw()
-  })
-
-  function linkBooking(chosen?: Booking) {
-    booking = chosen
-    if (!chosen) return
-    const { date, start, end, room_loc, room_name } = chosen
-    editor.set({
-      start_at: `${date}T${start}`,
-      end_at: `${date}T${end === '24:00' ? '23:59' : end}`,
-      location: `${room_loc} ${room_name}`.trim(),
-    })
-  }
-
-  const fields = () => {
-    const { mtype = '', mform = 'offline', booking_id = 0, start_at, end_at, ...texts } = editor.draft
-    return structuredClone({
-      ...texts,
-      mtype,
-      mform,
-      booking_id,
-      start_at: start_at.replace('T', ' '),
-      end_at: end_at.replace('T', ' '),
-      attendees: [...attendees],
-      agenda: session?.agenda ?? '',
-      agenda_items: agendaByIds(items),
-      seat_mode: seating,
-      materials,
-    })
-  }
-  const opened = fields()
+  const editing = newEditing(centre, people, bookings, session, () => box.redraw())
+  const { form } = editing
+  const opened = meetingOf(editing)
   const edits = new Editor()
+  const body = () =>
+    session ? { id: session.id, ...edits.edit(opened, meetingOf(editing)) } : meetingOf(editing)
   const save = () =>
-    editor.submit(() =>
-      saved(
-        apiPost(
-          '/meet/session/save',
-          session ? { id: session.id, ...edits.edit(opened, fields()) } : fields(),
-        ),
-        { done: session ? '已保存' : '会议已发起', failed: '保存失败', next: () => (box.close(), after()) },
-      ),
+    form.submit(() =>
+      saved(apiPost('/meet/session/save', body()), {
+        done: session ? '已保存' : '会议已发起',
+        failed: '保存失败',
+        next: () => (box.close(), after()),
+      }),
     )
 
   const box = sheet(
     session ? '编辑会议' : '发起会议',
     ({ redraw }) => [
-      editor.fields('title', 'mtype', 'mform', 'booking_id', 'location', 'online_url', 'start_at', 'end_at'),
-      block(`参会人（${attendees.size} 人）`, [
-        search(query, '搜索姓名', (text) => ((query = text), redraw())),
-        ticks(
-          people.filter(({ name }) => name.includes(query.trim())),
-          attendees,
-          whereabouts,
-          redraw,
-          note('没有可选人员'),
-        ),
-      ]),
-      agendaEditor({
-        items,
-        people,
-        start: editor.draft.start_at,
-        end: editor.draft.end_at,
-        layout: booking && (centre.rooms.find(({ id }) => id === booking?.room_id)?.seat_layout ?? []),
-        redraw,
-      }),
-      booking
-        ? block('座位安排', [
-            chips(SEATING, seating, (mode) => ((seating = mode), redraw())),
-            note(
-              seating === 'seat'
-                ? '固定座位：可以按议程给每个人安排座位，签到时提示坐哪'
-                : '自由选座：不限座位，到了随便坐',
-            ),
-          ])
-        : nothing,
-      materialsEditor(materials, redraw),
-      editor.fields('note'),
+      form.fields('title', 'mtype', 'mform', 'booking_id', 'location', 'online_url', 'start_at', 'end_at'),
+      attendeesEditor(editing, redraw),
+      agendaOf(editing, redraw),
+      editing.booking ? seatingEditor(editing, redraw) : nothing,
+      materialsEditor(editing, redraw),
+      form.fields('note'),
       actionBar(button(session ? '保存修改' : '发起会议', save, 'main')),
     ],
     { id: 'meetEditor' },
   )
+}
+
+function attendeesEditor(editing: Editing, redraw: () => void) {
+  const { people, attendees, query } = editing
+  return block(`参会人（${attendees.size} 人）`, [
+    search(query, '搜索姓名', (text) => ((editing.query = text), redraw())),
+    ticks(
+      people.filter(({ name }) => name.includes(query.trim())),
+      attendees,
+      whereabouts,
+      redraw,
+      note('没有可选人员'),
+    ),
+  ])
+}
+
+function agendaOf({ items, people, form, booking, centre }: Editing, redraw: () => void) {
+  const layout = booking && (centre.rooms.find(({ id }) => id === booking.room_id)?.seat_layout ?? [])
+  return agendaEditor({ items, people, start: form.draft.start_at, end: form.draft.end_at, layout, redraw })
+}
+
+function seatingEditor(editing: Editing, redraw: () => void) {
+  const { seating } = editing
+  return block('座位安排', [
+    chips(SEATING, seating, (mode) => ((editing.seating = mode), redraw())),
+    note(
+      seating === 'seat'
+        ? '固定座位：可以按议程给每个人安排座位，签到时提示坐哪'
+        : '自由选座：不限座位，到了随便坐',
+    ),
+  ])
 }
 
 function sessionForm(
@@ -198,7 +240,7 @@ function sessionForm(
   return editor
 }
 
-function materialsEditor(materials: Material[], redraw: () => void) {
+function materialsEditor({ materials }: Editing, redraw: () => void) {
   const addMaterial = async () => {
     const [file] = await chooseFiles()
     if (!file) return

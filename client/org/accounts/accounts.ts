@@ -2,6 +2,7 @@
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
+import { ACCOUNT_STATES } from '../../../api/org/states'
 import { dayText } from '../../../api/times'
 import { actions, button, decision, link, links } from '../../kit/buttons'
 import { search } from '../../kit/choices'
@@ -55,7 +56,7 @@ function draw() {
   const wanted = view.query.trim().toLowerCase()
   const found = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
-  const waiting = count('待审核')
+  const waiting = ACCOUNTS.filter(({ st }) => ACCOUNT_STATES[st].waiting).length
   c(
     page(
       head(),
@@ -76,7 +77,7 @@ function draw() {
           ['账号', (each) => each.u],
           ['姓名', ({ id, n }) => html`<span data-record=${id}>${n}</span>`, 'name'],
           ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
-          ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
+          ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
           ['操作', rowActions, 'acts'],
         ])}
         ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
@@ -106,21 +107,19 @@ function showMore() {
 }
 
 const ROLE_COLOURS: Record<RoleText, Colour> = { 管理层: 'pur', 中层: 'blue', 员工: 'gray' }
-const STATE_COLOURS: Record<AccountRow['st'], Colour> = { 启用: 'green', 待审核: 'amber', 禁用: 'red' }
 
 function rowActions(account: AccountRow) {
   if (account.isOwner) return '主管理员'
-  const choices =
-    account.st === '待审核'
-      ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'link')
-      : [
-          account.id === myUser().id
-            ? nothing
-            : link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
-          link('改角色', () => changeAccountRole(account)),
-          link('重置密码', () => resetPassword(account)),
-          link('删除', () => deleteAccount(account)),
-        ]
+  const choices = ACCOUNT_STATES[account.st].waiting
+    ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'link')
+    : [
+        account.id === myUser().id
+          ? nothing
+          : link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
+        link('改角色', () => changeAccountRole(account)),
+        link('重置密码', () => resetPassword(account)),
+        link('删除', () => deleteAccount(account)),
+      ]
   return links(choices)
 }
 
@@ -141,7 +140,7 @@ export async function approveAccount({ id, u, n, r }: AccountRow) {
 export async function deleteAccount({ id, u, n, st }: AccountRow) {
   const saying = { alert: true, done: `账号「${u}」已删除`, failed: '删除失败', next: reload }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
-  if (st === '待审核')
+  if (ACCOUNT_STATES[st].waiting)
     return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
 
   const reply = may('hr.edit') ? await settled(apiGet(`/hr/emp/duties?user=${id}`)) : undefined

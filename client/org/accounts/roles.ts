@@ -19,11 +19,12 @@ import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, chosenHere, here, newest, screenNow, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
-import { reloadPage } from '../../shell/pages'
+import { reloadPage } from '../../shell/reload'
 import { asDrawn } from '../../shell/demo-words'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
@@ -262,16 +263,25 @@ export async function assignRole(uid: number, roleId: number) {
   // A role may be renamed or join several posts, so what it needs goes by its permissions.
   const posts = ROLE_TEMPLATES.filter(({ p }) => p.every((permission) => perms.includes(permission)))
   const except = posts.find(({ n }) => n === role)?.except
-  const missing = [
+  if (
     posts.some(({ leads }) => leads) &&
-      member.role === 'staff' &&
-      `「${role}」的管理和审核只对「中层」及以上的账号开放。${name} 的账号是「员工」，请到「人员账户管理」改为「中层」。`,
+    member.role === 'staff' &&
+    (await ask(
+      `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`,
+    ))
+  )
+    await here(
+      saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: reload }),
+    )
+  if (
     posts.some(({ prices }) => prices) &&
-      !(await seesPrices(uid)) &&
-      `「${role}」的单据要看到价格才能处理。请到「库存台账」的「🔐 金额权限」为 ${name} 开通。`,
-    except && member.role !== 'admin' && `${except}。`,
-  ].filter(Boolean)
-  if (missing.length) await say(missing.join('\n\n'))
+    !(await seesPrices(uid)) &&
+    (await ask(`「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`))
+  )
+    await here(
+      saved(apiPost('/stock/perm/set', { user_id: uid, see_price: 1 }), { done: `${name} 已能看到金额` }),
+    )
+  if (except && member.role !== 'admin') await say(`${except}。`)
 }
 
 async function seesPrices(uid: number) {

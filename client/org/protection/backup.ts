@@ -8,7 +8,7 @@ import { device, isProtected, raw } from '../../shell/storage/device'
 import { type EncryptedText, decryptText, encryptText } from '../../shell/storage/encryption'
 import { SECURITY, canEncrypt } from '../../shell/security'
 import { askUnlock } from '../../shell/storage/unlock'
-import { reloadPage } from '../../shell/pages'
+import { reloadPage } from '../../shell/reload'
 
 export type Entries = Record<string, string>
 

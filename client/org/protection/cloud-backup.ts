@@ -17,7 +17,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, nav, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
-import { reloadPage } from '../../shell/pages'
+import { reloadPage } from '../../shell/reload'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 

@@ -97,7 +97,7 @@ export async function vReport(filledIn?: number) {
         const { no, prod, unit } = job.order
         const { seq, name, machine, qty } = job.op
         const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
-        // The assistant has heard of single ones, also where the order counts in 万本.
+        // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
         const own = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
         const entry = { above: about, unit: unit || '件', filledIn: own }
         return card(

@@ -14,6 +14,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
+import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -149,7 +150,10 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           ['状态', statusTag],
         ],
         {
-          none: ['暂无在产工单', html`<p class="note">${firstStep()}</p>`],
+          // The sales chain's own work orders have no operations that could stand here.
+          none: counts.running
+            ? leading(`在产的 ${counts.running} 单在「业务全链路」领料、完工`, 'vChain')
+            : ['暂无在产工单', html`<p class="note">${firstStep()}</p>`],
           open: ({ no }) => show('vWoOps', no),
         },
       ),

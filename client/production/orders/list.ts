@@ -100,7 +100,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
   )
 }
 
-function nextSteps({ no, st, done, matDone, inDone }: WorkOrder) {
+function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
@@ -115,7 +115,7 @@ function nextSteps({ no, st, done, matDone, inDone }: WorkOrder) {
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
       isInHand && !open ? link('成品入库', () => show('vFinishIn', no)) : nothing,
     ]),
-    inDone ? html`<span class="note">已入库</span>` : nothing,
+    inDone ? html`<span class="note">${receipt ? '已入库' : '已结束'}</span>` : nothing,
   )
 }
 

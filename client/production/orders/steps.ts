@@ -29,7 +29,7 @@ import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
   goodsNames,
@@ -273,14 +273,17 @@ export async function vFinishIn(woNo: string) {
           submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest),
         ),
       ),
-      before ? button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)) : nothing,
+      button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     ),
   )
 }
 
 async function endReceipts(no: string, rest: string) {
   if (!(await ask(`余下的 ${rest} 不再入库？\n工单到此结束`))) return
-  await saved(apiPost('/prod/wo/received', { no }), { ...thenList, done: '工单已结束，余量不再入库' })
+  await savedAfterAsking((confirmed) => apiPost('/prod/wo/received', { no, confirmed }), {
+    ...thenList,
+    done: '工单已结束，余量不再入库',
+  })
 }
 
 function submitReceipt(receipt: NewReceipt, awaited: number) {

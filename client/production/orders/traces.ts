@@ -59,12 +59,27 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单`, find) : nothing}
+      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单、采购单、批次`, find) : nothing}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
       ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
+      ${found.sent?.length ? recipients(query, found.sent) : nothing}
     </div>`
   }
   return card('', html`<div class="form">${part(choice, parts)}</div>`)
+}
+
+/** Whom to call back, once a purchase or a batch has turned out to be bad. */
+function recipients(lot: string, sent: NonNullable<NamedOrders['sent']>) {
+  const customers = new Set(sent.map(({ cus }) => cus)).size
+  return card(
+    `${lot.trim()} 的去向：${customers} 家客户`,
+    table(sent, [
+      ['客户', ({ cus }) => cus, 'name'],
+      ['货物', ({ item }) => item],
+      ['数量', ({ qty }) => qty, 'sum'],
+      ['发货', ({ no, at }) => `${no} · ${shortDay(at)}`],
+    ]),
+  )
 }
 
 export async function vTrace() {

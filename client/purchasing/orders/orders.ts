@@ -47,7 +47,7 @@ export async function vPurchases() {
     windowOf('purchases', { newest: ordersReach.newest }),
   )
   const count = (st: PurchaseState) => states[st] ?? 0
-  const waiting = count('待审批')
+  const waiting = sum(statesWith(PURCHASE_STATES, 'undecided'), count)
   const awaited = statesWith(PURCHASE_STATES, 'awaited')
   c(
     page(

@@ -1,5 +1,5 @@
 import type { NewVendor, VendorFields } from '../../../api/purchasing/vendors'
-import { VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
+import { type Vendor, VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
@@ -12,20 +12,31 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
 
+/** What can be entered about a supplier. `held` has what stands in the fields at first. */
+function vendorFields(held: Partial<Vendor>) {
+  const text = (label: string, value: string | undefined, max: number, more = {}) =>
+    field.text(label, { value, hint: `请输入${label}`, max, ...more })
+  return {
+    name: text('供应商名称', held.name, 60, { required: true }),
+    cat: text('类别', held.cat, 20, { note: worded('纸张/油墨/耗材/包装/设备') }),
+    contact: text('联系人', held.contact, 40),
+    phone: text('联系电话', held.phone, 30, { as: 'tel' }),
+    addr: text('地址', held.addr, 200),
+    term: text('账期', held.term, 40, { note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
+    note: text('备注', held.note, 500),
+    st: field.one('合作状态', Object.keys(VENDOR_STATES) as VendorState[], {
+      value: held.st,
+      required: true,
+    }),
+    mats: materialsField(held.mats ?? []),
+  } satisfies Record<keyof VendorFields, unknown>
+}
+
 export async function vVendorNew() {
   state.v = 'vendors'
   await ready([WSTOCK])
-  const text = (label: string, max: number, more = {}) =>
-    field.text(label, { hint: `请输入${label}`, max, ...more })
-  const entry = form({
-    name: text('供应商名称', 60, { required: true }),
-    cat: text('类别', 20, { value: '其他', note: worded('纸张/油墨/耗材/包装/设备') }),
-    contact: text('联系人', 40),
-    phone: text('联系电话', 30, { as: 'tel' }),
-    addr: text('地址', 200),
-    term: text('账期', 40, { value: '月结 30 天', note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
-    mats: materialsField([]),
-  } satisfies Record<keyof NewVendor, unknown>)
+  const { note: _, st: _st, ...asked } = vendorFields({ cat: '其他', term: '月结 30 天' })
+  const entry = form(asked satisfies Record<keyof NewVendor, unknown>)
   const save = entry.view('保存供应商', (values) =>
     saved(apiPost('/pur/vendor/save', values), {
       alert: true,
@@ -46,20 +57,7 @@ export async function vVendorEdit(id: string) {
   await ready([VENDORS, WSTOCK])
   const held = VENDORS.by('id').get(id)
   if (!held) return
-  const entry = form({
-    name: field.text('供应商名称', { value: held.name, max: 60, required: true }),
-    cat: field.text('类别', { value: held.cat, max: 20 }),
-    contact: field.text('联系人', { value: held.contact, max: 40 }),
-    phone: field.text('联系电话', { value: held.phone, max: 30, as: 'tel' }),
-    addr: field.text('地址', { value: held.addr, max: 200 }),
-    term: field.text('账期', { value: held.term, max: 40 }),
-    note: field.text('备注', { value: held.note, max: 500 }),
-    st: field.one('合作状态', Object.keys(VENDOR_STATES) as VendorState[], {
-      value: held.st,
-      required: true,
-    }),
-    mats: materialsField(held.mats),
-  } satisfies Record<keyof VendorFields, unknown>)
+  const entry = form(vendorFields(held))
   const toDetail = () => show('vVendorDetail', id)
   const save = entry.view('保存修改', () =>
     saved(apiPost('/pur/vendor/edit', { id, ...entry.edit() }), {

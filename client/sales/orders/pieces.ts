@@ -1,13 +1,13 @@
 /** What several sales screens draw or ask. */
-import { html } from 'lit-html'
-import type { Reply } from '../../../api/contract'
-import { roundedYuan, sum } from '../../../api/money'
+import { html, nothing } from 'lit-html'
+import type { DataOf, Reply } from '../../../api/contract'
+import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { marketOf } from '../../../api/sales/orders/rules'
+import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { link } from '../../kit/buttons'
-import { ask } from '../../kit/dialogs'
+import { link, links } from '../../kit/buttons'
+import { ask, askWhich } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -74,12 +74,29 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true, nex
       ['方式', ({ way }) => way],
       [withCustomer ? '日期' : '时间', ({ at }) => shortDay(at)],
       ['说明', ({ note }) => note],
-      ...(may(RECEIVING)
-        ? [['操作', (payment: Paid) => link('撤销', () => takeBack(payment, next)), 'acts'] as const]
-        : []),
+      ...(may(RECEIVING) ? [['操作', (payment: Paid) => waysBack(payment, next), 'acts'] as const] : []),
     ],
     { none: '暂无回款' },
   )
+}
+
+const waysBack = (payment: Paid, next: Reload) =>
+  links(
+    payment.advance ? link('退款', () => refund(payment, next)) : nothing,
+    link('撤销', () => takeBack(payment, next)),
+  )
+
+/** The customer gets back what no receivable has taken. */
+async function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {
+  const way = await askWhich(
+    `把 ${no} ${cus} 多收的 ${yuan(advance)} 退给客户？\n不退的话，会抵客户下一笔货款。退款方式：`,
+    PAY_WAYS.map((each) => [each, each] as const),
+  )
+  if (way)
+    await saved(apiPost('/sales/payment/refund', { no, way }), {
+      done: ({ amount }) => `已登记退款 ${yuan(amount)}`,
+      next,
+    })
 }
 
 async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {
@@ -99,6 +116,22 @@ export async function offerOrdersOf(party: string | undefined, offer: (orders: C
   const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
   if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
   else if (party) offer(data)
+}
+
+/** What an order wants from the stock, as the form of its shipment begins with it. */
+export interface Wanted {
+  id: number
+  party: string
+  order: string
+  sku: string
+  qty: number
+  amount: number
+}
+
+export function wantedFrom({ order, atHand }: DataOf<'GET /so/detail'>): Wanted | undefined {
+  const { id, party, order_no } = order
+  const [first] = atHand
+  return first && { id, party, order: order_no, sku: first.sku, qty: first.wanted, amount: first.worth }
 }
 
 export type Reload = () => unknown

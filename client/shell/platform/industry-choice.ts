@@ -5,7 +5,7 @@ import { row, rows } from '../../kit/rows'
 import { BRAND } from '../state'
 import { companyKey, device } from '../storage/device'
 import { isDemoCompany } from '../storage/lists'
-import { reloadPage } from '../pages'
+import { reloadPage } from '../reload'
 
 const INDUSTRIES: Record<string, [icon: string, title: string, about: string, label?: string]> = {
   general: ['⚙', '通用制造业', '通用 · 离散/五金/注塑/装备 等', '通用制造'],

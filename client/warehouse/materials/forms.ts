@@ -1,5 +1,5 @@
 /** A new material, and the change of one. */
-import type { MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
+import type { Material, MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { inTrade, SAMPLE_MATERIAL } from '../../shell/industry-words'
@@ -19,29 +19,58 @@ const UNITS = '卷 版 桶 袋 扎 令 张 本 个 公斤 吨 米 根 件 套 �
   ' ',
 )
 
+/** What can be entered about a material. `held` has what stands in the fields at first. */
+function materialFields(held: Partial<Material & { kg: number }>) {
+  const none = VENDORS.length ? '请选择' : '暂无供应商档案'
+  return {
+    name: field.text('物料名称', {
+      value: held.name,
+      hint: inTrade('如 牛皮纸 120g', `如 ${SAMPLE_MATERIAL}`),
+      required: '请输入物料名称',
+    }),
+    spec: field.text('规格型号', {
+      value: held.spec,
+      hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm'),
+    }),
+    vid: field.select('默认供应商', vendorChoices(), { value: held.vid, none }),
+    price: field.number('参考单价（元）', { value: held.price, hint: '0.00', min: 0 }),
+    min: field.number('安全库存', { value: held.min, min: 0 }),
+    shelf: field.number('保质期（月）', { value: held.shelf, min: 0 }),
+    use: field.text('主要用途', { value: held.use, hint: '用于…' }),
+    loc: field.text('默认库位', { value: held.loc }),
+    kg: field.number('每单位重量（kg）', {
+      value: held.kg,
+      min: 0,
+      hint: '如每张 0.05',
+      note: '填写后可按公斤、吨采购和入库',
+    }),
+  } satisfies Record<keyof MaterialFields | 'kg', unknown>
+}
+
 export async function vMatNew() {
   state.v = 'mat'
   await ready([VENDORS])
   const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map(
     (cat) => [cat, categoryName({ cat })] as const,
   )
+  // Orders propose supplier and price, and the stock is valued at the price, so a real company's are never made up.
+  const invented = isDemoCompany() ? { vid: VENDORS[0]?.id, price: 200 } : {}
+  const { name, spec, use, loc, kg, ...figures } = materialFields({
+    ...invented,
+    min: 20,
+    shelf: 24,
+    loc: 'A-01',
+  })
   const entry = form({
-    name: field.text('物料名称', {
-      hint: inTrade('如 牛皮纸 120g', `如 ${SAMPLE_MATERIAL}`),
-      required: '请输入物料名称',
-    }),
+    name,
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
-    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm') }),
+    spec,
     unit: field.select('计量单位', UNITS, { value: inTrade('卷', '件'), required: true }),
-    // Orders propose both, and the stock is valued at the price, so a real company's are never made up.
-    vid: vendorField(isDemoCompany() ? VENDORS[0]?.id : undefined),
-    price: field.number('参考单价（元）', { value: isDemoCompany() ? 200 : undefined, hint: '0.00', min: 0 }),
-    min: field.number('安全库存', { value: 20, min: 0 }),
-    shelf: field.number('保质期（月）', { value: 24, min: 0 }),
+    ...figures,
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),
-    use: field.text('主要用途', { hint: '用于…' }),
-    loc: field.text('默认库位', { value: 'A-01' }),
-    kg: weightField(),
+    use,
+    loc,
+    kg,
   } satisfies Record<keyof NewMaterial, unknown>)
   c(
     page(
@@ -67,17 +96,8 @@ export async function vMatEdit(sku: string) {
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return show('vMatDetail', sku)
   const weighs = WEIGHTS.by('sku').get(sku)?.kg
-  const entry = form({
-    name: field.text('物料名称', { value: material.name, required: '请输入物料名称' }),
-    spec: field.text('规格型号', { value: material.spec }),
-    vid: vendorField(material.vid),
-    price: field.number('参考单价（元）', { value: material.price, min: 0, when: () => may('prices') }),
-    min: field.number('安全库存', { value: material.min, min: 0 }),
-    shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
-    use: field.text('主要用途', { value: material.use }),
-    loc: field.text('默认库位', { value: material.loc }),
-    kg: weightField(weighs),
-  } satisfies Record<keyof MaterialFields | 'kg', unknown>)
+  const fields = materialFields({ ...material, kg: weighs })
+  const entry = form({ ...fields, price: { ...fields.price, when: () => may('prices') } })
   const edit = () =>
     entry.edit(({ name, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
       return { name, spec, vid, use, loc, price, min, shelf }
@@ -99,17 +119,4 @@ export async function vMatEdit(sku: string) {
       ),
     ),
   )
-}
-
-const weightField = (value?: number) =>
-  field.number('每单位重量（kg）', {
-    value,
-    min: 0,
-    hint: '如每张 0.05',
-    note: '填写后可按公斤、吨采购和入库',
-  })
-
-function vendorField(value?: string) {
-  const none = VENDORS.length ? '请选择' : '暂无供应商档案'
-  return field.select('默认供应商', vendorChoices(), { value, none })
 }

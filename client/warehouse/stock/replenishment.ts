@@ -24,10 +24,16 @@ import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
-  const [scarce] = await ready([WSTOCK, WAREHOUSES, MATERIALS], apiGet('/stock/scarce'), vendorNames())
+  const [scarce, coming] = await ready(
+    [WSTOCK, WAREHOUSES, MATERIALS],
+    apiGet('/stock/scarce'),
+    apiGet('/pur/coming'),
+    vendorNames(),
+  )
   const low = scarce.filter(isLow)
   const near = scarce.filter((each) => isNear(each, 1.3))
   const place = ['仓库', ({ sku }: StockLevel) => storesOf(sku)] as const
+  const ordered = low.filter(({ sku }) => coming[sku])
   const need = ['建议采购', (each: StockLevel) => `${fmt(needOf(each))} ${each.unit}`, 'n'] as const
   c(
     page(
@@ -60,12 +66,17 @@ export async function vReplenish() {
                   'n',
                 ],
                 need,
+                ordered.length > 0 && ['已订未到', ({ sku }) => coming[sku] ?? '—', 'n'],
                 ['建议供应商', vendorOf],
               ]),
             ),
             ifMay(
               'wms.edit',
-              button(`📝 生成采购申请（${low.length} 项）`, () => vReplenishApply(low.length), 'main'),
+              button(
+                `📝 生成采购申请（${low.length} 项）`,
+                () => vReplenishApply(low.length, ordered.length),
+                'main',
+              ),
             ),
           ]
         : callout('✅ 所有物料库存充足，暂无补货需求', 'green'),
@@ -116,8 +127,9 @@ function vendorOf(row: StockLevel) {
   return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || NO_VENDOR
 }
 
-async function vReplenishApply(items: number) {
-  if (!(await ask(`生成采购申请？\n共 ${items} 项物料，将推送采购负责人`))) return
+async function vReplenishApply(items: number, ordered: number) {
+  const doubt = ordered && `\n其中 ${ordered} 项已经订了货，还没有到`
+  if (!(await ask(`生成采购申请？\n共 ${items} 项物料，将推送采购负责人${doubt || ''}`))) return
   await saved(apiPost('/wms/doc/replenish'), {
     alert: true,
     done: (request) => `采购申请已生成：${request.no}\n${request.items} 项物料\n已推送审批`,

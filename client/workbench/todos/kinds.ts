@@ -95,6 +95,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vWMove'), item?.no ?? ''),
     text: ({ no, name, qty, unit, to }) => [`${name} ${fmt(qty)} ${unit}`, no, `发往 ${to}`],
   },
+  lot: {
+    colour: 'amber',
+    open: (item) => (item ? show('vLotDeal', item.id) : show('vLotExpiry')),
+    text: ({ no, name, left }) => [name, no, left < 0 ? `已过期 ${-left} 天` : `还剩 ${left} 天`],
+  },
   return: {
     colour: 'red',
     open: (item) => (item ? show('vReturnDeal', item.no) : show('vPurchases')),

@@ -5,6 +5,7 @@ import type { Acting } from '../../../server/base/lists'
 import { demoStepDispatches } from '../../../server/production/floor/demo'
 import { ON_DUTY, STEP_DISPATCHES } from '../../../server/production/floor/records'
 import { keepShift } from '../../../server/production/floor/shifts'
+import { addToDay } from '../../../server/production/output'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
 import { stockShelf } from '../../../server/testing/shelf'
@@ -56,6 +57,9 @@ export async function fillShopFloor(change: Acting, years = 1) {
       consume: step.ins,
       energy: estimatedEnergy(step, 8),
     })
+    const made = { good: 9000, bad: 20 }
+    const place = { step: who.step, op: who.step, machine: `机台 ${i % 40}`, worker: who.worker }
+    await addToDay(change, { ...place, ...made, day: at.slice(0, 10), finished: 0, hours: 8, reported: made })
   }
   const dispatch = demoStepDispatches()[0]!
   for (const { i, day } of overYears(years, 5000))

@@ -1,5 +1,6 @@
 /** Counts the figures of the efficiency dashboard from the documents' columns. Only the listed documents are read. */
 import type { Dashboard, DashboardApi, Share } from '../../../api/approval/documents/dashboard'
+import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round, sum } from '../../../api/money'
 import { HOUR } from '../../../api/times'
@@ -44,7 +45,7 @@ interface Volume {
   /** 0 where only the name that it had then is known. */
   deptId: number
   dept: string
-  st: string
+  st: Status
   filer: number
   count: number
   time: number
@@ -67,7 +68,7 @@ async function volumes({ sql, session: { company } }: Acting, { filer, party }: 
     group by type, dept_id, dept, st, by_id order by max(id) desc`
   const total = (figure: 'count' | 'time' | 'overdue' | 'soon' | 'urged') =>
     sum(groups, (each) => each[figure])
-  const withStatus = (status: string) => sum(groups, ({ st, count }) => (st === status ? count : 0))
+  const inState = (is: (st: Status) => unknown) => sum(groups, ({ st, count }) => (is(st) ? count : 0))
   const shares = (nameOf: (group: Volume) => string): Share[] => {
     const counts = new Map<string, number>()
     for (const each of groups) counts.set(nameOf(each), (counts.get(nameOf(each)) ?? 0) + each.count)
@@ -76,9 +77,9 @@ async function volumes({ sql, session: { company } }: Acting, { filer, party }: 
   return {
     documents: total('count'),
     submitters: new Set(groups.map(({ filer }) => filer)).size,
-    pending: withStatus('待审批'),
-    passed: withStatus('已通过'),
-    rejected: withStatus('已驳回'),
+    pending: inState((st) => stateOf(st).waits),
+    passed: inState((st) => stateOf(st).passed),
+    rejected: inState((st) => st === '已驳回'),
     overdue: total('overdue'),
     soon: total('soon'),
     urged: total('urged'),

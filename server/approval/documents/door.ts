@@ -176,8 +176,8 @@ export function onStatus(source: string, listener: Listener) {
 }
 
 /**
- * The same for documents that users file from this template on the general form. The listener also hears of the filing
- * itself, as a pending document.
+ * Tells a subsystem of the documents that users file from this template on the general form: as `onStatus` does, and also of
+ * the filing itself, as a pending document.
  */
 export function onForm(template: BuiltInTemplate, listener: Listener) {
   formListeners.set(template, listener)

@@ -34,7 +34,7 @@ async function documentsHolding(reading: Acting, kind: string, text: string) {
     .filter(({ vals }) => JSON.stringify(vals).includes(written))
 }
 
-/** Those documents as the lines of a list. */
+/** The documents of a kind whose values name this, as the lines of a list. */
 export async function documentsNaming(acting: Acting, kind: string, text: string) {
   const found = await documentsHolding(acting, kind, text)
   return found.map(({ no, type, st, by, at }) => ({ no, type, st, by, date: at.slice(0, 10) }))

@@ -94,6 +94,6 @@ async function holdersOf(change: Acting, posts: string[], members: Person[]): Pr
   return (await workingRecords(change)).some(({ pos }) => posts.includes(pos)) ? [NO_ACCOUNT] : []
 }
 
-/** Also of those without an account. */
+/** The records of all who work here, also without an account. */
 const workingRecords = async ({ sql, session }: Acting) =>
   (await employeesOf(sql, session.company)).filter(isWorking)

@@ -123,6 +123,7 @@ export const overviews: Endpoints<OverviewsApi> = {
       ])
       return {
         first: items[0]?.title ?? '',
+        at: items[0]?.doc.at ?? '',
         count,
         pending,
         badge,

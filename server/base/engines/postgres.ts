@@ -47,6 +47,7 @@ export async function openPostgres(url: string): Promise<Database> {
   }
 
   const underWay = new Set<Promise<unknown>>()
+  const asked = new Map<string, Promise<unknown>>()
   return {
     sql: sqlOf(pool.query),
     async json(template, ...given) {
@@ -57,7 +58,17 @@ export async function openPostgres(url: string): Promise<Database> {
       })
       return new Json(row!.json)
     },
-    remember: (_, load) => load(),
+    remember<T>(name: string, load: () => Promise<T>) {
+      const known = asked.get(name) as Promise<T> | undefined
+      if (known) return known
+      // Begins once all that a page has sent together is here, and so misses no change that any of it has to see.
+      const loaded = new Promise(setImmediate).then(() => {
+        asked.delete(name)
+        return load()
+      })
+      asked.set(name, loaded)
+      return loaded
+    },
     change<T>(work: Work<T>, turn?: string) {
       const changed = turn ? changeInTurn(work, turn) : change(work)
       underWay.add(changed)

@@ -29,8 +29,8 @@ export interface Database {
   /** Reads rows that go into a reply as they are: the database writes their JSON, which is faster. */
   json: <Row>(text: TemplateStringsArray, ...values: Value[]) => Promise<Json<Row[]>>
   /**
-   * Keeps the result of `load` in memory until the next change is committed. On PostgreSQL it loads every time,
-   * because another back end may have changed something.
+   * Keeps the result of `load` in memory until the next change is committed. On PostgreSQL, where another back end may
+   * change something, only requests that come at the same moment share it.
    */
   remember<T>(name: string, load: () => Promise<T>): Promise<T>
   /**

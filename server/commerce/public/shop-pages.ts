@@ -3,6 +3,7 @@ import {
   couponCondition,
   couponHeadline,
   isOpen,
+  ORDER_STATES,
   type OrderStatus,
   UNLIMITED,
 } from '../../../api/commerce/rules'
@@ -127,7 +128,7 @@ export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: st
 ${isOpen(order) ? markup`<section class="middle"><p>核销码</p><b class="code">${code}</b><p>${otype === DELIVERY ? '收货时报给送货的人' : '取货时报给商家'}，并当面付款。请收藏或截图本页。</p></section>` : ''}
 <section data-order="${isOpen(order) ? 'open' : ''}">${items}<div class="line"><h2>合计</h2><b>¥${total}</b></div>
 <p>${order_no} · ${created_at.slice(0, 16)} · ${otype}</p><p>${customer} ${phone}</p>${note('送到：', address)}${note('备注：', remark)}</section>
-${status === '已完成' ? reviewing : ''}${shop.address || shop.phone ? markup`<section>${contact(shop)}</section>` : ''}`,
+${ORDER_STATES[status].done ? reviewing : ''}${shop.address || shop.phone ? markup`<section>${contact(shop)}</section>` : ''}`,
     shop.theme,
   )
 }

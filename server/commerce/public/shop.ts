@@ -1,5 +1,6 @@
 /** The addresses of a shop: its products, the checkout, and an order with its review. */
 import type { FastifyInstance, FastifyReply } from 'fastify'
+import { ORDER_STATES } from '../../../api/commerce/rules'
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { dayText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
@@ -75,7 +76,7 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
 
   pages.post<Asked>('/shop/:slug/order/:receipt', async ({ params, body: form }, reply) => {
     const { company, shop, id, customer, status, receipt } = await orderOf(sql, params.receipt)
-    if (status !== '已完成') refuse('订单完成后才能评价')
+    if (!ORDER_STATES[status].done) refuse('订单完成后才能评价')
     if (!/^[1-5]$/.test(form.rating ?? '')) refuse('请选择评分')
     checkLengths(REVIEW, form)
     await change(

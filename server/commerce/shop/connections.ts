@@ -170,7 +170,7 @@ function checkedDomain(typed: string) {
   return domain
 }
 
-/** A shop that only names a domain keeps nobody from it; one that is reached there does. */
+/** Refuses a domain at which another shop is reached already. A shop that has only entered it doesn't count. */
 async function checkFree({ sql }: Pick<InCompany, 'sql'>, domain: string, shop: number) {
   const [taken] =
     await sql`select 1 as one from shops where domain = ${domain} and domain_served = 1 and id <> ${shop}`

@@ -112,7 +112,7 @@ export function couponsOf({ sql, session }: InCompany, shop: number) {
     from shop_coupons c where company = ${session.company} and shop = ${shop} order by id desc`
 }
 
-/** Those that are neither used up nor out of date. */
+/** The shop's coupons that are neither used up nor out of date. */
 export async function offeredCoupons(sql: Sql, shop: OpenShop) {
   const coupons = await couponsOf({ sql, session: shop }, shop.id)
   return coupons.filter(({ taken, total, end_date }) => taken < total && (!end_date || end_date >= dayText()))

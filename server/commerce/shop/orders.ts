@@ -68,21 +68,25 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
     async run({ sql, session: { company } }) {
       const today = dayText()
       const month = today.slice(0, 7)
-      const [row] = await sql<
-        Record<'month' | 'n' | 'amt' | 'earned' | 'earlier' | 'pending' | 'received', number>
+      const [totals] = await sql<
+        Record<
+          'count' | 'amount' | 'count_today' | 'amount_today' | 'earlier' | 'pending' | 'received',
+          number
+        >
       >`
-        select count(*) as month, count(case when created_at >= ${today} then 1 end) as n,
-          coalesce(sum(case when created_at >= ${today} then total end), 0) as amt, coalesce(sum(total), 0) as earned,
+        select count(*) as count, coalesce(sum(total), 0) as amount,
+          count(case when created_at >= ${today} then 1 end) as count_today,
+          coalesce(sum(case when created_at >= ${today} then total end), 0) as amount_today,
           (select coalesce(sum(total), 0) from shop_orders where company = ${company} and status not in ${CANCELLED}
             and created_at >= ${`${monthBefore(month)}-01`} and created_at < ${`${month}-01`}) as earlier,
           (select count(*) from shop_orders where company = ${company} and status in ${WAITING}) as pending,
           (select coalesce(max(id), 0) from shop_orders where company = ${company}) as received
         from shop_orders where company = ${company} and created_at >= ${`${month}-01`} and status not in ${CANCELLED}`
-      const { n, amt, earned, earlier, pending, received } = row!
+      const { count, amount, count_today, amount_today, earlier, pending, received } = totals!
       return {
-        today: { n, amt: round(amt) },
+        today: { n: count_today, amt: round(amount_today) },
         pending,
-        month: { n: row!.month, amt: round(earned) },
+        month: { n: count, amt: round(amount) },
         lastMonth: { amt: round(earlier) },
         received,
       }

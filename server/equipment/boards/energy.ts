@@ -17,7 +17,7 @@ import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { dailyElectricity, electricityOfShifts } from '../../production/floor/shifts'
-import { countedHours, finishedSince } from '../../production/output'
+import { countedElectricity, countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
 import { mannedSince } from './work'
@@ -69,8 +69,13 @@ export const energyOfMonth: Teller<Figure> = {
     const [reading, from] = [{ sql, session }, `${thisMonth()}-01`]
     const stretches = await stretchesOfMonth(reading)
     const begin = beginOf(stretches, from)
-    const reported = await Promise.all([dailyElectricity(reading, begin), segmentsSince(reading, begin)])
-    const { kwh, cost } = totalOf(usedSince(from, reported.flat(), stretches))
+    const [ofShifts, ofSegments] = await Promise.all([
+      dailyElectricity(reading, begin),
+      countedElectricity(reading, begin),
+    ])
+    const price = ofSegments.length ? await kwhPriceOf(reading) : 0
+    const ofLine = ofSegments.map(({ day: date, kwh }) => ({ date, kwh, cost: kwh * price }))
+    const { kwh, cost } = totalOf(usedSince(from, [...ofShifts, ...ofLine], stretches))
     return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
   },
 }

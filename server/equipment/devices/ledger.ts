@@ -17,6 +17,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { dependOn, ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { LINES } from '../../production/structure/records'
+import { stopLineOf } from './lines'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
 export const ledger: Endpoints<LedgerApi> = {
@@ -88,13 +89,14 @@ export const ledger: Endpoints<LedgerApi> = {
       const { id, as, reason } = change.body
       const device = await deviceOf(change, id)
       if (as === '报废') {
-        const text = `${id} ${device.name} 已报废，不用再修`
-        await ended(change, 'device', id, { title: '⛔ 设备已报废', text, kind: '设备', record: id })
+        const text = `${id} ${device.name} 已报废`
+        await ended(change, 'device', device, { title: '⛔ 设备已报废', text, kind: '设备', record: id })
       }
       await move(change, device, 'shelve', { disposal: as })
+      const stoppedLine = await stopLineOf(change, device, `已${as}`)
       await logEvent(change, id, as, reason)
       await audit(change, as === '封存' ? '设备封存' : '设备报废', `${id} ${reason}`)
-      return null
+      return { stoppedLine }
     },
   },
 

@@ -19,7 +19,6 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
@@ -29,8 +28,8 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
-import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
+import { stopLineOf } from './lines'
 import {
   DEVICE_CHECKS,
   deviceNames,
@@ -204,21 +203,14 @@ async function openRepair(
     st: '待维修',
     line: device?.line || '—',
   })
-  const line = device?.st === '故障' ? await lineOf(change, device) : undefined
-  if (line?.st !== '运行') return { fid }
-  await LINES.put(change, { ...line, st: '停机维护', util: 0 })
-  return { fid, stoppedLine: line.id }
+  const isBroken = device?.st === '故障'
+  return { fid, stoppedLine: isBroken ? await stopLineOf(change, device, report.fault) : undefined }
 }
 
 /** The notices of a repair count as read: for who was to assign it, and for who was to do it. */
 async function settleRepair(change: InCompany, id: string) {
   await settleNoticesOf(change, '报修', id)
   await settleNoticesOf(change, '维修', id)
-}
-
-/** A device may name its line in words, from before that line was set up. */
-async function lineOf(reading: InCompany, { line }: Device) {
-  return (await LINES.get(reading, line)) ?? byOwnName(await LINES.all(reading)).get(line)
 }
 
 async function openRepairOf(reading: InCompany, id: string) {
@@ -282,7 +274,9 @@ async function nobodysRepairs(reading: InCompany) {
   const open = await REPAIRS.open(reading)
   const isAssigned = open.some(({ assigneeId }) => assigneeId)
   const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
-  return open.filter(({ st, assigneeId }) => st === '待维修' || (assigneeId && !members.has(assigneeId)))
+  return open.filter(
+    ({ st, assigneeId }) => REPAIR_STATES[st].waiting || (assigneeId && !members.has(assigneeId)),
+  )
 }
 
 export const unassignedRepairs: Waiting<'repair'> = {
@@ -335,12 +329,12 @@ export const ownRepairs: Teller<Reminder> = {
 
 /** Nobody mends what was scrapped. */
 dependOn('device', {
-  find: async (reading, dev) =>
+  find: async (reading, { id }) =>
     (await REPAIRS.open(reading))
-      .filter((repair) => repair.dev === dev)
+      .filter(({ dev }) => dev === id)
       .map((repair) => ({
         repair,
-        label: `维修单 ${repair.id}：${repair.fault}${repair.assignee ? `（${repair.assignee}）` : ''}`,
+        label: `维修单 ${repair.id}：${repair.fault}${repair.assignee ? `（${repair.assignee}）` : ''}，不用再修`,
         people: [repair.assigneeId ?? []].flat(),
       })),
   async end(change, { repair }) {

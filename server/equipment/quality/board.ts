@@ -121,7 +121,7 @@ export const inspectedSince = async (reading: InCompany, since: string) =>
 const amountsOf = <Row extends Amounts>(found: readonly Row[], figure: (row: Row) => number) =>
   together(found.map((row) => ({ qty: figure(row), unit: row.unit })))
 
-/** A ton that failed weighs more than a kilogram that passed. */
+/** The finding with its quantities in the smallest unit, so that tons and kilograms add up. */
 const inPieces = <Row extends Amounts>(row: Row): Row => {
   const each = piecesIn(row.unit)
   return { ...row, unit: measureOf(row.unit), checked: row.checked * each, ng: row.ng * each }

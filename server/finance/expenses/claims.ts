@@ -4,7 +4,7 @@ import { PAYING } from '../../../api/purchasing/duties'
 import { notify } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { type ApprovalDocument, DOCUMENT_STATES, stateOf } from '../../../api/approval/documents/record'
-import type { Placed, Status } from '../../../api/finance/expenses/budgets'
+import type { Placed } from '../../../api/finance/expenses/budgets'
 import {
   type ClaimsApi,
   type Expense,
@@ -13,7 +13,7 @@ import {
   NewExpense,
   type OwnClaim,
 } from '../../../api/finance/expenses/claims'
-import { isAt } from '../../../api/finance/expenses/rules'
+import { CLAIM_STATES, isAt } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -192,7 +192,7 @@ async function expensesOf(
   const everywhere = place ? 0 : 1
   const rows: Row[] = []
   const totals = {} as Expenses['totals']
-  for (const st of ['待审批', '已通过', '已驳回'] satisfies Status[]) {
+  for (const st of CLAIM_STATES) {
     const newest = await sql<Row>`select * from expense_claims
       where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))
       order by id desc limit ${most}`

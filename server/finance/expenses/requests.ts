@@ -6,6 +6,7 @@ import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { holds, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { dependOn } from '../../org/endings'
@@ -93,10 +94,13 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   },
 }
 
+const undecided = async (reading: InCompany) =>
+  (await BUDGET_REQS.all(reading)).filter(({ st }) => stateOf(st).waits)
+
 /** Nobody decides on the budget of an item that is gone. */
 dependOn('expenseItem', {
   find: async (reading, item) =>
-    (await BUDGET_REQS.all(reading, { of: '待审批' }))
+    (await undecided(reading))
       .filter(({ itemId }) => itemId === item)
       .map((request) => ({
         request,
@@ -114,9 +118,7 @@ export const waitingRequests: Waiting<'budget'> = {
   sub: '有预算调整申请等待审批',
   right: BUDGET_KEEPING,
   async find(sql, session, most) {
-    const pending = holds(session, 'fin.edit')
-      ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' })
-      : []
+    const pending = holds(session, 'fin.edit') ? await undecided({ sql, session }) : []
     const theirs = pending.filter(({ byId }) => byId !== session.user)
     if (!theirs.length) return { count: 0, items: [] }
     const items = theirs

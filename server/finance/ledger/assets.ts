@@ -8,6 +8,7 @@ import {
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
 import { monthOfTerm, straightLine } from '../../../api/finance/ledger/depreciation'
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
@@ -23,6 +24,8 @@ import { type Entry, isSame } from '../../base/twins'
 import { renewRows } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { onDepartmentsJoined } from '../../org/departments'
+import { dependOn } from '../../org/endings'
+import { whoSeesTo } from '../../org/people'
 import { LINES } from '../../production/structure/records'
 import { holdersOf } from './asset-holders'
 import { firstMonth } from './balances'
@@ -222,6 +225,21 @@ async function refuseRegistered(
   await isSame(change, { id: `asset ${alike.id}`, question, same: '同一项', drops: true })
 }
 
+/** Only the bookkeeper can take a scrapped machine out of the books. Until then, it goes on losing value there. */
+dependOn('device', {
+  async find(reading, { name, line }) {
+    const own = (await FIXED_ASSETS.all(reading)).filter(
+      (asset) =>
+        isHere(asset) && (asset.machine === `${line} ${name}` || foldedName(asset.name) === foldedName(name)),
+    )
+    const people = own.length ? await whoSeesTo(reading, BOOKKEEPING) : []
+    return own.map((asset) => ({
+      label: `固定资产 ${asset.code} ${asset.name} 仍在计提折旧，请在「固定资产」中删除`,
+      people,
+    }))
+  },
+})
+
 onDepartmentsJoined((change, gone, into) =>
   renewRows(change, FIXED_ASSETS, (asset) =>
     asset.deptId === gone ? { ...asset, deptId: into } : undefined,
@@ -291,7 +309,10 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
 export const assetsOf = async (reading: InCompany, begin?: string) =>
   (await everyAsset(reading, begin)).filter(isHere)
 
-/** Also those that have gone, oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
+/**
+ * The fixed assets, oldest first, with those that have left the register. What a machine lost in value before the books `begin`
+ * counts, but is never booked.
+ */
 async function everyAsset(reading: InCompany, begin?: string): Promise<Asset[]> {
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)

@@ -74,7 +74,7 @@ export function postPayment(
   return postUnlessEmpty(change, { ...head, source: 'payment', lines })
 }
 
-/** What a supplier had been prepaid settled a part of the debt. */
+/** A part of what is owed to a supplier was settled by a prepayment. */
 export const postOffset = (change: Posting, offset: Event) =>
   transfer(change, 'payment', '2202', '1123', offset)
 
@@ -152,6 +152,10 @@ export function postReceipt(change: Posting, { amount, advance, way, ...head }: 
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
 
+/** What a customer had paid too much went back. */
+export const postRefund = (change: Posting, refund: Paid) =>
+  transfer(change, 'receipt', '2203', moneySubject(refund.way, '1121'), refund)
+
 /** Under this key, a payment is booked. What happens to its advance later goes on with it. */
 export const receiptKey = (no: string) => `receipt ${no}`
 
@@ -178,7 +182,7 @@ const ofAdvance = ({ no, ...event }: OfPayment) => ({
 export const postUsedAdvance = (change: Posting, used: OfPayment) =>
   transfer(change, 'receipt', '2203', '1122', ofAdvance(used))
 
-/** What had settled a customer's bill is an advance. */
+/** A payment that had settled a customer's bill is free again, and becomes an advance. */
 export const postNewAdvance = (change: Posting, advance: OfPayment) =>
   transfer(change, 'receipt', '1122', '2203', ofAdvance(advance))
 

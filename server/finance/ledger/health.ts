@@ -10,7 +10,7 @@ import { unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
 import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
-import { owedInAll } from '../../sales/orders/bills'
+import { owedInAll } from '../../sales/orders/owed'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { unbilledGoods } from '../../sales/orders/shipments'
 import { configOf } from '../costing/config'
@@ -28,7 +28,7 @@ import { carriedOn, unbookedBills } from './closing-vouchers'
 import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
-/** Those of this month. */
+/** This month's balance of each account. */
 type Balances = Map<string, Balance>
 
 type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]

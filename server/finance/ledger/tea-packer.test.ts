@@ -30,7 +30,9 @@ test('packed tea is sent from stock without being made again, and the shop’s s
     }
   const atHand = async (id: number) => (await get(`/so/detail?id=${id}`)).atHand
   const { id: order_id, order_no } = await order(40)
-  expect(await atHand(order_id)).toEqual([{ name: '罐装绿茶', qty: 100, unit: '件' }])
+  expect(await atHand(order_id)).toMatchObject([
+    { name: '罐装绿茶', qty: 100, unit: '件', wanted: 40, worth: 3164 },
+  ])
   const shipment = { party, order: order_no, sku: 'LC-1', whId: 'WH-02', loc: '', carrier: '', st: '已发货' }
   await post('/sales/shipment/save', { ...shipment, qtyN: 40, qty: '40 件', amount: 3164 })
   await post('/so/deliver', { order_id })

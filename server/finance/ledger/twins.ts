@@ -114,7 +114,10 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
     order by voucher.id desc limit 50`
 }
 
-/** Whether it is another event for certain. What one person enters on one screen is told by what its form has seen. */
+/**
+ * Whether the booked voucher certainly tells of another event: it names another record, or the same person has entered it on
+ * the same screen, whose form has shown them what they had entered.
+ */
 function isOther({ session, entry }: Posting, draft: VoucherDraft, booked: Booked) {
   if (booked.by_id === session.user && booked.road === entry?.road) return true
   const own: Record<string, unknown> = namesIn(draft)

@@ -92,7 +92,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         count: open.length,
         idle: named(({ isPaidByPiece, reported, tally }) => isPaidByPiece && !reported && tally.here > 0),
         absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
-        // Also who has left, and has no slip before the reports are confirmed.
+        // Whoever has left gets a slip only once their reports are confirmed, so they are looked for among all people.
         waiting: ofDept(people, dept).flatMap((each) =>
           waiting.has(each.no) && inScope(scope, each) ? each.name : [],
         ),

@@ -113,7 +113,7 @@ export const sumPaid: Upgrade = async (change) => {
   for (const slip of await keptSlips(change, { from: '' })) if (isPaid(slip)) await keepSlip(change, slip)
 }
 
-/** Keeps the figures of an open slip as somebody entered them. Nothing takes more than what is left. */
+/** Keeps the figures of an open slip as somebody entered them. Its deductions take no more than its pay. */
 export function keepByHand(change: InCompany, slip: FixedSlip) {
   const left = payFigures({ ...slip, deduct: 0 }).net
   const figures = { ...slip, deduct: Math.min(slip.deduct, left), calc: undefined }

@@ -13,6 +13,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { keepOnlyTyped, PAY_LOG } from './corrections'
 import { keepSlip, keepWageSubjects } from './kept'
 import { wageSubjects } from '../../org/department-ids'
+import { firstIdAt } from '../../base/ids'
 import { addEmployee, employeesOf } from '../../org/employees'
 import { undatedAccounts } from '../../org/links'
 import { paidPieces, workIn } from './work'
@@ -399,7 +400,7 @@ test('a calculation belongs to its department also after that has taken another 
   expect((await submit()).msg).toBe(`该部门本月核算单正在审批中：${no}`)
 })
 
-test('beginning late costs pay, except in the month in which the company itself began here', async () => {
+test('beginning late costs pay, except on a day of the company’s first month on which the record was made', async () => {
   const row = { name: '晚到', ph: '13700000002', dept: '销售部', pos: '经理', salary: 8700 }
   await boss.must('POST /hr/emp/import', { rows: [{ ...row, join: `${month}-16` }] })
   const { no } = (await boss.must('GET /hr/emps')).at(-1)!
@@ -407,6 +408,11 @@ test('beginning late costs pay, except in the month in which the company itself 
   const begin = instantOf(`${month}-10`)
   await app.database.change(
     ({ sql }) => sql`update companies set created_at = ${begin} where id = ${OTHER_COMPANY}`,
+  )
+  expect((await slipOf(no)).base).toBeLessThan(6000)
+  const made = firstIdAt(instantOf(`${month}-16`))
+  await app.database.change(
+    ({ sql }) => sql`update employees set id = ${made} where company = ${OTHER_COMPANY} and no = ${no}`,
   )
   expect((await slipOf(no)).base).toBe(8700)
 

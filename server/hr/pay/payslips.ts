@@ -22,7 +22,10 @@ const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), bac
 export const isOnPayroll = (employee: Employee, month: string) =>
   openMonths().includes(month) && workedIn(employee, month)
 
-/** The same without an owner who takes no salary, and with whoever has pieces that no slip has paid. */
+/**
+ * Answers whether an employee gets a slip for the month: as `isOnPayroll` says, but not an owner who takes no salary, and also
+ * whoever has pieces that no slip has paid.
+ */
 async function payrollIn(reading: InCompany, month: string, employees: Employee[]) {
   if (isDemoCompany(reading) || !openMonths().includes(month))
     return (employee: Employee) => isOnPayroll(employee, month)

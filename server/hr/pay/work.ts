@@ -5,7 +5,8 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { monthBefore, thisMonth, timeText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth, timeText } from '../../../api/times'
+import { timeOfId } from '../../base/ids'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { employeesOf } from '../../org/employees'
@@ -64,13 +65,20 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
 }
 
 /**
- * Records that were entered in the company's own first month often say only when they were entered, so a day of entry
- * in that month is taken for unknown.
+ * Records that were entered in the company's own first month often say only when they were entered, so that day is taken
+ * for unknown. Any other day of that month is one that somebody has chosen.
  */
 async function knownStays(reading: InCompany) {
+  const { sql, session } = reading
   const first = await firstMonthHere(reading)
+  const rows = await sql<{
+    no: string
+    id: number
+  }>`select no, id from employees where company = ${session.company}`
+  const entered = new Map(rows.map(({ no, id }) => [no, dayText(0, timeOfId(id))]))
   return ({ no, st, join, left, away }: Employee) => {
-    return { no, st, join: join?.startsWith(first) ? undefined : join, left, away }
+    const isUnknown = join?.startsWith(first) && join === entered.get(no)
+    return { no, st, join: isUnknown ? undefined : join, left, away }
   }
 }
 
@@ -136,7 +144,8 @@ export async function piecesToPay(reading: InCompany, month: string, employees: 
     const late: Record<string, number> = {}
     for (const { month: earlier, pieces, base, unpaid = 0 } of slips.filter((slip) => slip.month < month)) {
       const more = round(workOf(no, earlier).wages - paidFor(earlier))
-      // The salary of a month without reports has paid for its work. What was taken back is made up for by other pieces.
+      // Where a month's slip names no pieces, its salary has paid for them. Pieces that were taken back since lower this month's
+      // pay, but not below 0.
       const added = earlier in pieces! ? Math.max(more, -due) : Math.max(0, round(more - base + unpaid))
       if (added) late[earlier] = added
       due = round(due + added)

@@ -11,7 +11,7 @@ import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { doorsOf, firstArrivals } from './park'
-import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } from './sessions'
+import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } from './session-records'
 
 export const checkins: Endpoints<CheckinsApi> = {
   'GET /meet/session/checkins': {

@@ -16,7 +16,7 @@ import {
   mustHost,
   type SessionRow,
   tellAttendees,
-} from './sessions'
+} from './session-records'
 
 export const replies: Endpoints<RepliesApi> = {
   'GET /meet/session/replies': {

@@ -206,7 +206,7 @@ async function letIn(sql: Sql, visit: StoredVisit) {
   return null
 }
 
-/** Those that wait for the host's word, and those that the host has agreed to and that are still to come. */
+/** The visits to a leaver that are still to come: they wait for the host's word, or have it. */
 async function visitsTo({ sql, session }: InCompany, { userId }: Leaver) {
   const visits = await sql<StoredVisit>`select * from visitors
     where company = ${session.company} and host_id = ${userId ?? 0} and host_id > 0 and approve_status <= 1

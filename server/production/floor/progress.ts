@@ -33,7 +33,7 @@ const LATELY = 20
 
 type Theirs = Awaited<ReturnType<typeof isWorker>>
 
-/** What was handed out for one work order is none of another's pieces. */
+/** Whether a dispatch was handed out for another work order than the one whose pieces are reported. */
 const isOther = ({ wo }: { wo?: string }, log: Counted) => Boolean(wo && log.wo && wo !== log.wo)
 
 /** Fills the worker's oldest step dispatches first, and those of the pieces' own work order before the others. */

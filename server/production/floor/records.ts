@@ -6,7 +6,7 @@ import { demoStepDispatches } from './demo'
 
 export const ON_DUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
 
-/** Of those who are off duty, by the same keys. */
+/** The material that people have kept at a step after their duty, by the key of that duty. */
 export const HELD_MATERIAL = list('heldMaterial', { key: 'key', read: { module: 'mes' } })
 
 export const dutyKey = (code: string, worker: string) => `${code} ${worker}`

@@ -8,7 +8,7 @@ import { costs } from './recipes/costs'
 import { workForTheDemo } from './demo-work'
 import { linkTypedGoods } from './goods'
 import { lineSide } from './assembly/line-side'
-import { lots } from './usage/lots'
+import { expiringLots, lots } from './usage/lots'
 import { recipes } from './recipes/recipes'
 import { totalsTables } from './records'
 import { running } from './running/running'
@@ -19,4 +19,5 @@ export const materials: Subsystem<MaterialsApi> = {
   tables: { lineSideTotals: totalsTables },
   demo: { lineSide: workForTheDemo },
   jobs: { linkTypedGoods },
+  waiting: [expiringLots],
 }

@@ -70,7 +70,7 @@ export interface Meant {
   chained?: Stored<'chainWorkOrders'>
 }
 
-/** Those that are surely made by the step's routing. */
+/** The work orders, of production and of the sales chain, that are surely made by the step's routing. */
 async function fittingAt(reading: InCompany, at: AtStep): Promise<Meant[]> {
   const own = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
   return [...own, ...(await chainedAt(reading, at.routing)).map((chained) => ({ chained }))]

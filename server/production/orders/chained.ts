@@ -14,7 +14,7 @@ import { WORKORDERS } from './records'
 /** A report may come in after the order was finished, but not much later. */
 const LATELY = 200
 
-/** Those under way whose product this routing makes, newest first. */
+/** The chain's open work orders whose product this routing makes, newest first. */
 export async function chainedAt(reading: InCompany, routing: Routing) {
   const open = (await CHAIN_WORK.open(reading)).toReversed()
   const routings = open.length ? await ROUTINGS.all(reading) : []

@@ -244,7 +244,7 @@ async function priceNamed({ sql, session }: Acting, name: string) {
   return standard?.id
 }
 
-/** What its planner says that it pays, where the named price doesn't fit the order's unit. */
+/** The piece price that the planner has typed. It is needed only where the standard price doesn't fit the order's unit. */
 async function rateAsked(
   change: Acting & { body: NewOperation },
   { unit: ordered }: WorkOrder,

@@ -14,7 +14,7 @@ import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { inspectedOf } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
-import { workShippedAs } from '../../sales/orders/traced'
+import { wayOfLot, workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/batches'
 import { originsFor } from '../../warehouse/origins'
 import { VENDORS } from '../../warehouse/vendors'
@@ -77,15 +77,22 @@ export const overviews: Endpoints<OverviewsApi> = {
       const all = inTurn(own, chained).toReversed()
       const wanted = kw.trim().toLowerCase()
       const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
+      const lot = wanted ? await wayOfLot(reading, kw.trim().toUpperCase()) : undefined
       const fitting = wanted
         ? all.filter(
             ({ no, prod, order, cus = '' }) =>
-              shipped.has(no) || `${no} ${prod} ${order} ${cus}`.toLowerCase().includes(wanted),
+              shipped.has(no) ||
+              lot?.origins.has(no) ||
+              `${no} ${prod} ${order} ${cus}`.toLowerCase().includes(wanted),
           )
         : all
       const chosen = all.filter((each) => each.no === no)
       const found = [...new Set([...fitting.slice(0, MOST_NAMES), ...chosen])]
-      return { rows: found.map((each) => ({ no: each.no, prod: each.prod })), count: fitting.length }
+      return {
+        rows: found.map((each) => ({ no: each.no, prod: each.prod })),
+        count: fitting.length,
+        sent: lot?.shipments.map(({ no, cus, item, qty, at }) => ({ no, cus, item, qty, at })),
+      }
     },
   },
 

@@ -54,7 +54,10 @@ const inWork = WORKORDERS.derived((order) => {
 /** Every worker's page asks for their own, so they are sorted out once after each change. */
 const byPerson = new WeakMap<object, Map<number | string, { order: WorkOrder }[]>>()
 
-/** Those with an operation left for this user, also where the order itself is finished but not received, newest first. */
+/**
+ * The work orders with an operation left for this user, newest first. An order that is finished may still have one, until its
+ * goods are received.
+ */
 export async function workOrdersFor(reading: InCompany, user: { id: number; name: string }) {
   const all = await inWork(reading)
   const sorted = byPerson.get(all) ?? groupBy(all.flat(), ({ person }) => person)

@@ -4,8 +4,8 @@ import { exact, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods } from '../../../api/production/orders/rules'
 import {
-  ByWorkOrder,
   Dispatch,
+  EndOfReceipts,
   NewPick,
   NewReceipt,
   Output,
@@ -19,6 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
+import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/mrp'
@@ -200,15 +201,23 @@ export const steps: Endpoints<StepsApi> = {
 
   'POST /prod/wo/received': {
     right: edit,
-    body: ByWorkOrder,
+    body: EndOfReceipts,
     async run(change) {
       const workOrder = await workOrderOf(change, change.body.no)
-      const { no, done, unit, receipt, inDone } = workOrder
+      const { no, prod, qty, done, unit, receipt, inDone } = workOrder
       if (inDone) refuse('该工单已入库')
-      if (!receipt) refuse('该工单还没有入库')
+      if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工')
+      // What was spoilt is made by another work order, and nobody has anything more to do for this one.
+      if (done < qty) {
+        const asked = '以上事项随工单一起结束，有关的同事会收到通知。确认结束工单？'
+        const question = !change.body.confirmed && (await questionBefore(change, [['workOrder', no]], asked))
+        if (question) return question
+        const text = `${no} · ${prod} 不用再做了`
+        await ended(change, 'workOrder', no, { title: '⛔ 工单已结束', text, kind: '生产', record: no })
+      }
       await WORKORDERS.put(change, { ...workOrder, inDone: true })
-      await audit(change, '不再入库', `${no} 余 ${exact(done - receipt.qty)} ${unit}`)
-      return null
+      await audit(change, '不再入库', `${no} 余 ${exact(done - (receipt?.qty ?? 0))} ${unit}`)
+      return {}
     },
   },
 }

@@ -4,6 +4,7 @@ import { quantityOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { Dispatchable } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { routingsOf } from '../../../api/production/structure/routing-rules'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
@@ -29,9 +30,7 @@ export async function undispatched(reading: InCompany, row: SalesOrder): Promise
   }
   if (!order)
     return [{ prod: row.prod, ...quantityOf(row.qty, row.unmade || undefined), rt: madeBy(row.prod) }]
-  const own = (await toCome(reading)).filter((work) => work.order === row.id)
-  const planned = own.reduce((lines, { pieces, item }) => withMade(lines, pieces, item), order.items)
-  return planned.map((line) => {
+  return (await afterWork(reading, order)).map((line) => {
     const [left, prod] = [unmadeOf(line), productOf(line) || '—']
     const { dispatched, qty, unit } = line
     const open = dispatched
@@ -39,4 +38,10 @@ export async function undispatched(reading: InCompany, row: SalesOrder): Promise
       : quantityOf(`${qty} ${unit}`, left)
     return { prod, ...open, rt: madeBy(prod) }
   })
+}
+
+/** The order's lines once all of production's work orders have brought in their goods. */
+export async function afterWork(reading: InCompany, { order_no, items }: ChainOrder) {
+  const own = (await toCome(reading)).filter(({ order }) => order === order_no)
+  return own.reduce((lines, { pieces, item }) => withMade(lines, pieces, item), items)
 }

@@ -6,7 +6,10 @@ import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { fileOf, saveOrder } from './records'
 
-/** Where its goods have come in by the other book of purchases, nothing `mayCome` any more. */
+/**
+ * Says that what hasn't arrived of an order is no longer awaited. `mayCome`: goods that were on the road by then can still be
+ * received.
+ */
 export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   const file = await fileOf(change, no)
   const { order } = file

@@ -172,7 +172,7 @@ export async function awaitedByStore(reading: InCompany) {
   return found
 }
 
-/** What was ordered before it had a price is bought at the one that the material has by now. */
+/** The lines with their prices. One that was ordered without a price gets the one that its material has by now. */
 async function priced(reading: InCompany, lines: Purchase[]) {
   const materials = await materialsByCode(reading)
   const now = lines.map((line) => ({ ...line, price: line.price || (materials.get(line.sku)?.price ?? 0) }))

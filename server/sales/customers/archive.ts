@@ -284,7 +284,7 @@ export async function saveProduct(
   return saved
 }
 
-/** A due follow-up is done with it, unless it names the next one. */
+/** Notes that somebody has followed the customer up. That settles a due follow-up; `next` is the day of another. */
 export async function addFollow(change: Acting, customer: Customer, text: string, way = '', next = '') {
   const txt = text.trim() || refuse('请填写跟进内容')
   const { id: party, nextFollow } = customer

@@ -10,7 +10,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { crmCustomer, crmRow, isOver, needsFollow } from './crm-record'
 import { CUSTOMERS, namesOfCustomers, seenCustomer, teamsNow } from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS } from './records'
-import { unbilledOf } from '../orders/bills'
+import { unbilledOf } from '../orders/credit'
 import { dealingsOf } from './trade'
 
 export const READ = { module: 'crm' } as const

@@ -135,7 +135,7 @@ dependOnPeople('合同履约节点', {
   },
 })
 
-/** Those of the contracts that the caller may see. */
+/** Of these contracts, the ones that the caller may see. */
 async function openContracts(change: Acting, contracts: Stored<'contracts'>[]) {
   if (hasAllContracts(change.session, 'view')) return contracts
   const open = new Set<string>()

@@ -19,7 +19,7 @@ import { checkedName } from '../../org/people'
 import { inRowNames } from '../customers/former-names'
 import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
-import { agesByCustomer } from './bills'
+import { agesByCustomer } from './owed'
 import { invoicedByOrder } from './invoices'
 import { goodsOf } from './chain-store'
 import { CHAIN_ORDERS, ERP, ERP_EDIT, shippedTo } from './records'
@@ -100,8 +100,9 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         }),
       )
       return orders.map(({ id, prod, amount = 0, st }) => {
+        const { credited = 0 } = chained.find(({ order_no }) => order_no === id) ?? {}
         // The tax of an odd amount may leave a part of a fen.
-        const left = round(amount - (invoiced.get(id) ?? 0))
+        const left = round(amount - credited - (invoiced.get(id) ?? 0))
         const uninvoiced = exceeds(left, 0) ? left : 0
         return { id, prod, amount, st, uninvoiced, goods: goods.get(id) }
       })

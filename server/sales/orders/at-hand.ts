@@ -11,8 +11,14 @@ import { CHAIN_ORDERS } from './records'
 
 /** What of this order's unmade goods is in the finished-goods stores, and wasn't made for another order. */
 export async function atHandFor(reading: InCompany, order: ChainOrder) {
-  const wanted = order.items.flatMap((line, item) => (unmadeOf(line) ? goodsOf(order, item).sku : []))
-  if (!wanted.length) return []
+  const wanted = new Map<string, { unmade: number; worth: number }>()
+  for (const [item, line] of order.items.entries()) {
+    const { sku } = goodsOf(order, item)
+    const { unmade, worth } = wanted.get(sku) ?? { unmade: 0, worth: 0 }
+    const more = unmadeOf(line)
+    if (more) wanted.set(sku, { unmade: round(unmade + more, 6), worth: worth + more * line.price })
+  }
+  if (!wanted.size) return []
   const made = new Map<string, number>()
   for (const other of await CHAIN_ORDERS.open(reading))
     for (const [item, line] of other.items.entries()) {
@@ -21,9 +27,12 @@ export async function atHandFor(reading: InCompany, order: ChainOrder) {
     }
   const stores = (await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id)
   const rows = (await stockRows(reading)).filter(({ wh }) => stores.includes(wh))
-  return [...new Set(wanted)].flatMap((sku) => {
+  return [...wanted].flatMap(([sku, { unmade, worth }]) => {
     const own = rows.filter((row) => row.sku === sku)
     const qty = round(sum(own, (row) => row.qty) - (made.get(sku) ?? 0), 6)
-    return qty > 0 ? { name: own[0]!.name, qty, unit: own[0]!.unit } : []
+    if (qty <= 0) return []
+    const { name, unit } = own[0]!
+    const sent = Math.min(qty, unmade)
+    return { sku, name, qty, unit, wanted: sent, worth: round((worth * sent) / unmade) }
   })
 }

@@ -19,8 +19,8 @@ type Entering = InCompany & { entry?: Entry }
 const label = ({ order_no, amount, bill_date }: Bill) =>
   `应收 ${roundedYuan(toYuan(amount))}（${[order_no, bill_date && `${shortDay(bill_date)} 开单`].filter(Boolean).join('，') || '无单据号'}）`
 
-/** Refuses a typed bill that a colleague has typed already, or that came of its order's delivery. */
-export async function refuseBilled(change: Acting & Entering, bill: Bill) {
+/** Asks whether a typed bill is the one that a colleague has typed already, or that the order's delivery has made. */
+export async function askWhetherBilled(change: Acting & Entering, bill: Bill) {
   const { sql, session } = change
   const others = await sql<Bill>`select * from receivables
     where company = ${session.company} and party = ${bill.party} and (party <> '' or customer = ${bill.customer})
@@ -38,7 +38,7 @@ export async function refuseBilled(change: Acting & Entering, bill: Bill) {
   await isSame(change, { id: `bill ${alike.id}`, question, same: '同一笔', drops: true })
 }
 
-/** Of what is typed as received, in cents, the part that was entered as a payment already. */
+/** A bill's typed 已收, in cents, if it is a payment that somebody has entered already; else 0. */
 export async function enteredAsPayment(change: Entering, { party, customer }: Bill, typed: number) {
   const since = dayText(-NEAR)
   const payments = typed > 0 ? await PAYMENTS.all(change, { of: party }) : []

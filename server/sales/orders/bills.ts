@@ -2,21 +2,11 @@
  * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
  * record. A customer never has an open bill and an advance at once.
  */
-import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
-import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
-import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
-import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import {
-  AGAINST_DEBT,
-  type Bands,
-  creditCheck,
-  daysOverdue,
-  deliveredWorth,
-} from '../../../api/sales/orders/rules'
-import { SO_STATES } from '../../../api/sales/orders/states'
+import type { Receivable } from '../../../api/sales/orders/receivables'
+import { AGAINST_DEBT, daysOverdue } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
 import { refuse } from '../../base/endpoints'
@@ -25,6 +15,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import {
   postNewAdvance,
   postReceipt,
+  postRefund,
   postSale,
   postTurnover,
   postUsedAdvance,
@@ -110,6 +101,9 @@ export async function takeBackPayment(change: Acting, no: string) {
   const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
   const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
   if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
+  if (payment.refunds) return takeBackRefund(change, payment)
+  const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
+  if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   const settled = await change.sql<Bill>`select * from receivables
     where company = ${change.session.company} and party = ${party} and receipted > 0
     order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
@@ -129,6 +123,53 @@ export async function takeBackPayment(change: Acting, no: string) {
   await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}`, party: partyOf(payment) })
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
+}
+
+/** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
+export async function refundPayment(change: Acting, no: string, way: Payment['way']) {
+  const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
+  const { party, cus, advance } = payment
+  if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
+  const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  await PAYMENTS.put(change, { ...payment, advance: 0 })
+  await PAYMENTS.put(change, {
+    no: refund,
+    party,
+    cus,
+    amount: -advance,
+    advance: 0,
+    way,
+    at: dayText(),
+    by: change.session.name,
+    note: `退款 ${no}`,
+    refunds: no,
+  })
+  await addToTotals(change, party, { back: -advance })
+  const summary = `退款 ${refund} ${cus}`
+  await postRefund(change, {
+    key: receiptKey(refund),
+    amount: advance,
+    way,
+    summary,
+    party: partyOf(payment),
+  })
+  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(advance)}`)
+  return advance
+}
+
+async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount }: Payment) {
+  const payment = (await PAYMENTS.get(change, refunds)) ?? refuse('该回款不存在，可能已被撤销')
+  await PAYMENTS.remove(change, no)
+  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
+  await addToTotals(change, party, { back: -amount })
+  await takeBackReceipt(change, {
+    no,
+    advance: amount,
+    summary: `撤销退款 ${no} ${cus}`,
+    party: partyOf(payment),
+  })
+  await useAdvances(change, party)
+  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`)
 }
 
 /** Under whose name the ledger holds it. */
@@ -258,51 +299,6 @@ async function useAdvances(change: InCompany, party: string) {
   }
 }
 
-/**
- * Why an order, or a shipment for `order`, would take the customer over its credit limit. Who may not open the customer's
- * record reads no figure of it.
- */
-export async function overCredit(reading: Acting, customer: Customer, amount: number, order = '') {
-  const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
-  const orders = await CHAIN_ORDERS.all(reading, { of: customer.id })
-  const billedFor = await billedByOrder(reading, customer.id)
-  const unbilled = unbilledAmong(
-    orders.filter(({ order_no }) => order_no !== order),
-    billedFor,
-  )
-  const own = orders.find(({ order_no }) => order_no === order)
-  const billedAhead = own ? Math.max(0, billedFor(own) - sum(own.items, deliveredWorth)) : 0
-  const added = Math.max(0, round(amount - billedAhead))
-  const over = creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
-  if (!over || mayOpenParty(customer, reading.session)) return over
-  return `⚠ 信用额度超限\n客户：${customer.name}\n\n需管理层特批，或先催收再下单`
-}
-
-type BilledFor = (order: ChainOrder) => number
-
-/**
- * Answers a function for how much of an order has been billed, also by bills that were typed before its goods leave.
- */
-async function billedByOrder(reading: InCompany, party: string): Promise<BilledFor> {
-  const bills = groupBy(await receivableRows(reading, party), ({ order_no }) => order_no.trim())
-  return ({ order_no, billed = 0 }) =>
-    Math.max(billed, toYuan(sum(bills.get(order_no) ?? [], (bill) => bill.amount)))
-}
-
-const unbilledAmong = (orders: readonly ChainOrder[], billedFor: BilledFor) =>
-  sum(orders, (each) => (SO_STATES[each.status].open ? Math.max(0, round(each.amount - billedFor(each))) : 0))
-
-/** What each of these customers has ordered and hasn't been billed for. Customers without open orders are left out. */
-export async function unbilledOf(reading: InCompany, customers: readonly Customer[]) {
-  const orders = groupBy(await CHAIN_ORDERS.open(reading), ({ party }) => party)
-  const unbilled = new Map<string, number>()
-  for (const { id } of customers) {
-    const own = orders.get(id)
-    if (own) unbilled.set(id, unbilledAmong(own, await billedByOrder(reading, id)))
-  }
-  return unbilled
-}
-
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */
 async function settle(change: InCompany, bills: Bill[], cents: number) {
   let left = cents
@@ -368,58 +364,8 @@ export function openReceivables({ sql, session }: InCompany, party: string) {
 export const receivablesOf = async (reading: InCompany, party: string) =>
   (await receivableRows(reading, party)).map(shownBill)
 
-const receivableRows = ({ sql, session }: InCompany, party: string) =>
+export const receivableRows = ({ sql, session }: InCompany, party: string) =>
   sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
-
-/** The open bills by the day on which they are due. What they still owe is in cents. */
-export function openByDueDate({ sql, session }: InCompany) {
-  return sql<{ due_date: string; count: number; bal: number }>`
-    select due_date, count(*) as count, sum(amount - received) as bal
-    from receivables where company = ${session.company} and received < amount group by due_date`
-}
-
-export async function receivableSums({ sql, session }: InCompany): Promise<ReceivableSums> {
-  const [all] = await sql<{ count: number; total: number; received: number; late: number; overdue: number }>`
-    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received,
-      count(*) filter (where received < amount and due_date <> '' and due_date < ${dayText()}) as late,
-      coalesce(sum(amount - received) filter (where due_date <> '' and due_date < ${dayText()}), 0) as overdue
-    from receivables where company = ${session.company}`
-  const { count, total, received, late, overdue } = all!
-  return {
-    count,
-    total: toYuan(total),
-    received: toYuan(received),
-    bal: toYuan(total - received),
-    overdue: toYuan(overdue),
-    overdue_cnt: late,
-  }
-}
-
-/** What customers owe in all. It reads the open bills alone. */
-export async function owedInAll({ sql, session }: InCompany) {
-  const [open] = await sql<{ cents: number }>`
-    select coalesce(sum(amount - received), 0) as cents from receivables
-    where company = ${session.company} and received < amount`
-  return toYuan(open!.cents)
-}
-
-/** For each customer: its open balances by the days since their billing, and its longest delay. */
-export async function agesByCustomer({ sql, session }: InCompany) {
-  const rows = await sql<{ party: string; band: number; bal: number; first_due: string | null }>`
-    select party, band, sum(bal) as bal, min(nullif(due_date, '')) as first_due from (
-      select party, due_date, amount - received as bal,
-        case when bill_date = '' or bill_date >= ${dayText(-30)} then 0 when bill_date >= ${dayText(-60)} then 1
-          when bill_date >= ${dayText(-90)} then 2 else 3 end as band
-      from receivables where company = ${session.company} and received < amount) as bills
-    group by party, band`
-  const ages = new Map<string, { bands: Bands; lateDays: number }>()
-  for (const { party, band, bal, first_due } of rows) {
-    const age = ages.get(party) ?? { bands: [0, 0, 0, 0], lateDays: 0 }
-    age.bands[band] = toYuan(bal)
-    ages.set(party, { ...age, lateDays: Math.max(age.lateDays, daysOverdue(first_due ?? '')) })
-  }
-  return ages
-}
 
 export const billLabel = ({ customer, order_no, amount }: Bill) =>
   `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`

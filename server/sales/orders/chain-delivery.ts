@@ -98,12 +98,15 @@ const isUnbilled = ({ items, billed = 0 }: ChainOrder) => sum(items, deliveredWo
  * The order with what the company still holds for it. Goods that have left for another order are to be made again. `there`
  * is how much of each line can leave now, and `moving` tells what is on its way between two warehouses.
  */
-async function asInStock(reading: InCompany, order: ChainOrder) {
+export async function asInStock(
+  reading: InCompany,
+  order: ChainOrder,
+  // What the lines so far leave of each code, in the stores and on the road.
+  left = new Map<string, { held: number; coming: number }>(),
+) {
   const items: OrderLine[] = []
   const there: number[] = []
   const moving: string[] = []
-  // What the lines so far leave of each code, in the stores and on the road.
-  const left = new Map<string, { held: number; coming: number }>()
   for (const [item, line] of order.items.entries()) {
     const wanted = undeliveredOf(line)
     // An older order may count in a unit that its goods don't have. It can be closed all the same.

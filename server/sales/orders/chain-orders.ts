@@ -29,7 +29,7 @@ import { PRODUCTS } from '../customers/records'
 import { atHandFor } from './at-hand'
 import { billOf, billsNamed, billsOf } from './product-bills'
 import { ORDERS } from './orders'
-import { overCredit } from './bills'
+import { overCredit } from './credit'
 import {
   addToTotals,
   CHAIN,

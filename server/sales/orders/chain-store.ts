@@ -58,7 +58,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
 }
 
-/** What each line is worth, and how much of it for that: of an order that was closed early, what has left by then. */
+/** The amount of each line, and the quantity that it pays for. Of an order that was closed early, that is what has left by then. */
 const soldOf = ({ status, items }: ChainOrder) =>
   items.map((line) => {
     const { amount, qty, delivered_qty, unit } = line

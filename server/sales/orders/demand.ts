@@ -132,8 +132,8 @@ const unreceived = WORKORDERS.derived((workOrder) => {
 })
 
 /**
- * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
- * of its materials, also where some of its pieces were spoilt.
+ * What is left to make of the orders that production makes, by their ids, and the materials that it has for them already. A work
+ * order whose goods were received has nothing left of its materials, also where some of its pieces were spoilt.
  */
 async function productionOf(
   reading: InCompany,

@@ -94,8 +94,8 @@ test('what is between two warehouses is waited for, and each store that served a
   expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 2 })
   expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: [{ qty: 2000, unit: '件' }] })
   await post('/wms/move/receive', { no })
-  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
   await shelve('Y', '酸奶', 900)
+  await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
 
   const { no: late } = await move(300)
   expect(await deliver()).toEqual({ amount: 8000 })

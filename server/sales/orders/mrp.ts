@@ -101,8 +101,8 @@ export const mrp: Endpoints<PlansApi> = {
         refuse('订单、库存或在途数量已有变化，请重新推算')
 
       const orders = await placeOrders(change, short)
-      for (const told of [plan.plan_no, ...(of_orders ? [ORDERS_LACK] : [])])
-        await settleNoticesOf(change, '缺料', told)
+      for (const record of [plan.plan_no, ...(of_orders ? [ORDERS_LACK] : [])])
+        await settleNoticesOf(change, '缺料', record)
       const numbers = orders.map(({ no }) => no).join('、')
       await change.sql`update material_plans set po_no = ${numbers}
         where company = ${change.session.company} and id = ${plan.id}`

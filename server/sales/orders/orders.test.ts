@@ -495,7 +495,7 @@ test('an order whose goods were shipped for another one is made again', async ()
   const other = await send('POST /so/save', orderOf(customer.rid, code, 70, 10))
   const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: 70, qty: '70 本' }
   await send('POST /sales/shipment/save', { ...from, party: customer.id, order: other.order_no, amount: 700 })
-  expect([await deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 300, again: 70 }, 0])
+  expect([await deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 300 }, 0])
   expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: 70 })
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 30 })
   await send('POST /so/deliver', { order_id: other.id })
@@ -572,7 +572,7 @@ test('two lines of one product share what the stock holds', async () => {
     await send('POST /wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
   const spoilt = { sku: 'TWICE', wh: 'WH-02', qty: -40 }
   await app.database.change(({ sql }) => stockShelf({ sql, session }, [spoilt]))
-  expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600, again: 40 })
+  expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600 })
 })
 
 test('a scrapped piece holds up neither the delivery nor the bill', async () => {

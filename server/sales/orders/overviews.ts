@@ -22,7 +22,7 @@ import { stockRows } from '../../warehouse/stock-rows'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { owedInAll } from './bills'
+import { owedInAll } from './owed'
 import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)

@@ -1,16 +1,16 @@
 /** A customer's payment. It settles that customer's oldest receivables first. */
 import { round, roundedYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import { ByPayment, type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
+import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { CUSTOMERS } from '../customers/parties'
-import { bookPayment, openReceivables, takeBackPayment } from './bills'
+import { bookPayment, openReceivables, refundPayment, takeBackPayment } from './bills'
 import { customerOf } from './records'
 
-export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo'}`>> = {
+export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'refund'}`>> = {
   'POST /sales/payment/save': {
     right: RECEIVING,
     body: NewPayment,
@@ -41,6 +41,15 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
     async run(change) {
       await takeBackPayment(change, change.body.no)
       return null
+    },
+  },
+
+  'POST /sales/payment/refund': {
+    right: RECEIVING,
+    body: Refund,
+    async run(change) {
+      const { no, way } = change.body
+      return { amount: await refundPayment(change, no, way) }
     },
   },
 }

@@ -66,6 +66,25 @@ test.each([
   expect((await attempt('POST /sales/payment/undo', { no })).msg).toContain('已被撤销')
 })
 
+test('what a customer has paid too much goes back once, and a refund that never left is an advance again', async () => {
+  const customer = await newCustomer()
+  await customer.bill(400)
+  const { no } = await customer.pay(1000)
+  const before = [await customer.standing(), await books()]
+  const refund = { no, way: '银行转账' }
+  expect(await send('POST /sales/payment/refund', refund)).toEqual({ amount: 600 })
+  const paid = [
+    [1000, 0],
+    [-600, 0],
+  ]
+  expect(await customer.standing()).toEqual({ back: 400, due: 0, payments: paid })
+  expect((await attempt('POST /sales/payment/refund', refund)).msg).toContain('没有多出的款项')
+  expect((await attempt('POST /sales/payment/undo', { no })).msg).toContain('请先撤销退款')
+  const refunded = (await PAYMENTS.all(reading, { of: customer.id })).at(-1)!
+  await send('POST /sales/payment/undo', { no: refunded.no })
+  expect([await customer.standing(), await books()]).toEqual(before)
+})
+
 test('an advance that a later bill has used is taken back too, and what the books no longer hold stays out', async () => {
   const customer = await newCustomer()
   await customer.bill(3000)

@@ -24,23 +24,22 @@ import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
-import { enteredAsPayment, refuseBilled } from './bill-twins'
+import { enteredAsPayment, askWhetherBilled } from './bill-twins'
 import {
   type Bill,
   billOf,
   bookPayment,
   changeBill,
-  openByDueDate,
   openReceivables,
   postSaleChange,
   receiptsOf,
   receivablesOf,
-  receivableSums,
   saleKey,
   shownBill,
   billLabel,
 } from './bills'
 import { invoicedByOrder } from './invoices'
+import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
 
 /** The page's list shows the most urgent only. */
@@ -136,7 +135,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(reading) {
       const bill = await billOf(reading, Number(reading.query.id) || 0)
       return (await receiptsOf(reading, bill))
-        .map(({ no, amount, way, at, note }) => ({ no, amount, way, at, note }))
+        .map(({ no, amount, advance, way, at, note }) => ({ no, amount, advance, way, at, note }))
         .toReversed()
     },
   },
@@ -204,7 +203,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         bill_date: checkedDay(typed.bill_date, '开单日'),
         due_date: checkedDay(typed.due_date, '到期日'),
       }
-      if (!before) await refuseBilled(change, bill)
+      if (!before) await askWhetherBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received + tooMuch !== before?.received)

@@ -2,12 +2,51 @@ import { expect, test } from 'vitest'
 import { demoWorkOrders } from '../../production/orders/demo'
 import { WORKORDERS } from '../../production/orders/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openFactory, OWNER } from '../../testing/factory'
+import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
 import { addCustomer } from '../customers/parties'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
+
+test('a bad delivery of material is followed to every customer who got something of it', async () => {
+  const { by } = await openFactory(app, 493)
+  const { sku } = await by('仓管员', 'POST /mat/save', material({ name: '杏仁碎', unit: 'kg', price: 40 }))
+  const bill = { product_code: 'XR', product_name: '杏仁酥', sku, mat_name: '', qty: 1, loss_pct: 0 }
+  await by(OWNER, 'POST /cost/bom/save', bill)
+  const blank = { cat: '', contact: '', phone: '', addr: '', term: '' }
+  const supplier_id = (await by('采购员', 'POST /pur/vendor/save', { ...blank, name: '南坡坚果', mats: [] }))
+    .id
+  const buy = async (qty: number) => {
+    const order = { supplier_id, expect_date: '', wh: 'WH-01', items: [{ sku, qty, price: 40 }] }
+    const { no } = await by('采购员', 'POST /pur/order/save', order)
+    const { rows } = await by('仓管员', 'GET /lists/window?list=purchases')
+    const { iid } = rows.find((each: { no: string }) => each.no === no)
+    const arrival = { iid, total: qty, good: qty, why: '—', wh: 'WH-01', loc: '' }
+    await by('仓管员', 'POST /pur/receipt/create', arrival)
+    return no as string
+  }
+  const bad = await buy(15)
+  const good = await buy(15)
+  for (const customer_name of ['晨光超市', '学府食堂', '湖滨酒店']) {
+    const items = [{ product_code: 'XR', product_name: '杏仁酥', unit: '盒', qty: 10, price: 15 }]
+    const head = { customer_id: 0, customer_name, order_date: '', deliver_date: '' }
+    const { id: order_id } = await by('业务员', 'POST /so/save', { ...head, items })
+    await by('业务员', 'POST /so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await by('业务员', `GET /so/detail?id=${order_id}`)).wos
+    await by('车间主任', 'POST /wo/issue', { wo_id })
+    await by('车间主任', 'POST /wo/finish', { wo_id, good_qty: 10, bad_qty: 0 })
+    await by('业务员', 'POST /so/deliver', { order_id })
+  }
+  const reached = async (lot: string) => {
+    const { sent, count } = await by('质检员', `GET /prod/wo/names?kw=${lot}`)
+    return [count, ...sent.map(({ cus }: { cus: string }) => cus).sort()]
+  }
+  expect(await reached(bad)).toEqual([2, '学府食堂', '晨光超市'])
+  expect(await reached(good.toLowerCase())).toEqual([2, '学府食堂', '湖滨酒店'])
+})
 
 test('goods left over from a work order are found in the trace of the customer who got them', async () => {
   const [first, second] = await app.database.change(async ({ sql }) => {

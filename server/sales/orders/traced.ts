@@ -4,7 +4,7 @@
  */
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
-import { originsFor, usersOf } from '../../warehouse/origins'
+import { originsFor, usersOf, usersOfBatch } from '../../warehouse/origins'
 import { SHIPMENTS } from './records'
 
 /** A shipment's goods leave the store for itself, or for its order. */
@@ -49,4 +49,19 @@ export async function workShippedAs(reading: InCompany, wanted: string) {
   const origins = []
   for (const shipment of fitting.slice(-MOST)) origins.push(...(await originsOf(reading, shipment)))
   return new Set(origins)
+}
+
+/**
+ * Where the goods of a purchase or a batch have gone: the work orders that used them, also by way of other goods, and the
+ * shipments that took what these made.
+ */
+export async function wayOfLot(reading: InCompany, lot: string) {
+  const origins = new Set([lot, ...(await usersOfBatch(reading, lot))])
+  const shipments = new Map<string, Shipment>()
+  // Those that are found on the way are followed too.
+  for (const origin of origins) {
+    for (const shipment of await shipmentsWith(reading, { wo: origin })) shipments.set(shipment.no, shipment)
+    for (const { usedBy } of await usersOf(reading, origin)) origins.add(usedBy)
+  }
+  return { origins, shipments: [...shipments.values()] }
 }

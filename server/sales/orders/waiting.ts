@@ -1,34 +1,57 @@
 /** What waits on the to-do board for whoever sells, plans the work, or collects the money. */
+import { groupBy } from '../../../api/groups'
 import { toYuan } from '../../../api/money'
 import { DISPATCHING } from '../../../api/production/duties'
 import { COLLECTING, MAKING, SELLING } from '../../../api/sales/orders/duties'
+import { isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
 import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
 import { dayText, shortDay } from '../../../api/times'
 import { mayUse } from '../../base/caller'
+import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
+import { afterWork } from '../../production/orders/undispatched'
 import type { Bill } from './bills'
 import { isReady } from './chain-delivery'
+import { unplanned } from './chain-making'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS } from './records'
+import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
 /** Either the workshop dispatches an order, or whoever sells hands it to production in the chain. */
 export const unplannedOrders: Waiting<'order'> = {
   type: 'order',
   icon: '🗓',
   name: '待安排生产',
-  title: '已接单、还没有生产工单的订单',
+  title: '还没有生产工单，或要补做的订单',
   sub: '有订单等待安排生产',
   right: MAKING,
   async find(sql, session, most) {
     const reading = { sql, session }
     if (mayUse(session, DISPATCHING)) {
-      const waiting = (await ORDERS.open(reading)).filter(({ st }) => ORDER_STATES[st].undispatched)
+      const lacking = (await ordersThatLack(reading)).map(({ order_no }) => order_no)
+      const waiting = (await ORDERS.open(reading)).filter(
+        ({ id, st }) => ORDER_STATES[st].undispatched || lacking.includes(id),
+      )
       return firstOf(waiting, most, ({ id, cus, del }) => ({ no: id, customer: cus, due: shortDay(del) }))
     }
     if (!mayUse(session, SELLING)) return { count: 0, items: [] }
-    const waiting = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.taken)
-    return firstOf(waiting, most, row)
+    const taken = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.taken)
+    const lacking = (await ordersThatLack(reading)).filter((order) => !isDispatched(order))
+    return firstOf([...taken, ...lacking], most, row)
   },
+}
+
+/** Orders in production of which something is missing that no work order makes any more: it was spoilt, lost or sold. */
+async function ordersThatLack(reading: InCompany) {
+  const begun = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.making)
+  const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
+  const found = []
+  for (const order of begun) {
+    const lines = isDispatched(order)
+      ? (await afterWork(reading, order)).map(unmadeOf)
+      : unplanned(order, work.get(order.id) ?? [])
+    if (lines.some(Boolean)) found.push(order)
+  }
+  return found
 }
 
 export const ordersToShip: Waiting<'ship'> = {

@@ -195,7 +195,7 @@ async function fieldWork({ sql, session }: Acting, counts: Counts): Promise<DayF
   const records = rows
     .filter(({ user_id }) => counts(workerId(user_id)))
     .map(({ data }): FieldRecord => JSON.parse(data))
-    .filter(({ status }) => status !== '已驳回')
+    .filter(({ status }) => !FIELD_RECORD_STATES[status].refused)
   const ofKind = (kind: FieldRecord['kind']) => ({ cnt: records.filter((each) => each.kind === kind).length })
   const pending = records.filter(({ status }) => FIELD_RECORD_STATES[status].waiting).length
   return { pick: ofKind('pick'), in: ofKind('in'), out: ofKind('out'), pending }

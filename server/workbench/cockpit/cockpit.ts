@@ -1,6 +1,8 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isStopped } from '../../../api/equipment/devices/rules'
+import { LINE_STATES } from '../../../api/production/states'
+import { ACCOUNT_STATES } from '../../../api/org/states'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
@@ -88,7 +90,7 @@ async function lines(reading: Acting) {
   const all = await LINES.all(reading)
   return {
     count: all.length,
-    running: all.filter(({ st }) => st === '运行').length,
+    running: all.filter(({ st }) => LINE_STATES[st].runs).length,
     out: sum(all, ({ out }) => out),
     cap: sum(all, ({ cap }) => cap),
     util: all.length && round(sum(all, ({ util }) => util) / all.length, 0),
@@ -145,13 +147,12 @@ async function leave(reading: Acting) {
 }
 
 async function accounts(reading: Acting) {
-  // An application to join is no account yet.
-  const all = (await accountsOf(reading)).filter(({ st }) => st !== '待审核')
+  const all = (await accountsOf(reading)).filter(({ st }) => !ACCOUNT_STATES[st].waiting)
   const [stopped] = await reading.sql<{ count: number }>`select count(*) as count from members
     where company = ${reading.session.company} and status <> 1 and works = 1`
   return {
     count: all.length,
-    enabled: all.filter(({ st }) => st === '启用').length,
+    enabled: all.filter(({ st }) => ACCOUNT_STATES[st].works).length,
     admins: all.filter(({ r }) => r === '管理层').length,
     staff: all.filter(({ r }) => r === '员工').length,
     stopped: stopped!.count,

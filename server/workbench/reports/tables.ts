@@ -1,6 +1,7 @@
 /** The reports, in the order of the report centre. */
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { groupBy } from '../../../api/groups'
+import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import { readRate } from '../../../api/messaging/announcement-rules'
 import { contractState, inScope } from '../../../api/org/employee-rules'
 import { thisMonth } from '../../../api/times'
@@ -125,7 +126,9 @@ export const REPORTS: Report[] = [
 /** This month as the attendance statistics count it. An anomaly is a day of leaving early or of absence. */
 async function attendance(reading: Acting) {
   const month = thisMonth()
-  const passed = (await FIELD_PUNCHES.all(reading, { during: month })).filter(({ st }) => st === '已通过')
+  const passed = (await FIELD_PUNCHES.all(reading, { during: month })).filter(
+    ({ st }) => FIELD_PUNCH_STATES[st].passed,
+  )
   const punchesOf = groupBy(passed, ({ emp }) => emp)
   return (await monthOfPeople(reading, month)).map(
     ({ emp, name, dept, days, late, leave, early, absent }) => {

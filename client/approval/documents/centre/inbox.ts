@@ -1,6 +1,7 @@
 /** What the message tab shows of approvals: the conversation 审批通知, and the documents that were circulated or copied. */
 import { html, nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
+import { shortTime } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { upTo99, tag } from '../../../kit/figures'
 import { fold } from '../../../kit/page'
@@ -23,14 +24,14 @@ export async function loadInbox() {
 }
 
 export function approvalChatItem() {
-  const { first = '', count = 0, badge = 0 } = inbox ?? {}
+  const { first = '', at = '', count = 0, badge = 0 } = inbox ?? {}
   return rows([
     row({
       icon: '📋',
       title: '审批通知',
       mark: tag('系统', 'blue'),
       text: count ? `${first} · ${count} 条动态` : inbox && '暂无审批动态',
-      end: html`刚刚 ${badge ? html`<i class="unread">${upTo99(badge)}</i>` : nothing}`,
+      end: html`${shortTime(at)} ${badge ? html`<i class="unread">${upTo99(badge)}</i>` : nothing}`,
       open: () => show('vApprovalChat'),
     }),
   ])

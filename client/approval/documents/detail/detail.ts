@@ -68,15 +68,18 @@ export async function vDocDetail(no?: string) {
 function banner(doc: ApprovalDocument) {
   const { no, st, by, at, hours } = doc
   const lines = (first: string, second: string) => html`<b class="appr-status">${first}</b>${second}`
-  if (st === '待审批') {
+  if (stateOf(st).waits) {
     const current = openNodes(doc).map(({ name, names }) => `${name} · ${names}`)
     return callout(
       lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ ${hours ? `已等待 ${hours}h` : '刚提交'}`),
       'amber',
     )
   }
-  const word = { 已通过: '✅ 已通过', 已驳回: '❌ 已驳回', 已撤回: st }[st]
-  return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), stateOf(st).passed ? 'green' : 'red')
+  const sign = { amber: '', green: '✅ ', red: '❌ ', gray: '' }[stateOf(st).colour]
+  return callout(
+    lines(sign + st, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`),
+    stateOf(st).passed ? 'green' : 'red',
+  )
 }
 
 function route(doc: ApprovalDocument): View {

@@ -21,93 +21,22 @@ import { shImportOpen } from './import'
 import { type Around, type Body, pictureField } from '../office'
 import { editRecipe } from './recipes'
 
-/** The id of the product in the form, 0 for a new one. The form is filled from it whenever the tab opens. */
+/** The product in the form, which is filled from it whenever the tab opens. 0 stands for a new one. */
 let editedId = 0
 
-export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
-  let categories: Category[] = []
-  let editor: { product?: Product; fields: ReturnType<typeof productForm> } | undefined
+interface Tab extends Around {
+  categories: Category[]
+  /** The form as it was begun, so that a redraw keeps what was typed. */
+  editor?: { product?: Product; fields: ReturnType<typeof productForm> }
+}
 
-  const edit = (id: number) => {
-    editedId = id
-    editor = undefined
-  }
-
-  function productCard(products: Product[], site_id: number) {
-    const chosen = products.find(({ id }) => id === editedId)
-    if (!editor || editor.product?.id !== chosen?.id)
-      editor = { product: chosen, fields: productForm(() => categories, chosen) }
-    const { product, fields } = editor
-    const body = () =>
-      fields.body(
-        product && { id: product.id },
-        ({ cat_id = 0, price, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
-          ...texts,
-          // The wizard may have made another shop the current one, on another device.
-          site_id,
-          cat_id,
-          price: price ?? 0,
-          orig_price,
-          stock,
-          // A new product without a price doesn't go on sale.
-          ...(product ? {} : { status: Number(price !== undefined) }),
-        }),
-      )
-    const view = fields.view(product ? '保存修改' : '添加商品', () =>
-      saved(apiPost('/shop/product/save', body()), {
-        alert: true,
-        failed: '保存失败',
-        next: () => (edit(0), reload()),
-      }),
-    )
-    // Folded, the form leaves the first view to the products.
-    return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
-  }
-
-  function productRow(product: Product) {
-    const { id, name, img, cat_id, price, status } = product
-    return row({
-      icon: pictureUrl(img)
-        ? html`<img class="shop-thumb" src=${pictureUrl(img)} alt="" loading="lazy" />`
-        : ' ',
-      title: name,
-      text: dotted(
-        categories.find(({ id }) => id === cat_id)?.name ?? '未分类',
-        `¥${price}`,
-        !status && '已下架',
-      ),
-      buttons: [
-        button('配方', () => editRecipe(product), 'small'),
-        ifMay('shop.edit', [
-          button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
-          button(
-            '删',
-            () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
-            'small danger',
-          ),
-        ]),
-      ],
-    })
-  }
-
-  function categoryChip({ id, name }: Category) {
-    const removeCategory = () =>
-      deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
-    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
-    return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
-  }
-
-  async function addCategory() {
-    const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
-    if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
-  }
-
+export function productsTab(around: Around): Body<Catalogue> {
+  const tab: Tab = { ...around, categories: [] }
   return {
     load: () => apiGet('/shop/products'),
-    content(catalogue, shop) {
+    content({ categories, products }, shop) {
       if (!shop) return empty('请先在「店铺」里创建店铺')
-      const { products } = catalogue
-      categories = catalogue.categories
+      tab.categories = categories
       return [
         actions(
           ifMay(
@@ -120,18 +49,92 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
             button('📦 原料库存', () => show('vStoreStock')),
           ),
         ),
-        ifMay('shop.edit', productCard(products, shop.id)),
+        ifMay('shop.edit', productCard(tab, products, shop.id)),
         card(
           '分类',
           html`<div class="buttons">
-            ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
+            ${categories.map((category) => categoryChip(tab, category))}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          ifMay('shop.edit', link('+ 新增分类', addCategory)),
+          ifMay(
+            'shop.edit',
+            link('+ 新增分类', () => addCategory(tab)),
+          ),
         ),
-        card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
+        card(
+          `商品列表（${products.length}）`,
+          rows(products, (product) => productRow(tab, product), '还没有商品'),
+        ),
       ]
     },
   }
+}
+
+function edit(tab: Tab, id: number) {
+  editedId = id
+  tab.editor = undefined
+}
+
+function productCard(tab: Tab, products: Product[], shop: number) {
+  const chosen = products.find(({ id }) => id === editedId)
+  if (!tab.editor || tab.editor.product?.id !== chosen?.id)
+    tab.editor = { product: chosen, fields: productForm(() => tab.categories, chosen) }
+  const { product, fields } = tab.editor
+  const view = fields.view(product ? '保存修改' : '添加商品', () =>
+    saved(apiPost('/shop/product/save', productBody(fields, shop, product)), {
+      alert: true,
+      failed: '保存失败',
+      next: () => (edit(tab, 0), tab.reload()),
+    }),
+  )
+  // Folded, the form leaves the first view to the products.
+  return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
+}
+
+function productBody(fields: ReturnType<typeof productForm>, shop: number, product?: Product) {
+  const key = product && { id: product.id }
+  return fields.body(key, ({ cat_id = 0, price, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
+    ...texts,
+    // The wizard may have made another shop the current one, on another device.
+    site_id: shop,
+    cat_id,
+    price: price ?? 0,
+    orig_price,
+    stock,
+    // Without a price, a product isn't on sale. One that is off the shelf returns when the back end finds a price.
+    ...(product?.status === 0 ? {} : { status: Number(price !== undefined) }),
+  }))
+}
+
+function productRow(tab: Tab, product: Product) {
+  const { id, name, img, cat_id, price, status } = product
+  const category = tab.categories.find(({ id }) => id === cat_id)?.name ?? '未分类'
+  const remove = () => apiPost('/shop/product/del', { id })
+  return row({
+    icon: pictureUrl(img)
+      ? html`<img class="shop-thumb" src=${pictureUrl(img)} alt="" loading="lazy" />`
+      : ' ',
+    title: name,
+    text: dotted(category, `¥${price}`, !status && '已下架'),
+    buttons: [
+      button('配方', () => editRecipe(product), 'small'),
+      ifMay('shop.edit', [
+        button('编辑', () => (edit(tab, id), tab.redraw(), scrollTo(0, 0)), 'small'),
+        button('删', () => deleteAfter('删除该商品？', remove, tab.reload), 'small danger'),
+      ]),
+    ],
+  })
+}
+
+function categoryChip({ reload }: Tab, { id, name }: Category) {
+  const removeCategory = () =>
+    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
+  const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
+  return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
+}
+
+async function addCategory({ reload }: Tab) {
+  const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
+  if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
 }
 
 function productForm(categories: () => Category[], product?: Product) {

@@ -70,8 +70,8 @@ function shopForm(shop: Partial<Shop>) {
     phone: field.text('联系电话', { value: shop.phone, as: 'tel', max: 30 }),
     hours: field.text('营业时间', { value: shop.hours, hint: '如 9:00-21:00', max: 100 }),
     address: field.text('门店地址', { value: shop.address, max: 200 }),
-    delivery_fee: field.amount('配送费', { value: shop.delivery_fee || undefined, min: 0 }),
-    min_order: field.amount('起送价', { value: shop.min_order || undefined, min: 0 }),
+    delivery_fee: field.amount('配送费', { value: shop.delivery_fee, min: 0 }),
+    min_order: field.amount('起送价', { value: shop.min_order, min: 0 }),
     delivery_range: field.text('配送范围', { value: shop.delivery_range, hint: '如 3公里内', max: 100 }),
     theme: field.select('店铺风格', THEMES, { value: shop.theme ?? 'orange', required: true }),
   })

@@ -29,7 +29,7 @@ import { c, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek } from '../figures'
-import { missing, toHome } from '../pieces'
+import { lineNote, missing, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
 import { brandAndModel, isLineMeant, categoryName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
@@ -133,7 +133,11 @@ async function shelve({ id, name }: Device, as: Disposal) {
   const { outcome, asked, usual } = SHELVING[as]
   if (!(await ask(`确认${as} ${name} ？\n${outcome}`))) return
   const reason = await askText(asked, usual)
-  if (reason !== null) await act(apiPost('/device/shelve', { id, as, reason }), `${name} 已${as}`)
+  if (reason !== null)
+    await act(
+      apiPost('/device/shelve', { id, as, reason }),
+      (reply) => `${name} 已${as}${lineNote(reply, '\n')}`,
+    )
 }
 
 async function reactivate({ id, name }: Device) {

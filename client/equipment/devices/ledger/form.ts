@@ -32,7 +32,7 @@ export async function vEquipEdit(id: string) {
     model: field.text('型号', { value: device?.model, max: 40 }),
     kw: field.number('装机功率 kW', { value: device?.kw ?? 10, min: 0 }),
     val: field.number('设备价值（万元）', {
-      value: device?.val ? device.val / 10_000 : undefined,
+      value: device?.val === undefined ? undefined : device.val / 10_000,
       hint: '如 120',
       min: 0,
     }),

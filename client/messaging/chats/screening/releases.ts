@@ -1,8 +1,8 @@
 /** Where administrators decide whether a message with listed words may go out. */
 import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
+import { RELEASE_STATES } from '../../../../api/messaging/states'
 import { decision } from '../../../kit/buttons'
-import type { Colour } from '../../../kit/colours'
 import { tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -11,8 +11,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-
-const COLOURS: Record<Release['st'], Colour> = { 待审批: 'amber', 已放行: 'green', 已驳回: 'red' }
 
 export function vReleases() {
   return service({
@@ -31,9 +29,10 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
   return row({
     key: id,
     title: `${by} → ${to}`,
-    mark: [tag(st, COLOURS[st]), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
+    mark: [tag(st, RELEASE_STATES[st].tone), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
     buttons:
-      st === '待审批' && decision(['驳回', () => decide(false)], ['放行', () => decide(true)], 'small'),
+      RELEASE_STATES[st].waiting &&
+      decision(['驳回', () => decide(false)], ['放行', () => decide(true)], 'small'),
   })
 }

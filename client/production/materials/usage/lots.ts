@@ -101,7 +101,9 @@ export async function vLotDeal(id: string) {
   const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))
   const { no, name, left } = lot
-  const disposal = form({ way: field.select('处置方式', WAYS, { value: '优先投产', required: true }) })
+  // Whoever only confirms doesn't release what has expired.
+  const value = left < 0 ? '报废' : '优先投产'
+  const disposal = form({ way: field.select('处置方式', WAYS, { value, required: true }) })
   c(
     page(
       { ...head, sub: html`${no} · ${name}` },

@@ -8,7 +8,10 @@ import { sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
+import type { View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { leading } from '../../../shell/hints'
+import { mayOpen } from '../../../shell/screen-rights'
 import { note, sideBySide } from '../pieces'
 import { resultPanel } from './result'
 
@@ -17,13 +20,18 @@ export const vScrap = () => calculatorScreen(trades.calcScrap)
 export const vCutPlan = () => calculatorScreen(trades.calcCutPlan)
 export const vMoldLife = () => calculatorScreen(trades.calcMoldLife)
 export const vFirstPiece = () => calculatorScreen(trades.calcFirstPiece)
-export const vShelfLife = () => calculatorScreen(trades.calcShelfLife)
+export const vShelfLife = () =>
+  calculatorScreen(
+    trades.calcShelfLife,
+    mayOpen('vLotExpiry') && leading('仓库里快到期的批次在「保质期预警」', 'vLotExpiry'),
+  )
 export const vBoardOpt = () => calculatorScreen(trades.calcBoardOpt)
 export const vLaborHours = () => calculatorScreen(trades.calcLaborHours)
 export const vFormula = () => calculatorScreen(trades.calcFormula)
 export const vWireLen = () => calculatorScreen(trades.calcWireLen)
 
-function calculatorScreen(calculator: Calculator<any>) {
+/** `records` leads to where the company's own figures stand. */
+function calculatorScreen(calculator: Calculator<any>, records: View = false) {
   const fields = Object.entries(calculator.inputs).map(
     ([key, [label, value, unit]]) =>
       [key, field.number(unit ? `${label}（${unit}）` : label, { value })] as const,
@@ -42,6 +50,7 @@ function calculatorScreen(calculator: Calculator<any>) {
     calculator.title,
     () => [
       note(calculator.sub),
+      records ? note(records) : nothing,
       sideBySide(inputs.fields()),
       button('开始计算', compute, 'main'),
       result ? showResult(result) : nothing,

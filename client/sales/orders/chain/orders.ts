@@ -1,7 +1,6 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
-import type { DataOf } from '../../../../api/contract'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
@@ -23,7 +22,7 @@ import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
-import { loaded, over, type Reload } from '../pieces'
+import { loaded, over, type Reload, wantedFrom } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -169,20 +168,23 @@ async function showOrder(id: number) {
   ])
 }
 
-type Detail = DataOf<'GET /so/detail'>
-
-const listed = (atHand: Detail['atHand']) =>
-  atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
+/** What the stores hold for an order, in words, and the shipment that its form proposes. */
+async function heldFor({ id }: ListedOrder) {
+  const { data } = await settled(apiGet(`/so/detail?id=${id}`))
+  const wanted = data && may('erp.edit') ? wantedFrom(data) : undefined
+  const goods = data?.atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
+  return wanted && { wanted, goods }
+}
 
 /** What is in stock already can be sent at once. */
-async function isToBeMade({ id }: ListedOrder) {
-  const { data: detail } = await settled(apiGet(`/so/detail?id=${id}`))
-  if (!detail?.atHand.length || !may('erp.edit')) return ask(TO_PRODUCTION)
-  const way = await askWhich(`成品仓里有 ${listed(detail.atHand)}，可以直接发货。\n\n${TO_PRODUCTION}`, [
+async function isToBeMade(order: ListedOrder) {
+  const held = await heldFor(order)
+  if (!held) return ask(TO_PRODUCTION)
+  const way = await askWhich(`成品仓里有 ${held.goods}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await openShipment(detail)
+  if (way === 'ship') await show('vShipNew', held.wanted)
   return way === 'make'
 }
 
@@ -190,17 +192,9 @@ async function isToBeMade({ id }: ListedOrder) {
 async function shipFromStock({ id }: ListedOrder) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  if (detail.atHand.length) return openShipment(detail)
+  const wanted = wantedFrom(detail)
+  if (wanted) return show('vShipNew', wanted)
   toast('成品仓里还没有这张订单的货，请先生产', false)
-}
-
-/** The form of a shipment, with what is still to be sent of an order with one product. */
-function openShipment({ order, items, atHand }: Detail) {
-  const [line, goods] = [items[0]!, atHand[0]!]
-  const isPlain = items.length === 1 && line.unit === goods.unit
-  const qtyN = isPlain ? Math.min(goods.qty, round(line.qty - line.delivered_qty, 6)) : undefined
-  const amount = qtyN && round(qtyN * line.price)
-  return show('vShipNew', { party: order.party, order: order.order_no, qtyN, amount })
 }
 
 async function makeWorkOrders(order: ListedOrder, next: Reload) {
@@ -219,16 +213,15 @@ async function deliverOrder(order: ListedOrder, next: Reload) {
     if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, {}, next)
     return
   }
-  const { data: detail } = await settled(apiGet(`/so/detail?id=${order.id}`))
-  const isHeld = detail?.atHand.length && may('erp.edit')
-  const held = isHeld ? `成品仓里另有 ${listed(detail.atHand)}。` : ''
-  const message = `还差 ${fmt(order.missing)} 没有做好。${held}现有的发货并生成应收账款，其余：${warning}`
+  const held = await heldFor(order)
+  const others = held ? `成品仓里另有 ${held.goods}。` : ''
+  const message = `还差 ${fmt(order.missing)} 没有做好。${others}现有的发货并生成应收账款，其余：${warning}`
   const way = await askWhich(message, [
-    ...(isHeld ? [['stock', '先从库存发货'] as const] : []),
+    ...(held ? [['stock', '先从库存发货'] as const] : []),
     ['later', '做好后再发'],
     ['close', '不再生产，就此结单'],
   ])
-  if (way === 'stock') await openShipment(detail!)
+  if (way === 'stock') await show('vShipNew', held!.wanted)
   else if (way) await deliver(order, { close: way === 'close' }, next)
 }
 

@@ -50,7 +50,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
         html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
         progress(done_qty, qty, colour),
       ],
-      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)}</b> ${unit}`, tinted(name, colour)),
+      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => showWorkOrder(id), 'small'),
         open && (unissued || status === WO.waiting)

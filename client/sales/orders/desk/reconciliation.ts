@@ -32,6 +32,7 @@ export async function vRecon() {
     ...reconciled(each.ordered, each.back, each.owed),
   }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
+  // Without any bill, as in the demonstration, the sum is estimated as each line is.
   const billed = lines.some(({ owed }) => owed) ? { due: total('balance'), lateDays: 0 } : undefined
   const all = reconciled(total('ordered'), total('back'), billed)
   const late = lines.filter(({ st }) => st === '逾期 ⚠')

@@ -14,7 +14,7 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -30,7 +30,7 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
-import { customerField, offerOrdersOf, toHub } from '../pieces'
+import { customerField, offerOrdersOf, toHub, type Wanted, wantedFrom } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
@@ -48,35 +48,27 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-/** What the form proposes when it is opened for an order. */
-interface Proposed {
-  party?: string
-  order?: string
-  qtyN?: number
-  amount?: number
-}
-
-export async function vShipNew(proposed: Proposed = {}) {
+export async function vShipNew(wanted?: Wanted) {
   state.v = 'cus'
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
-    loadOrdersOf(proposed.party),
+    loadOrdersOf(wanted?.party),
     loadRejected(),
     newestIn('shipments'),
   )
-  const row = goodsInStock().find((each) => has(orders, proposed.order, keyOf(each)))
+  const row = goodsInStock().find(({ sku }) => sku === wanted?.sku)
   const chosen = {
-    party: proposed.party || customers[0]?.id,
+    party: wanted?.party || customers[0]?.id,
     goods: row && keyOf(row),
     whId: row?.wh ?? goodsStores()[0]?.id,
   }
-  const shownQuantity = row && proposed.qtyN ? `${proposed.qtyN} ${row.unit}` : ''
+  const shownQuantity = wanted && row ? `${wanted.qty} ${row.unit}` : ''
   const shipping: Shipping = { customers, orders, chosen, shownQuantity }
-  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, proposed), (draft) =>
+  const entry: Form<ShipmentFields> = form(shipmentFields(shipping, wanted), (draft) =>
     followChoices(shipping, entry, draft),
   )
-  const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values), {
+  const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values, wanted), {
     live: (draft) => [
       stockHint(draft),
       besideHint(shipping.orders, draft),
@@ -98,12 +90,12 @@ export async function vShipNew(proposed: Proposed = {}) {
   )
 }
 
-const shipmentFields = (shipping: Shipping, { order, qtyN, amount }: Proposed) => ({
+const shipmentFields = (shipping: Shipping, wanted?: Wanted) => ({
   party: customerField(shipping.customers, shipping.chosen.party),
   order: field.select(
     '关联订单',
     () => shipping.orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
-    { value: order, none: '不关联订单' },
+    { none: '不关联订单', value: wanted?.order },
   ),
   goods: field.select('发货物料', stockChoices(goodsInStock()), {
     value: shipping.chosen.goods,
@@ -116,17 +108,17 @@ const shipmentFields = (shipping: Shipping, { order, qtyN, amount }: Proposed) =
     { value: shipping.chosen.whId, required: true },
   ),
   loc: field.select('出库仓位', () => locationsOf(shipping.chosen), {
-    value: (stockByKey(shipping.chosen.goods) ?? heldIn(shipping.chosen.whId)[0])?.loc,
+    value: locationsOf(shipping.chosen)[0]?.[0],
     none: () => (heldIn(shipping.chosen.whId).length ? '请选择' : '该仓无库存'),
   }),
-  qtyN: field.number('出库数量', { value: qtyN, required: '请填写出库数量', above: 0 }),
+  qtyN: field.number('出库数量', { value: wanted?.qty, required: '请填写出库数量', above: 0 }),
   qty: field.text('发货数量（展示）', {
     value: shipping.shownQuantity,
     hint: inTrade('如 8 万副', '如 800 件'),
     required: '请填写发货数量',
     max: 40,
   }),
-  amount: field.amount('金额（元）', { value: amount, min: 0 }),
+  amount: field.amount('金额（元）', { value: wanted?.amount, min: 0 }),
   carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
   st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
     value: '已发货',
@@ -198,6 +190,7 @@ function ship(
   shipping: Shipping,
   newest: { newest: number },
   { goods, order = '', loc = '', amount = 0, ...values }: Values<ShipmentFields>,
+  wanted?: Wanted,
 ) {
   const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
   return savedAfterAsking(
@@ -214,6 +207,7 @@ function ship(
           order: awaiting(shipping.orders, goods).includes(order) ? order : '',
           billers,
           beyond,
+          wanted: order === wanted?.order ? wanted : undefined,
         }),
     },
   )
@@ -227,13 +221,18 @@ interface Sent {
   order: string
   billers?: string[]
   beyond?: number
+  /** Why the form was opened. */
+  wanted?: Wanted
 }
 
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sent) {
+async function leadOn({ no, customer, amount, order, billers = [], beyond, wanted }: Sent) {
+  const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
+  const [next] = detail?.atHand ?? []
   const place = order ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
+    ...(next ? [['more', `再发 ${next.name} ${fmt(next.wanted)} ${next.unit}`] as const] : []),
     ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
     ...(!order && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
@@ -244,6 +243,7 @@ async function leadOn({ no, customer, amount, order, billers = [], beyond }: Sen
     `${more}${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
+  if (way === 'more') return show('vShipNew', wantedFrom(detail!))
   if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
   if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')

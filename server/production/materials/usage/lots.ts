@@ -6,22 +6,28 @@ import { BUYERS, PAYING } from '../../../../api/purchasing/duties'
 import { sum } from '../../../../api/money'
 import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
+import { dayText } from '../../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany, list } from '../../../base/lists'
+import { firstOf, type Waiting } from '../../../base/subsystem'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
-import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
+import { datedBatches, daysUntil, disposeOfBatch, undecidedBatches } from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
-import { materialsByCode } from '../../../warehouse/materials'
+import { MATERIALS, materialsByCode } from '../../../warehouse/materials'
 import { bookStock, documentNumber } from '../../../warehouse/stock'
 import { freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock-rows'
 import { keepersOf, warehouseOf } from '../../../warehouse/warehouses'
 import { demoLots } from '../recipes/demo'
 
 const read = { module: 'wms' } as const
+const DISPOSING = 'wms.edit'
 const LOTS = list('lots', { key: 'no', read, demo: demoLots })
+
+/** A batch that expires within so many days is to be used first. */
+const NEAR = 30
 
 export const lots: Endpoints<LotsApi> = {
   'GET /lot/list': { right: read, run: allLots },
@@ -66,6 +72,29 @@ export const lots: Endpoints<LotsApi> = {
   },
 }
 
+export const expiringLots: Waiting<'lot'> = {
+  type: 'lot',
+  icon: '⏳',
+  name: '临期批次',
+  title: '批次临近或超过有效期，等待处置',
+  sub: '有批次临期或过期',
+  right: DISPOSING,
+  async find(sql, session, most) {
+    const reading = { sql, session }
+    if (isDemoCompany(reading)) {
+      const waiting = (await LOTS.all(reading)).filter(({ st }) => LOT_STATES[st].waiting)
+      return firstOf(waiting, most, ({ no, name, left }) => ({ id: no, no, name, left }))
+    }
+    const batches = await undecidedBatches(reading, dayText(NEAR), most)
+    const items = []
+    for (const { id, sku, batch_no: no, mat_name, exp_date } of batches) {
+      const name = (await MATERIALS.get(reading, sku))?.name ?? mat_name
+      items.push({ id: String(id), no, name, left: daysUntil(exp_date) })
+    }
+    return { count: batches[0]?.count ?? 0, items }
+  },
+}
+
 async function allLots(reading: InCompany): Promise<Lot[]> {
   if (isDemoCompany(reading)) return (await LOTS.all(reading)).map((lot) => ({ ...lot, id: lot.no }))
   const materials = await materialsByCode(reading)
@@ -90,7 +119,7 @@ async function allLots(reading: InCompany): Promise<Lot[]> {
         wh,
         loc: batch.loc || '—',
         left,
-        st: way ? '已处置' : left < 0 ? '过期' : left <= 30 ? '临期' : '正常',
+        st: way ? '已处置' : left < 0 ? '过期' : left <= NEAR ? '临期' : '正常',
         way: way || undefined,
       }
     },

@@ -1,0 +1,17 @@
+/** A machine that no longer works stops its line. */
+import type { Device } from '../../../api/equipment/devices/records'
+import { LINE_STATES } from '../../../api/production/states'
+import type { InCompany } from '../../base/lists'
+import { byOwnName } from '../../base/references'
+import { tellLeader } from '../../production/structure/lines'
+import { LINES } from '../../production/structure/records'
+
+/** Where the device's line is running, it stops, and its leader is told why. Answers which line that was. */
+export async function stopLineOf(change: InCompany, { name, line: named }: Device, why: string) {
+  // A device may name its line in words, from before that line was set up.
+  const line = (await LINES.get(change, named)) ?? byOwnName(await LINES.all(change)).get(named)
+  if (!line || !LINE_STATES[line.st].runs) return undefined
+  await LINES.put(change, { ...line, st: '停机维护', util: 0 })
+  await tellLeader(change, line, '⛔ 产线已停机', `${line.name}：${name} ${why}`, '派工', line.id)
+  return line.id
+}
