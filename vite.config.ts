@@ -37,7 +37,7 @@ export default defineConfig(({ command }) => ({
     modulePreload: { polyfill: false },
     rolldownOptions: { input: command === 'build' ? PAGES : undefined, checks: { bundlerTimings: false } },
   },
-  plugins: [withoutSchemas(), commonFirst(), loadAhead(), compress()],
+  plugins: [withoutSchemas(), loadAhead(), compress()],
 }))
 
 /** A file of api/ with schemas would bring their whole library to every device that loads it. */
@@ -49,29 +49,6 @@ function withoutSchemas(): Plugin {
       filter: { id: /^@sinclair\// },
       handler(_, importer) {
         this.error(`The client imports values from ${importer}. Schemas stay on the back end.`)
-      },
-    },
-  }
-}
-
-/**
- * The client's list of screens tells for each one which files to fetch with it. All of them name the files that most
- * parts need first: lists that begin alike pack into much less.
- */
-function commonFirst(): Plugin {
-  const uses = new Map<string, number>()
-  const usesOf = (file: string) => uses.get(file) ?? 0
-  const resolveDependencies = (_: string, files: string[]) =>
-    files.toSorted((one, other) => usesOf(other) - usesOf(one) || (one < other ? -1 : 1))
-  return {
-    name: 'common-first',
-    apply: 'build',
-    config: () => ({ build: { modulePreload: { resolveDependencies } } }),
-    generateBundle: {
-      order: 'pre',
-      handler(_, bundle) {
-        const imported = Object.values(bundle).flatMap((part) => (part.type === 'chunk' ? part.imports : []))
-        for (const file of imported) uses.set(file, usesOf(file) + 1)
       },
     },
   }
