@@ -136,19 +136,28 @@ export async function shopGap(reading: InCompany): Promise<ShopGap> {
 
 /**
  * What somebody has written as income by hand since the month was last settled, with the tax that stands beside it. What
- * a customer owes is no sale of a shop.
+ * a customer owes is no sale of a shop, and closing the month takes no sale back. Nor does a refund, unless it is the
+ * whole of what a voucher has booked.
  */
 async function incomeByHand({ sql, session: { company } }: InCompany, month: string) {
-  const [byHand] = await sql<{ cents: number | null }>`
+  const vouchers = await sql<{ cents: number }>`
     select sum(credit - debit) as cents from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${company} and line.period = ${month} and source = 'manual' and code in ('6001', '6051', ${TAX_PAYABLE})
+      and closing = 0
       and voucher.id > (select coalesce(max(voucher), 0) from store_takings where company = ${company} and ymonth = ${month})
       and exists (select 1 from fin_lines as income
         where income.company = line.company and income.voucher = line.voucher and income.code in ('6001', '6051'))
       and not exists (select 1 from fin_lines as owed
-        where owed.company = line.company and owed.voucher = line.voucher and owed.code = '1122')`
-  return Math.max(0, toYuan(Number(byHand?.cents ?? 0)))
+        where owed.company = line.company and owed.voucher = line.voucher and owed.code = '1122')
+    group by voucher.id`
+  const amounts = vouchers.map(({ cents }) => Number(cents))
+  const sales = amounts.filter((cents) => cents > 0)
+  for (const cents of amounts) {
+    const undone = sales.indexOf(-cents)
+    if (undone >= 0) sales.splice(undone, 1)
+  }
+  return toYuan(sum(sales, (cents) => cents))
 }
 
 /** How the newest vouchers say that money came in and went out, and at which tax rate. */

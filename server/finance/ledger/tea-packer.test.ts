@@ -67,6 +67,12 @@ test('packed tea is sent from stock without being made again, and the shop’s s
   await voucher('1001', '6001', 339, '门店收入')
   keep(month, { 1001: 339, 6001: -339 })
   expect(await shops()).toMatchObject({ state: 'ok' })
+  // What somebody gets back for a dented tin, and the closing of the month, leave that day's sales booked.
+  await voucher('6001', '1001', 20, '退款')
+  keep(month, { 6001: 20, 1001: -20 })
+  await voucher('6001', '4103', 319, '结转损益')
+  keep(month, { 6001: 319, 4103: -319 })
+  expect(await shops()).toMatchObject({ state: 'ok' })
   const returned = await sell(10)
   const bag = { item: '礼袋', qty: 100, unit: '个', price: 1, amount: 100, pdate: dayText(), supplier: '' }
   await post('/store/cost/purchase/save', bag)
