@@ -1,38 +1,43 @@
 /** Goods that lie in the store before they are ordered: a company that sells from stock needn't make them once more. */
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { holdsGoods } from '../../../api/warehouse/rules'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { stockRows } from '../../warehouse/stock-rows'
 import { WAREHOUSES } from '../../warehouse/warehouses'
+import { weightOf } from '../../warehouse/weights'
 import { goodsOf } from './chain-store'
 import { CHAIN_ORDERS } from './records'
 
-/** What of this order's unmade goods is in the finished-goods stores, and wasn't made for another order. */
+/** What of this order's unmade goods is in the finished-goods stores, in their unit, and wasn't made for another order. */
 export async function atHandFor(reading: InCompany, order: ChainOrder) {
-  const wanted = new Map<string, { unmade: number; worth: number }>()
-  for (const [item, line] of order.items.entries()) {
-    const { sku } = goodsOf(order, item)
-    const { unmade, worth } = wanted.get(sku) ?? { unmade: 0, worth: 0 }
+  const lines = order.items.flatMap((line, item) => {
     const more = unmadeOf(line)
-    if (more) wanted.set(sku, { unmade: round(unmade + more, 6), worth: worth + more * line.price })
-  }
-  if (!wanted.size) return []
-  const made = new Map<string, number>()
-  for (const other of await CHAIN_ORDERS.open(reading))
-    for (const [item, line] of other.items.entries()) {
-      const { sku } = goodsOf(other, item)
-      made.set(sku, (made.get(sku) ?? 0) + undeliveredOf(line))
-    }
+    return more ? [{ ...goodsOf(order, item, more), worth: more * line.price }] : []
+  })
+  if (!lines.length) return []
+  const made = (await CHAIN_ORDERS.open(reading)).flatMap((other) =>
+    other.items.map((line, item) => goodsOf(other, item, undeliveredOf(line))),
+  )
   const stores = (await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id)
   const rows = (await stockRows(reading)).filter(({ wh }) => stores.includes(wh))
-  return [...wanted].flatMap(([sku, { unmade, worth }]) => {
+  const found = []
+  for (const [sku, wanted] of groupBy(lines, (line) => line.sku)) {
     const own = rows.filter((row) => row.sku === sku)
-    const qty = round(sum(own, (row) => row.qty) - (made.get(sku) ?? 0), 6)
-    if (qty <= 0) return []
+    if (!own.length) continue
     const { name, unit } = own[0]!
+    const kg = await weightOf(reading, sku)
+    const inStock = (goods: { qty: number; unit: string }) => inUnit(goods.qty, goods.unit, unit, kg) ?? 0
+    const unmade = round(sum(wanted, inStock), 6)
+    const others = made.filter((goods) => goods.sku === sku)
+    const qty = round(sum(own, (row) => row.qty) - sum(others, inStock), 6)
+    if (qty <= 0 || !unmade) continue
     const sent = Math.min(qty, unmade)
-    return { sku, name, qty, unit, wanted: sent, worth: round((worth * sent) / unmade) }
-  })
+    const worth = sum(wanted, (line) => line.worth)
+    found.push({ sku, name, qty, unit, wanted: sent, worth: round((worth * sent) / unmade) })
+  }
+  return found
 }

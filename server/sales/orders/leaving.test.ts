@@ -31,6 +31,24 @@ async function openDairy(id: number) {
   return { ...company, party, shelve, sell, ship, lineOf, bills, shipments }
 }
 
+test('what an order wants from the store is offered in the store’s unit, less what was made for others', async () => {
+  const { inside, post, get, party } = await openDairy(7109)
+  const fresh = { name: '奶粉', unit: 'kg', cat: '成品' }
+  await inside((change) => stockShelf(change, [{ sku: 'P', wh: 'WH-02', qty: 100, fresh }]))
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  async function order(qty: number) {
+    const item = { product_code: 'P', product_name: '奶粉', unit: '斤', qty, price: 10 }
+    return (await post('/so/save', { ...head, items: [item] })).id as number
+  }
+  const atHand = async (id: number) => (await get(`/so/detail?id=${id}`)).atHand
+  const first = await order(50)
+  expect(await atHand(first)).toMatchObject([{ qty: 100, unit: 'kg', wanted: 25, worth: 500 }])
+  await post('/so/to-wo', { order_id: first })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${first}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  expect(await atHand(await order(300))).toMatchObject([{ qty: 100, wanted: 100, worth: 2000 }])
+})
+
 test('goods that travel beside an order are not billed as the order’s, and whoever bills hears of them', async () => {
   const { inside, post, get, party, shelve, sell, ship, lineOf, bills, shipments } = await openDairy(7101)
   await shelve('Y', '酸奶', 70)
