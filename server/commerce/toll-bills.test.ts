@@ -56,6 +56,8 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
   await bill()
   keep(month, { 1122: 700, 6001: -700 })
   expect([await owed(), (await check()).state]).toEqual([700, 'na'])
+  // The material was the customer's own. Goods of the company's would have cost something.
+  expect(await books.faults()).not.toContain('销售成本')
   await expect(bill()).rejects.toThrow('加工费都已登记应收')
 
   // Ten pieces were counted twice, and the other order was never the company's.

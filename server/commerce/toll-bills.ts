@@ -77,6 +77,21 @@ export async function unbilledToll(reading: InCompany) {
 }
 
 /**
+ * What a month's deliveries have earned by such fees, in cents. The material was the customers' own: the books hold no
+ * cost that goes with it.
+ */
+export async function tollSales({ sql, session: { company } }: InCompany, month: string) {
+  const [sold] = await sql<{ cents: number | null }>`
+    select sum(line.credit) as cents from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${company} and line.period = ${month} and line.code = '6001' and voucher.source_key in (
+      select 'receivable ' || cast(bill.id as text) from toll_orders as toll
+      join receivables as bill on bill.company = toll.company and bill.party = toll.party and bill.order_no = toll.order_no
+      where toll.company = ${company})`
+  return Number(sold?.cents ?? 0)
+}
+
+/**
  * An order that was billed is deleted, or its fee is less than it was: that lowers this month's sales. What its customer
  * has paid too much settles their other bills.
  */

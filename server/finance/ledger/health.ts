@@ -6,7 +6,7 @@ import { round, sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { unbilledToll } from '../../commerce/toll-bills'
+import { tollSales, unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
 import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
@@ -137,11 +137,15 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const isSettled = !causes.length && !rests.length
   // Where the stock is kept and settled, sales without a cost were no goods but services.
   const isWhole = isSettled && (await everHeld(reading)).size > 0
-  const lacksCost = (month: string, of: Balances): Finding | false =>
+  const lacksCost = async (month: string, of: Balances): Promise<Finding | false> =>
     !isWhole &&
     of.get('6001')!.credit > 0 &&
     // Tax that was taken off an invoice by hand may have left this account below 0.
-    of.get('6401')!.debit <= 0 && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
+    of.get('6401')!.debit <= 0 &&
+    of.get('6001')!.credit > (await tollSales(reading, month)) && [
+      'missing',
+      `${month} 有收入而没有结转成本，利润偏高`,
+    ]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const inWork = await inWorkForNobody(reading, period)
   const owed = await owedInAll(reading)
@@ -150,9 +154,9 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
-      lacksCost(last, before),
+      await lacksCost(last, before),
       !sales.credit && ['na', `${period} 还没有销售收入`],
-      lacksCost(period, balances),
+      await lacksCost(period, balances),
     ),
     制造费用: judged(
       '以前月份的制造费用都已结转',
