@@ -42,6 +42,8 @@ export interface Shipment extends OfCustomer {
   whId?: string
   wh?: string
   loc?: string
+  /** How much of `qtyN` the customer has sent back. */
+  back?: number
 }
 
 export interface Payment extends OfCustomer {

@@ -137,4 +137,19 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   expect(await lower(second, 226)).not.toHaveProperty('vno')
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
+
+  // All of a delivery comes back after it was paid. It is no sale any more, and nothing of it can come back again.
+  const third = await deliver(2)
+  await post('/ar/receive', { id: (await bill(third)).id, amount: '226', way: '银行转账', at: '' })
+  keep(month, { 1002: 226, 1122: -226 })
+  const gone = async () => post('/ar/del', { id: (await bill(third)).id })
+  await expect(gone()).rejects.toThrow('退货入库')
+  const [{ no }] = await get(`/wms/sent?sku=${third}-1`)
+  const all = { ...back, sku: `${third}-1`, order: no, qty: 2 }
+  await post('/wms/doc/book', all)
+  await expect(post('/wms/doc/book', all)).rejects.toThrow('已退回 2 件')
+  await gone()
+  keep(month, { 6001: 226, 2203: -226 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
 })

@@ -41,6 +41,7 @@ import {
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
+import { isAllBack } from './returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -225,10 +226,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
-      if (sale && !(await isWrittenOff(change, bill))) {
+      const isReturned = bill.received === bill.receipted && (await isAllBack(change, bill.order_no))
+      const isBooked = isReturned && (await bookNewAmount(change, bill, 0))
+      if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
         refuse(
-          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；发货有误的，请先删除它的凭证`,
+          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货有误的，请先删除它的凭证`,
         )
       }
       await changeBill(change, bill, undefined)

@@ -4,8 +4,10 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
+import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho } from '../../messaging/notices'
 import { whoHasGoods } from '../../warehouse/wanted'
@@ -14,14 +16,20 @@ import { SHIPMENTS } from './records'
 /** After half a year, nobody sends goods back. */
 const since = () => dayText(-180)
 
-const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN, unit, at }) => {
-  return { no, order, cus, sku, qtyN, unit, at }
+const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit, at }) => {
+  return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
 })
+
+/** Whether nothing of what was sent for the order is left with its customer. */
+export async function isAllBack(reading: InCompany, order: string) {
+  const own = order ? await SHIPMENTS.all(reading, { of: order }) : []
+  return own.length > 0 && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)
+}
 
 whoHasGoods({
   async sent(reading, wanted) {
     return (await sent(reading))
-      .flatMap(({ no, order, cus: whose, sku, qtyN: qty, unit, at }) =>
+      .flatMap(({ no, order, cus: whose, sku, kept: qty, unit, at }) =>
         sku === wanted && qty && unit && at >= since() ? [{ no, order, whose, qty, unit, at }] : [],
       )
       .toReversed()
@@ -30,8 +38,12 @@ whoHasGoods({
   async takeBack(change, no, { sku, name, qty, unit }) {
     const shipment = await SHIPMENTS.get(change, no)
     if (shipment?.sku !== sku) return refuse(`没有发货单 ${no}`)
-    const { cus, order, qtyN = 0 } = shipment
-    if (shipment.unit === unit && qty > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}，退回的不能更多`)
+    const { cus, order, qtyN = 0, back = 0 } = shipment
+    if (shipment.unit === unit) {
+      const before = back ? `，已退回 ${back} ${unit}` : ''
+      if (round(back + qty, 6) > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}${before}，退回的不能更多`)
+      await SHIPMENTS.put(change, { ...shipment, back: round(back + qty, 6) })
+    }
     const source = order || no
     await raiseInspection(change, {
       source_type: 'return',

@@ -105,8 +105,10 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   },
 }
 
-const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, amount, at }) => {
-  return { order, party, cus, sku, qtyN, amount, at }
+const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back = 0, amount, at }) => {
+  // What came back needn't be paid.
+  const owed = back && qtyN ? round(amount * (1 - back / qtyN)) : amount
+  return { order, party, cus, sku, qtyN, amount: owed, at }
 })
 
 /** What customers have got since that day without an order, and nobody has entered as a receivable. */
