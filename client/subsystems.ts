@@ -23,6 +23,7 @@ import * as salesOrders from './sales/orders/screens'
 import * as warehouse from './warehouse/screens'
 import * as workbench from './workbench/screens'
 import type { Hooks } from './shell/hooks'
+import { speakIndustry } from './shell/industry-words'
 
 /** Their hooks run in this order. */
 const subsystems = [
@@ -51,3 +52,6 @@ const subsystems = [
 /** Every screen by its name: one flat namespace, from which `show` is typed. */
 export const screens = joined(...subsystems.map((each) => each.screens))
 export const hooks: Hooks[] = subsystems.map((each) => ('hooks' in each ? each.hooks : {}))
+
+// Every screen loads through this list, so all of them are drawn in the industry's words.
+speakIndustry()

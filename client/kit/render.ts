@@ -1,7 +1,7 @@
 import { render as litRender, type RenderOptions } from 'lit-html'
 import type { View } from './page'
 
-/** How templates are copied into the page; settled at the start, before anything is drawn. */
+/** How templates are copied into the page; settled before the first screen is drawn. */
 export const drawing: RenderOptions = {}
 
 /** Draws into a place of the page, or updates what was drawn there. */

@@ -2,7 +2,8 @@
  * The demonstration's records speak of a printing plant. On a device of another industry, they are put into its words
  * where the page shows them, so that no record or reply has to say what may be reworded. Fields keep what is stored.
  */
-import { INDUSTRY, rewordText, worded } from './industry-words'
+import { INDUSTRY } from './industry'
+import { rewordText, worded } from './industry-words'
 import { isDemoCompany, showsDemo } from './storage/lists'
 
 /** What a field shows while it is empty, and the names that are only read aloud. */

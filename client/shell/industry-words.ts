@@ -5,11 +5,8 @@
  * system's own that is such a value says so itself: `worded('机台')`.
  */
 import { drawing } from '../kit/render'
-import { device } from './storage/device'
+import { INDUSTRY } from './industry'
 import { inWordsOf, PLAIN_INDUSTRIES } from './trade-words'
-
-/** The device's industry. A choice reloads the page. */
-export const INDUSTRY = device.get('ly_industry') ?? 'general'
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
@@ -26,9 +23,6 @@ export function inTrade<T>(printing: T, otherwise: T, plain = otherwise): T {
   if (INDUSTRY === 'print') return printing
   return PLAIN_INDUSTRIES.includes(INDUSTRY) ? plain : otherwise
 }
-
-/** The system's own mark, where a company has no logo: the printers' 印, or else the first character of its name. */
-export const MARK = inTrade('印', '岚')
 
 /** What a total over several products is counted in: makers of chemicals weigh theirs. */
 export const TOTAL_UNIT = INDUSTRY === 'chem' ? '千克' : '件'

@@ -5,7 +5,7 @@ import { readDeepLink } from './page-address'
 import { buildNav, followTab, setClock } from './frame/frame'
 import { hasBiometrics } from './platform/identity'
 import { keepInstallOffer } from './platform/install-offer'
-import { MARK, speakIndustry } from './industry-words'
+import { MARK } from './industry'
 import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
 import { isEmbedded } from './reload'
@@ -29,7 +29,6 @@ interface Parts {
 
 export async function start({ subsystems, waysIn }: Parts) {
   initTheme()
-  speakIndustry()
   $('#login .logo')!.textContent = MARK
   useHooks(async () => (await subsystems()).hooks)
   useScreens({
