@@ -1,6 +1,7 @@
 /**
- * Six factories with a busy year, in each of which 200 people are at work, on one PostgreSQL: with one back end, and with
- * two and three among which all people are spread. Changes that collide start over, and the database's log tells where.
+ * Factories with a busy year, in each of which 200 people are at work, on one PostgreSQL: three with one back end, and six
+ * with two and three, among which all people are spread. Changes that collide start over, and the database's log tells
+ * where.
  */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -28,14 +29,22 @@ try {
   await copyToPostgres(data.folder, data.url)
   await copyFactory(data.url, FILLED, FACTORIES.slice(1))
 
-  const withBackEnds = (count: number, ports: number[] = []): ReturnType<typeof crowd> =>
+  const withBackEnds = (
+    count: number,
+    factories: number[],
+    ports: number[] = [],
+  ): ReturnType<typeof crowd> =>
     ports.length < count
-      ? serving(data, (port) => withBackEnds(count, [...ports, port]))
-      : crowd(ports, FACTORIES)
-  for (const count of [1, 2, 3]) {
+      ? serving(data, (port) => withBackEnds(count, factories, [...ports, port]))
+      : crowd(ports, factories)
+  for (const [count, factories] of [
+    [1, FACTORIES.slice(0, 3)],
+    [2, FACTORIES],
+    [3, FACTORIES],
+  ] as const) {
     log = ''
-    const answers = await withBackEnds(count)
-    tellAnswers(`${FACTORIES.length} factories of 200 people, back ends: ${count}`, answers)
+    const answers = await withBackEnds(count, factories)
+    tellAnswers(`${factories.length} factories of 200 people, back ends: ${count}`, answers)
     tellCollisions()
   }
 } finally {

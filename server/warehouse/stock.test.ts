@@ -3,7 +3,8 @@ import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { addDocument, bookStock, type StockLine } from './stock'
+import { addDocument } from './document-log'
+import { bookStock, type StockLine } from './stock'
 import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()

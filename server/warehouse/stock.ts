@@ -1,31 +1,28 @@
-/** What books the stock, with the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
+/** What books the stock. Every subsystem that moves goods does it by `bookStock`. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
 import { round, toCents, toYuan } from '../../api/money'
 import { timeText } from '../../api/times'
-import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
-import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import { newId } from '../base/ids'
 import { type InCompany, nextVersion } from '../base/lists'
-import { nextCount } from '../base/numbers'
 import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { holdersIn, seeingTo } from '../org/people'
 import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
+import { addDocument, documentNumber } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
-import { MATERIALS } from './materials'
 import { freeFor, moveShare } from './shares'
 import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
-import { rowsOf, stockRowOf } from './stock-rows'
-import { inStockUnit, inUnitOfRow, inStockUnitIfKnown } from './stock-units'
+import { priceOf, takeFirstPrice } from './prices'
+import { rowsOf } from './stock-rows'
+import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
 import { noteBought, noteLeft } from './uninvoiced'
 import { noteUnbooked, revalue, type Unbooked } from './values'
@@ -377,26 +374,6 @@ async function valueOf(
   return gained
 }
 
-/** The master's price of one, in the unit of the code's oldest row, in cents; 0 where the units can't be converted. */
-export async function priceOf(reading: InCompany, sku: string) {
-  const material = await MATERIALS.get(reading, sku)
-  if (!material?.price) return 0
-  const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
-  return ((await inStockUnitIfKnown(reading, one, material)) ?? 0) * material.price * 100
-}
-
-/**
- * A material that nobody has priced takes the price of its first delivery, and goods that are only in the stock are
- * entered with it. At 0, they would be used free of charge.
- */
-async function takeFirstPrice(change: InCompany, row: StockRow, price: number) {
-  const { sku, name, cat, unit, loc, min } = row
-  const unknown = { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
-  const material: Material = (await MATERIALS.get(change, sku)) ?? unknown
-  const each = !material.price && inUnit(1, material.unit, unit)
-  if (each) await MATERIALS.put(change, { ...material, price: round(price * each, 4) })
-}
-
 async function freshRow(
   change: InCompany,
   { sku, wh, unit: given, fresh }: StockLine,
@@ -424,38 +401,3 @@ async function freshRow(
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>
   session.company === DEMO_COMPANY ? { min } : undefined
-
-/** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
-type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string }
-
-/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
-export async function addDocument(change: Booker, document: NewDocument) {
-  const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
-  const no = document.no ?? (await documentNumber(change))
-  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
-    values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
-  if (kind !== '盘盈' && kind !== '盘亏')
-    await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
-      values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
-      on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
-}
-
-/** The documents of these codes whose `rel` is exactly that text, newest first. */
-export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
-  const papers = await Promise.all(
-    skus.map(
-      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
-        select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
-        where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
-    ),
-  )
-  return papers.flat()
-}
-
-/** The next number with that prefix: "W-1000", "PR-1100". */
-export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
-  return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`
-}

@@ -11,7 +11,7 @@ import { MATERIALS } from './materials'
 import { sharesFor } from './shares'
 import { stockCents } from './values'
 import { batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
-import { addDocument } from './stock'
+import { addDocument } from './document-log'
 import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()

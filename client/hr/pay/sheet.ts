@@ -26,7 +26,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { over, scopeNotice } from '../pieces'
+import { myScope, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
@@ -36,9 +36,11 @@ const isUnpaid = ({ st }: Slip) => !PAYSLIP_STATES[st].paid
 
 export async function vSalary() {
   state.v = 'salary'
+  // Whoever sees everybody's pay needn't wait for the record that says so.
+  const early = myScope().all ? loadSheet() : undefined
   await ready([], loadEmployees())
   if (!seesPay()) return vMyPayslip()
-  const [sheet] = await ready([], loadSheet())
+  const [sheet] = await ready([], early ?? loadSheet())
   const { month, months, slips, late } = sheet
   const { gross, cut, net } = payTotals(slips)
   const unpaid = slips.filter(isUnpaid)

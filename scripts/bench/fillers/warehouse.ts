@@ -3,7 +3,7 @@ import type { Acting } from '../../../server/base/lists'
 import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { stockShelf } from '../../../server/testing/shelf'
-import { addDocument } from '../../../server/warehouse/stock'
+import { addDocument } from '../../../server/warehouse/document-log'
 import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`

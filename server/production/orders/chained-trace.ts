@@ -6,7 +6,7 @@ import type { ChainWorkStatus } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, orderOf } from '../../sales/orders/chain-store'
 import { drawnFor } from '../../sales/orders/records'
-import { documentsAbout } from '../../warehouse/stock'
+import { documentsAbout } from '../../warehouse/document-log'
 import { chainedOf } from './chained'
 import { PICKS } from './records'
 

@@ -1,0 +1,46 @@
+/** The log of stock documents. What moves goods gets its documents from `bookStock`. */
+import { timeText } from '../../api/times'
+import type { StockDocument } from '../../api/warehouse/stock'
+import { newId } from '../base/ids'
+import type { Caller } from '../base/caller'
+import type { InCompany } from '../base/lists'
+import { nextCount } from '../base/numbers'
+
+interface Writing extends InCompany {
+  session: Pick<Caller, 'company' | 'user' | 'name'>
+}
+
+/** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string }
+
+/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
+export async function addDocument(change: Writing, document: NewDocument) {
+  const { sql, session } = change
+  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const no = document.no ?? (await documentNumber(change))
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
+    values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
+  if (kind !== '盘盈' && kind !== '盘亏')
+    await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
+      values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
+      on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
+}
+
+/** The documents of these codes whose `rel` is exactly that text, newest first. */
+export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
+  const papers = await Promise.all(
+    skus.map(
+      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
+        select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
+        where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
+    ),
+  )
+  return papers.flat()
+}
+
+/** The next number with that prefix: "W-1000", "PR-1100". */
+export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
+  return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`
+}
