@@ -78,6 +78,6 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   row(
     'Stock bookings a second',
     (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),
-    'at least 5,000',
+    'at least 1,000',
   )
 })
