@@ -38,7 +38,7 @@ export interface Chat {
   waiting?: boolean
   /** The ids of messages that were deleted on this device: the back end still has them. */
   deleted?: number[]
-  /** Who belongs to one of the demonstration's groups, once the user has changed that. */
+  /** Who belongs to one of the demonstration's groups, which live on this device alone. */
   membership?: Membership
 }
 
@@ -52,6 +52,9 @@ export interface Membership {
   admin: string[]
   members: string[]
 }
+
+export const membershipOf = ({ membership }: Chat): Membership =>
+  membership ?? { owner: '—', admin: [], members: [] }
 
 interface Stored {
   chats: Chat[]

@@ -16,11 +16,6 @@ const GROUPS: Record<string, Membership & { name: string }> = {
   print: { name: '印刷车间群', owner: '周建军', admin: [], members: ['周建军', '岚峪', '陈国梁', '王立民'] },
 }
 
-/** Who belongs to a group that lives on this device alone. */
-export function membershipOf({ id, membership }: Chat): Membership {
-  return membership ?? GROUPS[id] ?? { owner: '—', admin: [], members: [] }
-}
-
 const CUSTOMER_DESK = '吴晓燕'
 
 const LINES = [
@@ -34,18 +29,19 @@ const LINES = [
 export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
-  for (const [id, { name, members }] of Object.entries(GROUPS)) {
-    begin(id, name, id === 'all' ? '群聊' : '部门', members.length)
-  }
+  for (const [id, { name, ...membership }] of Object.entries(GROUPS))
+    begin(id, name, id === 'all' ? '群聊' : '部门', membership.members.length, membership)
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
   await say('print', ago(47), '王立民', '收到，纸已经送到机台旁')
   await say(`dm_${CUSTOMER_DESK}`, ago(18), CUSTOMER_DESK, '青岛那边的客户下午来看样，样书放会议室了')
 }
 
-function begin(id: string, name: string, type: Chat['type'], members: number) {
-  if (!CHATS.some((chat) => chat.id === id))
-    CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
+function begin(id: string, name: string, type: Chat['type'], members: number, membership?: Membership) {
+  const known = CHATS.find((chat) => chat.id === id)
+  if (known) known.membership ??= membership
+  else
+    CHATS.push({ id, name, type, members, membership, unread: 0, last: '', time: '', color: colourOf(name) })
 }
 
 async function say(id: string, ts: number, n: string, t: string) {
