@@ -14,7 +14,7 @@ import {
   addToBranch,
   type Insertion,
 } from './flow-edits'
-import { openNodeEditor } from './node-editor'
+import type { openNodeEditor } from './node-editor'
 
 /** For a new step after the node at that position, in the list that `lanes` names. */
 export function nodeAddMenu(after: number, lanes: Lane[]) {
@@ -59,6 +59,10 @@ export function branchAddMenu(lanes: Lane[], number: number) {
   })
 }
 
+/** The editor loads behind the designer, which shows at once. */
+export const openNode = async (...node: Parameters<typeof openNodeEditor>) =>
+  (await import('./node-editor')).openNodeEditor(...node)
+
 export function addColumn(group: Group, lanes: Lane[]) {
   const added = addBranchCol(FREE_DOC.nodes, group, lanes)
   const { parallel, col } = added.nodes[added.at]!.lanes!.at(-1)!
@@ -70,7 +74,7 @@ function insert({ nodes, at }: Insertion, done?: string) {
   document
     .querySelector(`.flow-node[data-at="${at}"]`)
     ?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  openNodeEditor(at)
+  void openNode(at)
   if (done) toast(done)
 }
 

@@ -10,10 +10,9 @@ import { toast } from '../../../kit/toast'
 import { state } from '../../../shell/state'
 import { claimNotice, FORK } from '../pieces'
 import { conditionText, joinedText, standInText } from '../texts'
-import { addColumn, branchAddMenu, nodeAddMenu } from './add-menus'
+import { addColumn, branchAddMenu, nodeAddMenu, openNode } from './add-menus'
 import { change, drawDesigner, FREE_DOC } from './draft'
 import { withoutNode } from './flow-edits'
-import { openNodeEditor } from './node-editor'
 import { nodeLine, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
 
@@ -117,7 +116,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
       <b>${icon} ${title}</b>
       <button type="button" aria-label="删除${title}" @click=${() => deleteNode(at)}>✕</button>
     </div>
-    <button type="button" class="flow-body" @click=${() => openNodeEditor(at)}>
+    <button type="button" class="flow-body" @click=${() => openNode(at)}>
       <p><span>${nodeLine(node)}</span>›</p>
       ${remarks.map((remark) => html`<small>${remark}</small>`)}
       ${fault ? html`<small class="bad">⚠ ${fault}</small>` : nothing}
@@ -168,7 +167,7 @@ function columnView(steps: Step[], number: number, depth: number, isOtherwise: b
 
 function conditionBox(number: number, head: number | undefined, isOtherwise: boolean) {
   const summary = head === undefined ? '' : conditionText(FREE_DOC.nodes[head]!)
-  const edit = () => (head === undefined ? toast('请先在本路添加节点', false) : openNodeEditor(head, 'adv'))
+  const edit = () => (head === undefined ? toast('请先在本路添加节点', false) : openNode(head, 'adv'))
   return html`<button type="button" class="flow-condition" @click=${edit}>
     <b>条件${number}<small>优先级${number}</small></b>
     ${

@@ -23,8 +23,8 @@ let openTab: keyof typeof TABS = 'form'
 /** The draft lies on the device, so the designer opens at once, also without a network. */
 export function vFreeDoc() {
   state.v = 'freedoc'
-  // People and departments are only drawn in sheets, which open later.
-  void Promise.all([loadEmployees(), loadDepts()])
+  // A node's editor, people and departments are only drawn in sheets, which open later.
+  void Promise.all([import('./node-editor'), loadEmployees(), loadDepts()])
   drawWith(draw)
   draw()
 }
