@@ -13,6 +13,7 @@ import { flowTab } from './canvas'
 import { drawWith, FREE_DOC } from './draft'
 import { formTab } from './form-tab'
 import { permissionsTab } from './permissions'
+import { publishTemplate } from './publishing'
 import './designer.css'
 
 const TABS = { form: '📝 表单设计', flow: '🔀 流程设计', perm: '🔒 权限设置', adv: '⚙️ 高级' }
@@ -47,11 +48,7 @@ function draw() {
       VIEWS[openTab](),
       actionBar(
         button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
-        button(
-          '🚀 发布',
-          async () => (await import('./publishing')).publishTemplate(() => showTab('flow')),
-          'main',
-        ),
+        button('🚀 发布', () => publishTemplate(() => showTab('flow')), 'main'),
         button('下一步 ›', () => show('vFreeFill')),
       ),
     ),
