@@ -5,6 +5,7 @@
 import { chmodSync, closeSync, mkdirSync, openSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
+import { HOUR } from '../../../api/times'
 import { CannotStart } from '../settings'
 import { applySteps, carryOut, codeOf, runEffect, written } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
@@ -19,6 +20,8 @@ export async function openSqlite(folder: string): Promise<Database> {
   main.pragma('foreign_keys = ON')
   main.pragma('temp_store = MEMORY') // sorting, joining and savepoints need no file
   main.pragma('cache_size = -64000') // 64 MB
+  // Takes milliseconds where a whole look takes seconds. That would also count single values, and then plan each query anew.
+  main.pragma('analysis_limit = 400')
   const meanwhile = new Sqlite(file)
   meanwhile.pragma('temp_store = MEMORY')
 
@@ -118,8 +121,21 @@ export async function openSqlite(folder: string): Promise<Database> {
     }
   }
 
+  /**
+   * Lets SQLite learn how large the tables are and how much their indexes tell apart. Without that, it reads a whole table
+   * in the order that is asked for, although an index names the few rows. It only looks at what has grown tenfold.
+   */
+  function learn() {
+    if (isChanging) return
+    endReading()
+    main.pragma('optimize = 0x10002')
+    meanwhile.exec('analyze sqlite_schema') // reads what the other connection has learnt
+  }
+  const learning = setInterval(learn, HOUR).unref()
+
   async function close(): Promise<void> {
     if (busy) return busy.then(close)
+    clearInterval(learning)
     meanwhile.close()
     main.close()
   }
@@ -158,6 +174,7 @@ export async function openSqlite(folder: string): Promise<Database> {
       } finally {
         end()
       }
+      learn()
     },
     close,
   }
