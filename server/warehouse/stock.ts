@@ -361,15 +361,17 @@ async function valueOf(
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
     net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
   }
+  const ofGoods = groupBy(
+    booked.filter((_, at) => !lines[at]!.wo),
+    ({ row }) => row?.sku,
+  )
   let gained = 0
   for (const [sku, { qty, paid }] of net) {
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
     gained += worth
-    for (const [at, each] of booked.entries())
-      if (each.row?.sku === sku && !lines[at]!.wo)
-        each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
+    for (const each of ofGoods.get(sku)!) each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
   }
   return gained
 }
