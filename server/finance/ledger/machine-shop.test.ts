@@ -1,7 +1,7 @@
 /** A month of a machine shop that buys by the material planning and also repairs, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { INVOICES } from '../../sales/orders/records'
+import { INVOICES, SHIPMENTS } from '../../sales/orders/records'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -127,7 +127,13 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   const sale = { party, order: '', sku: seal, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 个' }
   await post('/sales/shipment/save', { ...sale, amount: 0, st: '已发货' })
   const [{ no: sent }] = await get(`/wms/sent?sku=${seal}`)
-  await post('/wms/doc/book', { ...back, sku: seal, order: sent, qty: 1 })
+  // The store that sent them counted in thousands.
+  await books.inside(async (change) => {
+    await SHIPMENTS.put(change, { ...(await SHIPMENTS.get(change, sent))!, qtyN: 0.004, unit: '千个' })
+  })
+  const returned = { ...back, sku: seal, order: sent }
+  await expect(post('/wms/doc/book', { ...returned, qty: 5 })).rejects.toThrow('只收到 0.004 千个')
+  await post('/wms/doc/book', { ...returned, qty: 1 })
   await post('/fin/stock/settle')
   keep(month, { 6401: 150, 1403: -150 })
 

@@ -6,10 +6,12 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho } from '../../messaging/notices'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { SHIPMENTS } from './records'
 
@@ -38,11 +40,13 @@ whoHasGoods({
   async takeBack(change, no, { sku, name, qty, unit }) {
     const shipment = await SHIPMENTS.get(change, no)
     if (shipment?.sku !== sku) return refuse(`没有发货单 ${no}`)
-    const { cus, order, qtyN = 0, back = 0 } = shipment
-    if (shipment.unit === unit) {
-      const before = back ? `，已退回 ${back} ${unit}` : ''
-      if (round(back + qty, 6) > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}${before}，退回的不能更多`)
-      await SHIPMENTS.put(change, { ...shipment, back: round(back + qty, 6) })
+    const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
+    const returned = sentIn && (await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: sentIn }))
+    if (returned) {
+      const all = round(back + wholePieces(returned, unit, sentIn), 6)
+      const before = back ? `，已退回 ${back} ${sentIn}` : ''
+      if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
+      await SHIPMENTS.put(change, { ...shipment, back: all })
     }
     const source = order || no
     await raiseInspection(change, {
