@@ -33,6 +33,16 @@ const newOrder = () =>
     }),
   })
 
+test('of thousands of suggestions, those that fit what is typed are drawn', async () => {
+  const goods = Array.from({ length: 5000 }, (_, at) => `纸 ${at}`)
+  const entry = form({ name: field.text('物料', { suggest: goods }) })
+  render(entry.fields(), place)
+  const offered = () => [...place.querySelectorAll('option')].map(({ value }) => value)
+  expect(offered()).toHaveLength(100)
+  await fill('物料', '纸 499')
+  await expect.poll(offered).toEqual(['纸 499', ...goods.slice(4990)])
+})
+
 test('a form tells what is wrong one by one, keeps what was typed, and hands over typed values', async () => {
   const order = newOrder()
   const take = vi.fn((values: Values<{ qty: ReturnType<typeof field.text> }> | object) => values)

@@ -155,5 +155,16 @@ function input(
       list=${suggest ? `${id}-list` : nothing}
       .value=${typed(held)}
       @input=${(event: Event) => hold(valueOf(event))}
-    />${suggest ? html`<datalist id="${id}-list">${listed(suggest).map(([key, text]) => html`<option value=${key}>${text}</option>`)}</datalist>` : nothing}`
+    />${suggest ? html`<datalist id="${id}-list">${fitting(suggest, held).map(([key, text]) => html`<option value=${key}>${text}</option>`)}</datalist>` : nothing}`
+}
+
+/** Of a longer list, only so many suggestions are drawn: those that fit what is typed. */
+const MOST_SUGGESTED = 100
+
+function fitting(suggest: NonNullable<Text['suggest']>, held: string) {
+  const all = listed(suggest)
+  if (all.length <= MOST_SUGGESTED) return all
+  const wanted = held.trim().toLowerCase()
+  const fits = ([key, text]: (typeof all)[number]) => `${key} ${String(text)}`.toLowerCase().includes(wanted)
+  return all.filter(fits).slice(0, MOST_SUGGESTED)
 }
