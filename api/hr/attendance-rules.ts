@@ -130,31 +130,27 @@ export function tallied(
   today = dayText(),
 ): Omit<Tally, 'otH'> {
   const dayOf = new Map(days.map((each) => [each.day, each]))
-  const leaveOn = (day: string) => (hasCome(dayOf.get(day)) ? '' : (dayOf.get(day)?.on_leave ?? ''))
+  const due = shiftDays(workdays, shifts)
+  const here = due.filter((day) => isEmployed(stay, day))
+  const away = here.filter((day) => !hasCome(dayOf.get(day)))
+  const onLeave = away.filter((day) => dayOf.get(day)?.on_leave)
   const isMissing = (day: string) =>
-    day < today &&
-    punchesSince !== undefined &&
-    day >= punchesSince &&
-    !hasCome(dayOf.get(day)) &&
-    !leaveOn(day)
-
-  const here = expectedDays({ workdays, stay, shifts })
-  const planned = new Set(here)
+    punchesSince !== undefined && day >= punchesSince && day < today && !dayOf.get(day)?.on_leave
+  const missing = away.filter(isMissing).length
+  const unpaid = onLeave.filter((day) => !isPaidLeave(dayOf.get(day)!.on_leave)).length
   // Whoever comes on another day, such as a Saturday, was to come that day, and isn't late for it.
-  const isAbsent = (day: Day) => isTooLate(day) && planned.has(day.day)
-  const missing = here.filter(isMissing).length
-  const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length
-  const count = (holds: (day: Day) => boolean) => days.filter(holds).length
+  const isAbsent = (day: Day) => isTooLate(day) && here.includes(day.day)
+  const came = days.filter(hasCome)
   return {
-    all: shiftDays(workdays, shifts).length,
+    all: due.length,
     here: here.length,
     missing,
     missed: missing + unpaid,
-    expected: count(hasCome) + here.filter((day) => leaveOn(day) || isMissing(day)).length,
-    days: count((day) => hasCome(day) && !isAbsent(day)),
-    late: count(isLate),
-    early: count((day) => day.went_st === '早退' && !day.vouched_out),
-    absent: count(isAbsent) + missing,
-    leave: here.filter(leaveOn).length,
+    expected: came.length + onLeave.length + missing,
+    days: came.filter((day) => !isAbsent(day)).length,
+    late: days.filter(isLate).length,
+    early: days.filter((day) => day.went_st === '早退' && !day.vouched_out).length,
+    absent: days.filter(isAbsent).length + missing,
+    leave: onLeave.length,
   }
 }

@@ -39,6 +39,7 @@ export const STACKED_ROWS: Kind = {
   get line() {
     return isNarrow.matches ? 82 : TABLE_ROWS.line
   },
+  most: 16,
   wrap: TABLE_ROWS.wrap,
 }
 

@@ -12,6 +12,11 @@ export const daysTables = [
     vouched_in bigint not null default 0, vouched_out bigint not null default 0, on_leave text not null default '',
     primary key (company, day, emp));
   create index attendance_by_person on attendance (company, emp, day)`,
+  // Either holds what the other doesn't, and months are read by both.
+  `create index attendance_usual on attendance (company, day, emp) where came <> '' and came_st = '正常'
+    and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '';
+  create index attendance_unusual on attendance (company, day) where not (came <> '' and came_st = '正常'
+    and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`,
 ]
 
 export async function clockIn({ sql, session }: InCompany, emp: string, day: string, hm: string, st: string) {
@@ -66,16 +71,18 @@ export async function daysIn(reading: InCompany, month: string, only?: string) {
     where company = ${session.company} and day >= ${from} and day <= ${to} and not (came <> '' and came_st = '正常'
       and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`
   const found = groupBy(others, ({ emp }) => emp)
-  // Most people's days are all alike, and thousands of them are told as one text for each.
-  const usual = await sql<{ emp: string; days: string }>`
-    select emp, string_agg(day, ' ' order by day) as days from attendance
+  // Most days are alike for most people, and tens of thousands of them are told as one text for each day.
+  const usual = await sql<{ day: string; emps: string }>`
+    select day, string_agg(emp, ${'\n'}) as emps from attendance
     where company = ${session.company} and day >= ${from} and day <= ${to} and came <> '' and came_st = '正常'
-      and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '' group by emp`
-  const alike = new Map<string, Day[]>()
-  for (const { emp, days } of usual) {
-    const same = alike.get(days) ?? days.split(' ').map((day) => ({ ...USUAL, day }))
-    alike.set(days, same)
-    found.set(emp, [...same, ...(found.get(emp) ?? [])])
+      and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '' group by day`
+  for (const { day, emps } of usual) {
+    const same = { ...USUAL, day }
+    for (const emp of emps.split('\n')) {
+      const days = found.get(emp)
+      if (days) days.push(same)
+      else found.set(emp, [same])
+    }
   }
   return found
 }

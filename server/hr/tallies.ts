@@ -78,12 +78,8 @@ const SEVERAL = 3
  */
 async function workdaysIn(reading: InCompany, month: string, found: ReadonlyMap<string, readonly Day[]>) {
   const workdays = daysOfMonth(month).filter(isWorkDay)
-  const known = new Set(
-    [...found.values()]
-      .flat()
-      .filter(hasCome)
-      .map(({ day }) => day),
-  )
+  const known = new Set<string>()
+  for (const days of found.values()) for (const day of days) if (hasCome(day)) known.add(day.day)
   const quiet = workdays.filter((day) => day < dayText() && !known.has(day))
   if (!quiet.length) return workdays
   const since = await punchedSince(reading, SEVERAL)

@@ -36,11 +36,10 @@ const isUnpaid = ({ st }: Slip) => !PAYSLIP_STATES[st].paid
 
 export async function vSalary() {
   state.v = 'salary'
-  // Whoever sees everybody's pay needn't wait for the record that says so.
-  const early = myScope().all ? loadSheet() : undefined
-  await ready([], loadEmployees())
+  // Of anybody else, their own record says whether they see others' pay.
+  if (!myScope().all) await ready([], loadEmployees())
   if (!seesPay()) return vMyPayslip()
-  const [sheet] = await ready([], early ?? loadSheet())
+  const [sheet] = await ready([], loadSheet())
   const { month, months, slips, late } = sheet
   const { gross, cut, net } = payTotals(slips)
   const unpaid = slips.filter(isUnpaid)
