@@ -48,6 +48,8 @@ async function measureBase() {
       token: 'write',
       path: '/audit/add',
       body: JSON.stringify({ entries: [entry] }),
+      // With fewer, the server waits for the next requests.
+      connections: 256,
     }
     // In turns, so that whatever else the machine does weighs on all of them.
     const rates = { memory: [], database: [], log: [], changes: [] }

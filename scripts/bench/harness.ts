@@ -19,7 +19,7 @@ import { median } from './median.mjs'
 
 export interface Bench {
   page: Page
-  /** Opens a link such as "go=wms" in the page. */
+  /** Opens a link such as "go=wms" in the page, until all is there that it loads by itself: nobody taps sooner. */
   visit(link: string): Promise<unknown>
   /** Milliseconds from a tap on the first button with that text until the page shows the selector and is painted. */
   tap(text: string, selector: string): Promise<number>
@@ -85,7 +85,8 @@ export async function browsing<T>(port: number, measure: (bench: Bench) => Promi
     await page.addInitScript((stored) => void Object.assign(localStorage, stored), stored)
     return await measure({
       page,
-      visit: (link) => page.goto(`http://127.0.0.1:${port}/factory/local.html?${link}`),
+      visit: (link) =>
+        page.goto(`http://127.0.0.1:${port}/factory/local.html?${link}`, { waitUntil: 'networkidle' }),
       tap: (text, selector) => tap(page, text, selector),
       ask: (key, options) => ask(port, key, options),
       time: (key, options) => medianOfFive(async () => (await ask(port, key, options)).time),
