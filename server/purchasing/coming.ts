@@ -32,20 +32,20 @@ interface Ordered {
 
 /** The lines that will still bring goods, and those that were ordered in that month. */
 export async function orderedLines(reading: InCompany, month?: string): Promise<Ordered[]> {
-  const own = (await purchased(reading)).map(({ st, got, price = 0, ...line }) => {
-    return {
-      ...line,
-      price,
-      toCome: stillToCome({ ...line, st, got }),
-      placed: PURCHASE_STATES[st].placed === true,
-    }
-  })
+  const isWanted = ({ at, toCome }: Pick<Ordered, 'at' | 'toCome'>) =>
+    toCome > 0 || (month !== undefined && at.startsWith(month))
+  const own = (await purchased(reading))
+    .filter((line) => isWanted({ at: line.at, toCome: stillToCome(line) }))
+    .map(({ st, got, price = 0, ...line }) => {
+      const toCome = stillToCome({ ...line, st, got })
+      return { ...line, price, toCome, placed: PURCHASE_STATES[st].placed === true }
+    })
   const ofHub = (await hubLines(reading, month)).map(
     ({ no, at, sku, name: mat, unit, price, bought, toReceive }) => {
       return { no, at, sku, mat, unit, price, qty: bought, toCome: toReceive, placed: true }
     },
   )
-  return [...own, ...ofHub].filter(({ at, toCome }) => toCome || (month && at.startsWith(month)))
+  return [...own, ...ofHub.filter(isWanted)]
 }
 
 export const awaited: Endpoints<AwaitedApi> = {
@@ -65,9 +65,8 @@ export const awaited: Endpoints<AwaitedApi> = {
   'GET /pur/coming': {
     right: { module: 'wms' },
     async run(reading) {
-      const units = new Map((await stockRows(reading)).map(({ sku, unit }) => [sku, unit]))
-      const coming = [...(await goodsToCome(reading))].map(([sku, { qty, unconverted = [] }]) => {
-        const converted = qty ? [`${qty} ${units.get(sku) ?? ''}`.trim()] : []
+      const coming = [...(await goodsToCome(reading))].map(([sku, { qty, unit, unconverted = [] }]) => {
+        const converted = qty ? [`${qty} ${unit}`.trim()] : []
         return [sku, [...converted, ...unconverted].join('、')]
       })
       return Object.fromEntries(coming)
@@ -76,8 +75,9 @@ export const awaited: Endpoints<AwaitedApi> = {
 }
 
 interface Coming {
-  /** In the unit of the stock. */
   qty: number
+  /** That of the stock. */
+  unit: string
   /** What comes in a unit that can't be converted to the stock's, such as "3 令". */
   unconverted?: string[]
 }
@@ -88,11 +88,12 @@ export async function goodsToCome(reading: InCompany) {
   const known = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   async function add(sku: string, qty: number, unit: string) {
     if (!qty) return
-    const { qty: before = 0, unconverted } = coming.get(sku) ?? {}
-    const converted = await inStockUnitIfKnown(reading, { qty, unit }, known.get(sku) ?? {})
-    if (converted === undefined)
-      coming.set(sku, { qty: before, unconverted: [...(unconverted ?? []), `${qty} ${unit}`] })
-    else coming.set(sku, { qty: round(before + converted, 6), unconverted })
+    const row = known.get(sku)
+    const all = coming.get(sku) ?? { qty: 0, unit: row?.unit ?? '' }
+    const converted = await inStockUnitIfKnown(reading, { qty, unit }, row ?? {})
+    if (converted === undefined) all.unconverted = [...(all.unconverted ?? []), `${qty} ${unit}`]
+    else all.qty = round(all.qty + converted, 6)
+    coming.set(sku, all)
   }
   const named = byOwnName([...known.values()])
   for (const { sku, mat, toCome, unit } of await orderedLines(reading)) {

@@ -6,6 +6,7 @@ import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { type InCompany, mirrored } from '../base/lists'
 import { theOneNamed } from '../base/references'
+import { reckonedFrom } from '../base/reports'
 import { freeFor, sharedInAll } from './shares'
 import { inUnitOfRow } from './stock-units'
 
@@ -109,10 +110,16 @@ export function takenFrom(rows: readonly StockRow[], qty: number, first: string)
   return lines
 }
 
-/** The company's rows, or one warehouse's, oldest first. */
-export async function stockRows({ sql, session }: InCompany, wh = '') {
+/** The company's rows, oldest first. */
+export const stockRows = reckonedFrom(['stock'], async ({ sql, session }): Promise<readonly StockRow[]> => {
+  const rows = await sql<Columns>`select * from stock where company = ${session.company} order by place`
+  return rows.map(rowOf)
+})
+
+/** What lies at the production line, oldest first. */
+export async function lineStock({ sql, session }: InCompany) {
   const rows = await sql<Columns>`
-    select * from stock where company = ${session.company} and (wh = ${wh} or ${wh} = '') order by place`
+    select * from stock where company = ${session.company} and wh = ${LINE_STORE} order by place`
   return rows.map(rowOf)
 }
 

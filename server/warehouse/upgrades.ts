@@ -9,14 +9,14 @@ import { inTransit } from './in-transit'
 import { materialsByCode } from './materials'
 import { priceOf } from './prices'
 import { batchesFollow, stored } from './stock'
-import { rowsOf, stockByCode, stockRows } from './stock-rows'
+import { lineStock, rowsOf, stockByCode, stockRows } from './stock-rows'
 import { inUnitOfRow } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
 export const forgetLineSideLines: Upgrade = async (change) => {
   if (isDemoCompany(change)) return
-  for (const { sku, min } of await stockRows(change, LINE_STORE)) {
+  for (const { sku, min } of await lineStock(change)) {
     if (!min) continue
     await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${LINE_STORE}`

@@ -58,8 +58,7 @@ async function step(times: number, who: string, key: string, body: object, hears
 }
 
 /** The oldest goods of a warehouse. */
-const stocked = async (wh: string) =>
-  (await inside((change) => stockRows(change, wh))).find(({ qty }) => qty > 0)!
+const stocked = async (wh: string) => (await inside(stockRows)).find((row) => row.wh === wh && row.qty > 0)!
 
 let steel = ''
 

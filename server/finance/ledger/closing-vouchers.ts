@@ -30,14 +30,24 @@ export async function unbookedBills(
   const { sql, session } = reading
   const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
     select party, min(customer) as customer, sum(amount - received) as cents, max(bill_date) as day
-    from receivables where company = ${session.company}
+    from receivables where company = ${session.company} and received < amount
     group by party, case when party = '' then customer else '' end`
   const debtors = await balancesByParty(reading, RECEIVABLE)
   const found = []
+  const owing = new Set<string>()
   for (const { party, customer, cents, day } of bills) {
     const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    owing.add(foldedName(name))
     const lacking = Number(cents) - (debtors.get(foldedName(name))?.end ?? 0)
     if (lacking === toCents(missing)) found.push({ name, day })
+  }
+  // Whoever has paid all bills may still owe something in the books.
+  for (const [folded, { name, ids, end }] of debtors) {
+    if (owing.has(folded) || -end !== toCents(missing)) continue
+    const [id = ''] = ids
+    const [last] = await sql<{ day: string | null }>`select max(bill_date) as day from receivables
+      where company = ${session.company} and party = ${id} and (party <> '' or customer = ${name})`
+    if (typeof last?.day === 'string') found.push({ name, day: last.day })
   }
   const [one] = found
   if (!one || found.length > 1) return undefined

@@ -137,7 +137,7 @@ export async function partsOf(reading: InCompany, code: string, period: string, 
     select memo as name, sum(case when period < ${period} then debit - credit else 0 end) as open,
       sum(case when period = ${period} then debit else 0 end) as debit,
       sum(case when period = ${period} then credit else 0 end) as credit
-    from fin_lines where company = ${reading.session.company} and code = ${code} and period <= ${period}
+    from fin_lines where company = ${reading.session.company} and code = '2221' and period <= ${period}
     group by memo order by memo`
   return rows.map(({ name, ...amounts }) => {
     const [open, debit, credit] = [Number(amounts.open), Number(amounts.debit), Number(amounts.credit)]

@@ -52,6 +52,7 @@ export const voucherTables = [
   alter table fin_lines add column party text not null default '';
   alter table fin_lines add column who text not null default '';
   create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
+  `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */

@@ -14,7 +14,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock } from '../../warehouse/stock'
-import { stockNamed, stockRows } from '../../warehouse/stock-rows'
+import { lineStock, stockNamed } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
@@ -98,7 +98,7 @@ export async function takePicked(reading: InCompany, wo: string, inputs: readonl
 export async function useAtLine(change: Booker, wo: string, step: string, uses: readonly Use[]) {
   if (!uses.length) return []
   const [held, shares, served] = await Promise.all([
-    stockRows(change, LINE_STORE),
+    lineStock(change),
     sharesFor(change, wo),
     eitherWorkOrder(change, wo),
   ])

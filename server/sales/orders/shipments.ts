@@ -121,15 +121,15 @@ export async function unbilledGoods(reading: InCompany, since: string) {
       !one.order &&
       !orders.some(({ party, sku, qtyN }) => party === one.party && sku === one.sku && qtyN === one.qtyN),
   )
-  const typed = await reading.sql<{ party: string; cents: number }>`
-    select party, sum(amount) as cents from receivables
-    where company = ${reading.session.company} and typed_by <> '' and (bill_date = '' or bill_date >= ${since})
-    group by party`
-  return [...groupBy(beside, ({ party }) => party)].flatMap(([party, own]) => {
-    const billed = toYuan(Number(typed.find((each) => each.party === party)?.cents ?? 0))
-    const amount = round(sum(own, (each) => each.amount) - billed)
-    return amount > 0 ? [{ cus: own[0]!.cus, amount }] : []
-  })
+  const found = []
+  for (const [party, own] of groupBy(beside, ({ party }) => party)) {
+    const [typed] = await reading.sql<{ cents: number | null }>`select sum(amount) as cents from receivables
+      where company = ${reading.session.company} and party = ${party} and typed_by <> ''
+        and (bill_date = '' or bill_date >= ${since})`
+    const amount = round(sum(own, (each) => each.amount) - toYuan(Number(typed?.cents ?? 0)))
+    if (amount > 0) found.push({ cus: own[0]!.cus, amount })
+  }
+  return found
 }
 
 /** The names of those who have the right, where the caller lacks it. */

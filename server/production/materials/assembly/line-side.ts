@@ -26,7 +26,7 @@ import { theOneNamed } from '../../../base/references'
 import { audit } from '../../../base/audit'
 import { checkedName } from '../../../org/people'
 import { bookStock, madeUpLine } from '../../../warehouse/stock'
-import { stockAt, stockRows, stockRowOf } from '../../../warehouse/stock-rows'
+import { lineStock, rowsOf, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock-rows'
 import { inStockUnit } from '../../../warehouse/stock-units'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { WEIGHTS } from '../../../warehouse/weights'
@@ -52,7 +52,7 @@ export const lineSide: Endpoints<LineSideApi> = {
     run: async (reading) => ({
       today: sum(await SEMI_OUTPUTS.all(reading, { during: dayText() }), ({ qty }) => qty),
       assembled: await totalOf(reading, 'assembled'),
-      semis: semiOfLine(await stockRows(reading, LINE_STORE)),
+      semis: semiOfLine(await lineStock(reading)),
       outputs: {
         count: await SEMI_OUTPUTS.count(reading),
         newest: (await SEMI_OUTPUTS.all(reading, { newest: 6 })).toReversed(),
@@ -190,7 +190,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       if (made <= 0) refuse('请填写成品产出数量')
       const semi = (await stockAt(change, change.body.semi, LINE_STORE)) ?? refuse('线边仓无该半成品')
       if (used > semi.qty) refuse(`半成品不足：现有 ${semi.qty} ${semi.unit}`)
-      const rows = (await stockRows(change)).filter((row) => row.sku === sku)
+      const rows = await rowsOf(change, sku)
       if (!rows.some(isFinishedGood)) refuse('请选择成品')
       const { id: wh, name: store } = await goodsStore(change, change.body.wh)
       const { name } = rows[0]!
@@ -251,7 +251,7 @@ async function newAssembly(change: Acting, toWh: string) {
 async function semiNamed(change: Acting, typed: NewOutput) {
   if (!typed.name.trim()) return undefined
   const name = checkedName(typed.name, '半成品名称')
-  const held = theOneNamed(semiOfLine(await stockRows(change, LINE_STORE)), name, '种半成品')
+  const held = theOneNamed(semiOfLine(await lineStock(change)), name, '种半成品')
   if (held) return held
   // What the company knows keeps its code, by which the next step of a routing takes it.
   const known = (await goodsNamed(change))(name)
