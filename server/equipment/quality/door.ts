@@ -16,6 +16,8 @@ export const inspectionTables = [
     primary key (company, id));
   create index inspection_orders_by_result on inspection_orders (company, result, id);
   create index inspection_orders_by_time on inspection_orders (company, hat)`,
+  // What has ever been inspected is added up by this index alone.
+  `create index inspection_orders_sums on inspection_orders (company, unit, qty, ng_qty) where hat <> ''`,
 ]
 
 type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'qty'> &
