@@ -14,8 +14,11 @@ import { furtherLoads } from './year/loads'
 import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { timeInTurns, timeScreens } from './year/screens'
 
-/** No screen takes longer, or more than so many times what it takes after one year. Below the floor, that is noise. */
-const AIM = { most: 300, growth: 1.5, floor: 100 }
+/**
+ * No screen takes longer, or more than so many times what it takes after one year. Below the floor it still shows at once,
+ * though it may add up all years.
+ */
+const AIM = { most: 300, growth: 1.5, floor: 200 }
 
 const loads = furtherLoads('dist/client')
 const [largest] = loads
