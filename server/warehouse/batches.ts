@@ -102,9 +102,19 @@ export async function drawBatches(
     wh,
     batch,
     usable = 0,
-  }: { sku: string; qty: number; rel: string; wh?: string; batch?: number; usable?: number },
+    held,
+  }: {
+    sku: string
+    qty: number
+    rel: string
+    wh?: string
+    batch?: number
+    usable?: number
+    /** What `batchesOf` has answered, where the caller has asked already. */
+    held?: readonly Held[]
+  },
 ) {
-  const all = await batchesOf(change, sku)
+  const all = held ?? (await batchesOf(change, sku))
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
   const named = there.filter(({ batch_no }) => names(rel, batch_no))
   if (batch)
@@ -215,7 +225,7 @@ interface Held extends Pick<
 }
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
-const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
+export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
   select id, age, sku, batch_no, qty, price, wh, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
   from batches where company = ${session.company} and sku = ${sku} and qty > 0

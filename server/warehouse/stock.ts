@@ -13,7 +13,7 @@ import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finan
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { holdersIn, seeingTo } from '../org/people'
-import { drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch, spoiltShelves } from './batches'
+import { batchesOf, drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
 import { addDocument, documentNumber } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
@@ -153,10 +153,12 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const hadLeft = replaced.some(({ qty }) => qty < 0)
   if (hadLeft) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
-  for (const line of lines) {
+  const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
+  for (const [at, line] of lines.entries()) {
     const stands = there.has(line.sku) && { qty: 0, batch: undefined }
     const batched = hadLeft && replaced.some(({ sku }) => sku === line.sku)
-    booked.push(await bookLine(change, { ...line, ...stands, batched }, movement))
+    const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
+    booked.push(await bookLine(change, own, movement))
   }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   let { no = '' } = movement
@@ -235,10 +237,14 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
 const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
-async function bookLine(change: Booker, line: StockLine, movement: Movement): Promise<Booked> {
+async function bookLine(
+  change: Booker,
+  line: StockLine & { version: number },
+  movement: Movement,
+): Promise<Booked> {
   const { as, no, rel: why, order } = movement
   const rel = `${no ?? ''} ${why}`.trim()
-  const { sku, wh, short, batch, wo } = line
+  const { sku, wh, short, batch, wo, version } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const rows = await rowsOf(change, sku)
   const [oldest] = rows
@@ -254,7 +260,8 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
   const { stays, uses }: Move = MOVES[as]
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
-  const shelves = leaves && before && batch === undefined ? await spoiltShelves(change, sku) : []
+  const batches = leaves && before ? await batchesOf(change, sku) : []
+  const shelves = batch === undefined ? batches.filter((each) => each.spoilt) : []
   const spoilt = shelves.length
     ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
     : 0
@@ -275,7 +282,6 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
     upd: timeText(),
   }
   row.loc = line.loc ?? row.loc
-  const version = await nextVersion(change, 'stock')
   await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
     values (${change.session.company}, ${sku}, ${wh}, ${row.name}, ${row.cat}, ${row.unit}, ${row.qty}, ${row.min},
       ${row.loc}, ${row.upd}, 0, ${version}, ${version})
@@ -287,7 +293,9 @@ async function bookLine(change: Booker, line: StockLine, movement: Movement): Pr
   const one = typeof batch === 'number' ? batch : undefined
   const usable = round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6)
   const drawn =
-    leaves && moved ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one, usable }) : []
+    leaves && moved
+      ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one, usable, held: batches })
+      : []
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)

@@ -35,8 +35,8 @@ const withNames = new WeakMap<TemplateStringsArray, Map<string, TemplateStringsA
 
 /** Writes the names into a query's text. As with other templates, the same text is the same object at every call. */
 export function written(strings: TemplateStringsArray, values: Value[]): [TemplateStringsArray, Plain[]] {
+  if (!values.some((value) => value instanceof Names)) return [strings, values as Plain[]]
   const names = values.filter((value): value is Names => value instanceof Names)
-  if (!names.length) return [strings, values as Plain[]]
   const known = withNames.get(strings) ?? new Map<string, TemplateStringsArray>()
   withNames.set(strings, known)
   const key = names.map(({ text }) => text).join()
