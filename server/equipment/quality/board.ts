@@ -105,7 +105,8 @@ async function reportedRate(reading: InCompany, since: string, until: string) {
 export async function inspectedEver({ sql, session: { company } }: InCompany): Promise<Inspected> {
   const found = await sql<Amounts>`
     select unit, sum(checked) as checked, sum(ng) as ng from (
-      select unit, qty as checked, ng_qty as ng from inspection_orders where company = ${company} and hat <> ''
+      select unit, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
+        where company = ${company} and hat <> '' group by unit
       union all
       select '', checked, defects from samplings where company = ${company}
     ) as inspected group by unit`

@@ -29,9 +29,11 @@ export async function unbookedBills(
 ): Promise<ProposedVoucher | undefined> {
   const { sql, session } = reading
   const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
-    select party, min(customer) as customer, sum(amount - received) as cents, max(bill_date) as day
-    from receivables where company = ${session.company} and received < amount
-    group by party, case when party = '' then customer else '' end`
+    select party, '' as customer, sum(amount - received) as cents, max(bill_date) as day from receivables
+      where company = ${session.company} and received < amount and party <> '' group by party
+    union all
+    select '', customer, sum(amount - received), max(bill_date) from receivables
+      where company = ${session.company} and received < amount and party = '' group by customer`
   const debtors = await balancesByParty(reading, RECEIVABLE)
   const found = []
   const owing = new Set<string>()
