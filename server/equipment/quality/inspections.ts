@@ -1,5 +1,10 @@
 /** Inspection orders: each waits until an inspector says how many pieces passed. */
-import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
+import {
+  Findings,
+  type InspectionOrder,
+  type InspectionsApi,
+  type Rejected,
+} from '../../../api/equipment/quality'
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { ById } from '../../../api/schemas'
@@ -59,14 +64,10 @@ export const inspections: Endpoints<InspectionsApi> = {
 
   'GET /qc/rejected': {
     right: 'member',
-    async run({ sql, session: { company } }) {
-      const rows = await sql<InspectionOrder>`select * from inspection_orders
-        where company = ${company} and ng_qty > 0 and source_type in ('finish', 'return') and hat >= ${dayText(-90)}
-        order by id desc`
-      return rows.map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }) => {
-        return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }
-      })
-    },
+    run: ({ json, session: { company } }) => json<Rejected>`
+      select qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit from inspection_orders
+      where company = ${company} and ng_qty > 0 and source_type in ('finish', 'return') and hat >= ${dayText(-90)}
+      order by id desc`,
   },
 
   'POST /qc/insp/submit': {
