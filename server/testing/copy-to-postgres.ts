@@ -13,7 +13,10 @@ export async function copyToPostgres(folder: string, url: string) {
   await database.migrate(asFarAs(from))
   await database.close()
 
-  const names = from.prepare<[], string>(`select name from sqlite_schema where type = 'table'`).pluck().all()
+  const names = from
+    .prepare<[], string>(`select name from sqlite_schema where type = 'table' and name not like 'sqlite%'`)
+    .pluck()
+    .all()
   await Promise.all(
     [1, 2, 3, 4].map(async () => {
       const to = new Client(url)
