@@ -74,7 +74,11 @@ async function measureBase() {
     )
     row('  the same rows from memory', whole(memory), '')
     row('  the same rows as the audit log ranks them', whole(log), '')
-    row('Acknowledged changes a second', whole(changes), 'at least 10,000')
+    row(
+      'Acknowledged changes a second',
+      whole(changes),
+      `at least 30 % of the reads from memory: ${Math.round((changes / memory) * 100)} %`,
+    )
   } finally {
     server.kill('SIGTERM')
     await once(server, 'exit')
