@@ -45,6 +45,8 @@ export const receivableTables = [
   alter table receivables add column paid_by text not null default '';
   alter table receivables add column paid_at text not null default '';
   alter table receivables add column paid_cents bigint not null default 0`,
+  // The workbench counts by this index alone what is overdue.
+  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
 ]
 
 /** A row of the table. Amounts are cents. */
