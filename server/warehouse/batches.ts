@@ -36,6 +36,8 @@ export const batchTables = [
   `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
   // What was decided before the last day. It holds until then.
   `alter table batches add column planned text not null default ''`,
+  // Traces ask which batches of some goods have left the stores for a record.
+  `create index batch_moves_that_left on batch_moves (company, sku, rel, batch_no, id) where qty < 0`,
 ]
 
 interface Booker extends InCompany {
