@@ -39,7 +39,9 @@ export const STACKED_ROWS: Kind = {
   get line() {
     return isNarrow.matches ? 82 : TABLE_ROWS.line
   },
-  most: 16,
+  get most() {
+    return isNarrow.matches ? 16 : STRETCH
+  },
   wrap: TABLE_ROWS.wrap,
 }
 
