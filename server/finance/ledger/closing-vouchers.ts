@@ -46,10 +46,11 @@ export async function unbookedBills(
   // Whoever has paid all bills may still owe something in the books.
   for (const [folded, { name, ids, end }] of debtors) {
     if (owing.has(folded) || -end !== toCents(missing)) continue
-    const [id = ''] = ids
-    const [last] = await sql<{ day: string | null }>`select max(bill_date) as day from receivables
-      where company = ${session.company} and party = ${id} and (party <> '' or customer = ${name})`
-    if (typeof last?.day === 'string') found.push({ name, day: last.day })
+    for (const id of ids.length ? ids : ['']) {
+      const [last] = await sql<{ day: string | null }>`select max(bill_date) as day from receivables
+        where company = ${session.company} and party = ${id} and (party <> '' or customer = ${name})`
+      if (typeof last?.day === 'string') found.push({ name, day: last.day })
+    }
   }
   const [one] = found
   if (!one || found.length > 1) return undefined

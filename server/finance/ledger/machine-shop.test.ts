@@ -158,4 +158,12 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   keep(month, { 6001: 226, 2203: -226 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
+
+  // The books alone still hold a debt of who has paid all bills: the check proposes to take it off.
+  await voucher('1122', '6001', 50, '应收 江北泵业')
+  const { items } = await get('/fin/health')
+  expect(items.find(({ name }: { name: string }) => name === '应收账款')).toMatchObject({
+    state: 'part',
+    voucher: { summary: '冲减应收 江北泵业' },
+  })
 })
