@@ -20,8 +20,8 @@ const newestNotice = async (token: string) => (await get('/notice/list', token))
 const FORM = { ...FAN, name: '#09 风机', line: 'L-99' }
 const newDevice = async (more = {}): Promise<string> =>
   (await post('/bizdata/device/save', { ...FORM, ...more })).data.id
-const report = (id: string, fault = '异响') =>
-  post('/device/repair/report', { id, fault, level: '中', by: '李小满' }, app.staff)
+const report = (id: string, token = app.staff) =>
+  post('/device/repair/report', { id, fault: '异响', level: '中', by: '李小满' }, token)
 const check = (id: string, results: string[], note = '') =>
   post('/device/check', { id, by: '', results, note }, app.staff)
 const assign = (id: string, sku = '', qty = 1, token = app.manager) =>
@@ -91,7 +91,8 @@ test('a worker closes only the repairs that are assigned to them', async () => {
 })
 
 test('who is named for a repair does it, even with a role that leaves devices out', async () => {
-  const [mine, foreign] = [(await report(await newDevice())).data, { fid: 'FX-2201' }]
+  const mine = (await report(await newDevice())).data
+  const foreign = (await report(await newDevice(), app.manager)).data
   await assign(mine.fid)
   await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${COMPANY}, 3, '出纳', '', '["fin.view"]')`
