@@ -3,11 +3,12 @@
  * roster only says 晚班, these are the hours of a group that works at night.
  */
 import type { AttGroup } from '../../api/hr/attendance'
-import { isOfClass, shiftAt } from '../../api/hr/attendance-rules'
+import { isAtWork, isOfClass, shiftAt } from '../../api/hr/attendance-rules'
 import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { whoCameOn } from './days'
+import { employeesOf } from '../org/employees'
+import { everybodysDays, whoCameOn } from './days'
 import { ATTENDANCE_GROUPS, groupsIn } from './groups'
 import { ROSTER } from './roster'
 
@@ -57,4 +58,17 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
     const isNextNearer = next.shift.day === today && next.shift.sinceStart > last.shift.untilEnd
     return last.shift.day === yesterday && !(gone.has(emp) && isNextNearer) ? last : next
   }
+}
+
+/** Who is at work at this moment, by user id: last evening's shift until it clocks out, and whoever forgot to. */
+export async function usersAtWork(reading: InCompany) {
+  const [employees, days, dutyOf] = await Promise.all([
+    employeesOf(reading.sql, reading.session.company),
+    everybodysDays(reading, dayText(-1), dayText()),
+    dutiesAt(reading),
+  ])
+  const dayOf = new Map(days.map((each) => [each.day + each.emp, each]))
+  return employees.flatMap(({ no, userId }) =>
+    userId && isAtWork(dayOf.get(dutyOf(no).shift.day + no)) ? userId : [],
+  )
 }

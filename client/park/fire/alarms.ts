@@ -1,5 +1,6 @@
 /** The alarms, and what people made of them. */
 import type { FireAlarm, Handling } from '../../../api/park/fire'
+import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
@@ -34,7 +35,7 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
     text: [detail, handler ? `${created_at} · ${handler}` : created_at],
     buttons:
-      open && may('park.edit')
+      open && may(SETTLES_ALARMS)
         ? [
             button('确认', fireHandle('confirm'), 'small'),
             button('处置', fireHandle('resolve'), 'small main'),
