@@ -3,11 +3,10 @@
  * roster only says 晚班, these are the hours of a group that works at night.
  */
 import type { AttGroup } from '../../api/hr/attendance'
-import { isAtWork, isOfClass, shiftAt } from '../../api/hr/attendance-rules'
+import { hasCome, isAtWork, isOfClass, shiftAt } from '../../api/hr/attendance-rules'
 import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { employeesOf } from '../org/employees'
 import { everybodysDays, whoCameOn } from './days'
 import { ATTENDANCE_GROUPS, groupsIn } from './groups'
 import { ROSTER } from './roster'
@@ -60,15 +59,15 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
   }
 }
 
-/** Who is at work at this moment, by user id: last evening's shift until it clocks out, and whoever forgot to. */
-export async function usersAtWork(reading: InCompany) {
-  const [employees, days, dutyOf] = await Promise.all([
-    employeesOf(reading.sql, reading.session.company),
+/**
+ * Whether those who have punched for the shift that runs now are still at work, by their employee numbers. Last evening's
+ * shift counts until it clocks out, and so does whoever forgot to.
+ */
+export async function punchedNow(reading: InCompany) {
+  const [days, dutyOf] = await Promise.all([
     everybodysDays(reading, dayText(-1), dayText()),
     dutiesAt(reading),
   ])
-  const dayOf = new Map(days.map((each) => [each.day + each.emp, each]))
-  return employees.flatMap(({ no, userId }) =>
-    userId && isAtWork(dayOf.get(dutyOf(no).shift.day + no)) ? userId : [],
-  )
+  const now = days.filter((each) => each.day === dutyOf(each.emp).shift.day && hasCome(each))
+  return new Map(now.map((each) => [each.emp, isAtWork(each)]))
 }

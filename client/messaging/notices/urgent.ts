@@ -13,7 +13,7 @@ export function showUrgent({ id, title, content, record }: UrgentNews) {
   if (id === last) return
   last = id
   void countNotices()
-  alertBar(`${title} · ${content}`, '去看 ›', () => {
+  alertBar(`${title} · ${content.split('\n', 1)[0]}`, '去看 ›', () => {
     void settled(apiPost('/notice/read', { id })).then(countNotices)
     return subjectOf(URGENT, record)?.()
   })

@@ -9,6 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Waiting } from '../../base/subsystem'
 import { readNoticesOf } from '../../messaging/notices'
+import type { Presence } from './presence'
 import { tellOutcome } from './receivers'
 import { CALL_POINT, type Watch } from './rules'
 
@@ -84,4 +85,11 @@ export async function raiseAlarm(sql: Sql, company: number, device: Watched, rul
       ${timeText()}, ${device.demo})
     on conflict (company, device_id, rule_id) where status < 2 do nothing returning *`
   return alarm
+}
+
+/** Writes down who was there, for whoever looks for them now and for the report on the next day. */
+export async function callRoll(sql: Sql, company: number, alarm: FireAlarm, there: Presence) {
+  const detail = `${alarm.detail}\n${there.roll}`
+  await sql`update fire_alarms set detail = ${detail} where company = ${company} and id = ${alarm.id}`
+  return { ...alarm, detail, there }
 }

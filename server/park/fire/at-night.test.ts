@@ -3,24 +3,28 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openFactory, OWNER } from '../../testing/factory'
-import { GATEWAY_KEY } from '../../testing/park'
+import { DOOR, GATEWAY_KEY } from '../../testing/park'
 import { employeesOf } from '../../org/employees'
 
 const app = await shareTestApp()
 const COMPANY = 493
-const { by, people, inside } = await openFactory(app, COMPANY)
+const { by, people, inside, idOf } = await openFactory(app, COMPANY)
 afterEach(() => void vi.useRealTimers())
 
 const [evening, nextDay] = [dayText(1), dayText(2)]
 const at = (hm: string, day = evening) =>
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`${day}T${hm}:00+08:00`) })
-const report = (code: string, val1: number) =>
-  app.fastify.inject({
+async function tell(of: 'access' | 'fire', items: object[]) {
+  const url = `/api/park/${of}/report`
+  const reply = await app.fastify.inject({
     method: 'POST',
-    url: '/api/park/fire/report',
+    url,
     headers: { 'x-gw-key': GATEWAY_KEY },
-    payload: { items: [{ code, val1 }] },
+    payload: { items },
   })
+  expect(reply.json()).toMatchObject({ ok: true, data: { accepted: items.length } })
+}
+const report = (code: string, val1: number) => tell('fire', [{ code, val1 }])
 
 /** Who has an unread notice of a fire, by its title. */
 async function heard(title: string) {
@@ -54,6 +58,32 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   at('23:10')
   await by('质检员', 'POST /att/punch', { coord: '', out: true })
 
+  // A driver loads late. Two contractors went in by the door, and one has left.
+  const visit = { name: '罗师傅', org: '顺达物流', phone: '', reason: '提货', plate_no: '', idcard: '' }
+  const { id: driver } = await by(OWNER, 'POST /park/access/visitor/save', {
+    ...visit,
+    host: '',
+    host_id: idOf('仓管员'),
+  })
+  await by('仓管员', 'POST /park/access/visitor/approve', { id: driver, pass: 1 })
+  await by(OWNER, 'POST /park/access/visitor/in', { id: driver })
+  await by(OWNER, 'POST /park/access/door/save', { ...DOOR, code: 'D-1' })
+  const person = { dept: '外包队', emp: '', job_no: '', phone: '', person_type: '外包', status: 1 }
+  for (const [card_no, name] of [
+    ['C-1', '朱电工'],
+    ['C-2', '马师傅'],
+  ])
+    await by(OWNER, 'POST /park/access/person/save', { ...person, name, card_no })
+  const pass = (card_no: string, direction: string) => ({
+    door_code: 'D-1',
+    card_no,
+    direction,
+    result: 'pass',
+  })
+  await tell('access', [pass('C-1', 'in'), pass('C-2', 'in')])
+  at('23:30')
+  await tell('access', [pass('C-2', 'out')])
+
   at('02:10', nextDay)
   // Whoever has no role of the company's own makes rounds too. The accountant is the safety officer.
   const caretakers = [OWNER, '巡检员', '设备管理员', '车间主任', '操作工', '会计'].toSorted()
@@ -62,6 +92,10 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   await report('SM-1', 30)
   const all = [...caretakers, '仓管员'].toSorted()
   expect(await heard('SM-1')).toEqual(all)
+  const [{ detail }] = await by('操作工', 'GET /park/fire/alarms')
+  expect(detail).toBe(
+    '喷漆房 · 当前值 30 > 阈值 8\n在厂员工 1 人：仓管员\n访客和外来人员 2 人：罗师傅（顺达物流）、朱电工（外包队）',
+  )
   await report('MN-1', 0)
   await report('MN-1', 1)
   expect(await heard('MN-1：有人报警')).toEqual(all)

@@ -18,7 +18,8 @@ import { activeMembers } from '../../org/people'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
-import { caretakers, peopleThere } from './receivers'
+import type { Presence } from './presence'
+import { caretakers } from './receivers'
 
 /** `receivers` lists user ids as JSON; `webhook` is enciphered. */
 export const channelsTables = [
@@ -88,8 +89,8 @@ export const channels: Endpoints<FireChannelsApi> = {
   },
 }
 
-/** An alarm, and whether the device that raised it detects fire itself: then whoever is near may be in danger. */
-export type Raised = FireAlarm & { isDetected: boolean }
+/** An alarm, and who may be in danger, where its device detects fire itself. */
+export type Raised = FireAlarm & { there?: Presence }
 
 /**
  * Tells of the alarms that one report raised. Each gets a notice of its own; a robot gets them in one message, since
@@ -105,11 +106,9 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
       const named: number[] = JSON.parse(receivers)
       const people = (await activeMembers(change)).map(({ id }) => id).filter((id) => named.includes(id))
       // The others also stand in when everyone who was named has left.
-      const usual = people.length ? people : await caretakers(change)
-      const there =
-        people.length || !alarms.some(({ isDetected }) => isDetected) ? [] : await peopleThere(change)
+      const usual = people.length ? [] : await caretakers(change)
       for (const alarm of alarms) {
-        const to = alarm.isDetected ? [...usual, ...there] : usual
+        const to = people.length ? people : [...usual, ...(alarm.there?.users ?? [])]
         await notify(change, to, titleOf(alarm), alarm.detail, 'fire', alarm.id)
       }
     } else {

@@ -6,9 +6,10 @@ import { timeText } from '../../../api/times'
 import type { Change, Database } from '../../base/database'
 import { Items, itemsOf } from '../gateway-items'
 import { gatewayCompany } from '../gateway-key'
-import { raiseAlarm, type Watched } from './alarms'
+import { callRoll, raiseAlarm, type Watched } from './alarms'
 import { announce, type Raised } from './channels'
 import { pullCommands, Receipt, takeReceipt } from './commands'
+import { type Presence, presenceOf } from './presence'
 import { CALL_POINT, isBroken, rulesOf } from './rules'
 
 const Report = Type.Object({ items: Items })
@@ -76,6 +77,7 @@ async function takeReadings(change: Change, company: number, items: unknown[], r
   const { sql } = change
   const [rules, now] = [[CALL_POINT, ...(await rulesOf(sql, company))], timeText()]
   const raised: Raised[] = []
+  let there: Promise<Presence> | undefined
   const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
     const reading = numberOf(val1)
     const [device] = await sql<Watched>`
@@ -87,7 +89,9 @@ async function takeReadings(change: Change, company: number, items: unknown[], r
     for (const rule of rules) {
       const alarm =
         isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
-      if (alarm) raised.push({ ...alarm, isDetected: isDetector(device.type) })
+      if (!alarm) continue
+      if (isDetector(device.type)) there ??= presenceOf({ sql, session: { company } })
+      raised.push(isDetector(device.type) ? await callRoll(sql, company, alarm, await there!) : alarm)
     }
     return undefined
   })

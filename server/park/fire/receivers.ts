@@ -1,14 +1,11 @@
 /** Who hears of an alarm while the company has named nobody, and who hears how it ended. */
-import { userOf } from '../../../api/production/floor/crews'
 import type { FireAlarm } from '../../../api/park/fire'
 import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { SAFETY_OFFICER } from '../../../api/org/tags'
 import type { Acting, InCompany } from '../../base/lists'
-import { usersAtWork } from '../../hr/hours'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { employeesOf } from '../../org/employees'
 import { membersByRole, whoSeesTo } from '../../org/people'
-import { ON_DUTY } from '../../production/floor/records'
 
 /** 管理层, the safety officers, and whoever may settle the alarm. */
 export async function caretakers(within: InCompany) {
@@ -21,12 +18,6 @@ export async function caretakers(within: InCompany) {
     userId && tags?.includes(SAFETY_OFFICER) ? userId : [],
   )
   return [...admins.map(({ id }) => id), ...settling, ...officers]
-}
-
-/** Whoever may be in danger: those who have clocked in, or checked in at a step of the workshop. */
-export async function peopleThere(within: InCompany) {
-  const [atWork, duties] = await Promise.all([usersAtWork(within), ON_DUTY.all(within)])
-  return [...atWork, ...duties.flatMap(({ worker, name }) => userOf({ id: worker, name }) ?? [])]
 }
 
 /** Whoever was told of the alarm may still stand outside. This notice names no record: it asks for nothing. */
@@ -42,7 +33,7 @@ export async function tellOutcome(change: Acting, { id, title, detail }: FireAla
     change,
     people,
     `✅ 消防告警${outcome} · ${title}`,
-    `${detail}\n处理人：${session.name}`,
+    `${detail.split('\n', 1)[0]}\n处理人：${session.name}`,
     'fire',
   )
 }
