@@ -6,8 +6,10 @@ export type HealthAction =
   /** The page of vouchers. */
   | 'vouchers'
   | 'vFinAssets'
+  | 'depreciation'
   | 'vFinInvoices'
   | 'vAR'
+  | 'vSalary'
   | 'vInitWiz'
   | 'vCostSheet'
   | 'vCostWo'
@@ -23,6 +25,8 @@ export interface HealthCheck {
   state: 'ok' | 'part' | 'na' | 'missing'
   action: HealthAction
   actionName: string
+  /** The month whose books lack it, where only one is meant. */
+  period?: string
   /** It settles this once the accountant has saved it. */
   voucher?: ProposedVoucher
 }
