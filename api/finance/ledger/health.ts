@@ -2,6 +2,7 @@
 
 export type HealthAction =
   | 'openingImport'
+  | 'openingBills'
   | 'vFinReport'
   /** The page of vouchers. */
   | 'vouchers'

@@ -23,6 +23,7 @@ import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
 import { type Balance, balancesOf, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
+import { unbilledOpenings } from './opening-bills'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -159,6 +160,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const inWork = await inWorkForNobody(reading, period)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
+  const opened = owed < booked ? await unbilledOpenings(reading) : []
   const { seesPrices } = reading.session
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
@@ -189,6 +191,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
     应收账款: judged(
       '应收台账等于应收账款科目余额',
       !owed && !booked && ['na', '没有应收余额'],
+      opened.length && [
+        'part',
+        `期初欠款 ${opened.map(({ who, missing }) => `${who} ${toYuan(missing).toFixed(2)}`).join('、')} 还没有登记应收`,
+        { action: 'openingBills', actionName: '登记应收' },
+      ],
       owed !== booked && [
         'part',
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
