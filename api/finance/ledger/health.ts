@@ -11,6 +11,7 @@ export type HealthAction =
   | 'vFinInvoices'
   | 'vAR'
   | 'vSalary'
+  | 'vWms'
   | 'vInitWiz'
   | 'vCostSheet'
   | 'vCostWo'

@@ -145,7 +145,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const isSettled = !causes.length && !rests.length
   // Where the stock is kept and settled, sales without a cost were no goods but services.
-  const isWhole = isSettled && (await everHeld(reading)).size > 0
+  const isKept = (await everHeld(reading)).size > 0
+  const isWhole = isSettled && isKept
   const lacksCost = async (month: string, of: Balances): Promise<Finding | false> =>
     !isWhole &&
     of.get('6001')!.credit > 0 &&
@@ -212,6 +213,12 @@ async function closingChecks(reading: Acting, balances: Balances) {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
       !worth && !inBooks && isSettled && ['na', '没有库存成本'],
+      !isKept &&
+        inBooks > 0 && [
+          'part',
+          '账上有存货，仓库还没有录入：请先录入期初库存，不要补凭证',
+          { action: 'vWms', actionName: '去录入' },
+        ],
       !isSettled && [
         'part',
         `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末按月补记`,
