@@ -25,9 +25,9 @@ test('what was made before each day had one sum is in it, and known to be report
 test('older sums learn from the routings and reports what they add up', async () => {
   const { database } = await shareTestApp()
   const reading = { sql: database.sql, session: { company: 7451 } }
-  const made = await database.change(async ({ sql }) => {
-    const change = { ...reading, sql }
-    const [routing] = await ROUTINGS.all({ sql, session: { company: COMPANY } })
+  const made = await database.change(async (begun) => {
+    const change = { ...begun, session: reading.session }
+    const [routing] = await ROUTINGS.all({ ...begun, session: { company: COMPANY } })
     const filled = { ...routing!.steps[0]!, id: 1, name: '灌装', outUnit: 'kg' }
     await ROUTINGS.put(change, { ...routing!, code: 'RT-1', unit: '杯', steps: [filled] })
     const day = { day: dayText(), unit: '', machine: '', worker: '', bad: 0 }
