@@ -45,8 +45,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
   const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
-  const duties = all.filter((duty) => duty.worker === worker)
-  const begun = duties.length ? duties.map(({ ts }) => ts) : night
+  const begun = all.filter((duty) => duty.worker === worker).map(({ ts }) => ts)
+  if (!begun.length && night) begun.push(night)
   const now = Date.now()
   return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
 }

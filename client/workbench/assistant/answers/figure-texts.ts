@@ -12,7 +12,7 @@ const joined = (lines: Lines) => lines.filter(Boolean).join('\n')
 const where = ({ dept }: DayFigures) => (dept ? `· ${dept}` : '')
 const rejects = (bad: number) => (bad ? `，不良 ${bad} ${TOTAL_UNIT}` : '')
 
-export function dayText(topic: Topic, figures: DayFigures) {
+export function figuresText(topic: Topic, figures: DayFigures) {
   const parts = {
     att: [attendance],
     prod: [production],
