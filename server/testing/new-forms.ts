@@ -20,12 +20,14 @@ export async function keepNewForms(databases: string) {
     for (const stored of storedJson(join(databases, folder))) forms.set(formOf(stored).join(), stored)
   const added = ofNewForm(older, fitting([...forms.values()]))
 
-  const database = new Sqlite(join(place.folder, 'factory.db'))
-  insert(database, added)
-  database.exec('vacuum')
-  database.pragma('journal_mode = delete')
-  database.close()
-  pack(place.folder, 'older-rows')
+  if (added.length) {
+    const database = new Sqlite(join(place.folder, 'factory.db'))
+    insert(database, added)
+    database.exec('vacuum')
+    database.pragma('journal_mode = delete')
+    database.close()
+    pack(place.folder, 'older-rows')
+  }
   await place.drop()
   return added.map(({ place }) => place)
 }

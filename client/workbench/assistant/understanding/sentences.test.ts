@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../../api/workbench/assistant'
 import { commandKind, goodsAsked, goodsIn, reportIn, similarGoods } from './commands'
-import { figuresText, rankingText } from '../answers/figure-texts'
+import { dayFiguresText, rankingText } from '../answers/figure-texts'
 import { DESTINATIONS } from './keywords'
 import { replyTo } from './resolve'
 
@@ -180,16 +180,24 @@ test('a question names goods by their whole name, or by what people call them', 
 })
 
 test('the day and the rankings in sentences', () => {
-  const today = { cnt: 3, good: 900, bad: 100, rate: 90, people: 2, pending: 1 }
+  const pieces = (qty: number) => [{ qty, unit: '件' }]
+  const milk = { qty: 50, unit: 'kg' }
+  const today = { cnt: 3, good: pieces(900), bad: pieces(100), rate: 90, people: 2, pending: 1 }
   const figures: DayFigures = {
     scope: 'dept',
     dept: '印刷车间',
     att: { came: 2, total: 3, late: 1, due: 3 },
-    prod: { ...today, prevGood: 1200, monthGood: 2100, monthBad: 100, monthRate: 95.5 },
+    prod: {
+      ...today,
+      prevGood: pieces(1200),
+      monthGood: pieces(2100),
+      monthBad: pieces(100),
+      monthRate: 95.5,
+    },
     stock: { cnt: 4, low: 0 },
     appr: { pending: 2 },
   }
-  expect(figuresText('all', figures).split('\n')).toEqual([
+  expect(dayFiguresText('all', figures).split('\n')).toEqual([
     '👥 出勤· 印刷车间：打卡 2 人（在册 3 人，出勤率 67%），迟到 1 人',
     '　　⚠ 出勤率偏低，建议问一下缺勤原因',
     '🏭 产量· 印刷车间：报工 3 笔，完成 900 件，不良 100 件（良品率 90%），2 人参与',
@@ -200,17 +208,22 @@ test('the day and the rankings in sentences', () => {
     '📝 审批：2 单待审批',
   ])
   // Before the shift and on a day off, nobody is missed.
-  expect(figuresText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain(
+  expect(dayFiguresText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain(
     '偏低',
   )
   const own = { came: 1, total: 1, late: 0, absent: true, lateMin: 120, firstIn: '10:00' }
-  expect(figuresText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
-  expect(figuresText('month', figures)).toContain('本月良品率 95.5%')
+  expect(dayFiguresText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
+  expect(dayFiguresText('month', figures)).toContain('本月良品率 95.5%')
+  const dairy = { ...today, good: [...pieces(900), milk], prevGood: [...pieces(800), { ...milk, qty: 100 }] }
+  expect(dayFiguresText('prod', { ...figures, prod: { ...figures.prod!, ...dairy } })).toMatch(
+    /完成 900 件、50 kg，.*\n　　比昨天多 100 件（\+13%），少 50 kg（-50%）/,
+  )
   const rows = [
-    { k: '甲', good: 3000, bad: 0 },
-    { k: '乙', good: 1000, bad: 2 },
+    { k: '甲', good: pieces(3000), bad: [] },
+    { k: '乙', good: pieces(1000), bad: pieces(2) },
   ]
   expect(rankingText('worker', rows)).toBe(
     '🏆 今天产量排名\n  🥇 甲：3,000 件\n  🥈 乙：1,000 件（不良 2）\n　　甲 领先第二 2000 件',
   )
+  expect(rankingText('worker', [...rows, { k: '丙', good: [milk], bad: [] }])).not.toContain('领先')
 })
