@@ -5,6 +5,7 @@ import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
 import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
+import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
@@ -30,16 +31,18 @@ type Reload = () => unknown
 
 const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
 
-/** What changes the books at once. */
-const BOOKS: HealthCheck['action'][] = [
-  'openingImport',
-  'openingBills',
-  'depreciation',
-  'stockGap',
-  'shops',
-  'tollFees',
-  'vInitWiz',
-]
+/** What an action asks of whoever takes it, where its own screen wouldn't say so. */
+const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
+  openingImport: BOOKKEEPING,
+  openingBills: BOOKKEEPING,
+  depreciation: BOOKKEEPING,
+  stockGap: BOOKKEEPING,
+  shops: BOOKKEEPING,
+  tollFees: BOOKKEEPING,
+  vInitWiz: BOOKKEEPING,
+  vSalary: 'hr.edit',
+  vWms: 'wms.edit',
+}
 
 export function vFinHealth() {
   state.v = 'health'
@@ -88,7 +91,7 @@ function checkRow(check: HealthCheck, reload: Reload) {
     text: hint,
     end:
       isOpen &&
-      (may(BOOKKEEPING) || !BOOKS.includes(action)) &&
+      may(RIGHTS[action] ?? 'everyone') &&
       button(
         actionName,
         () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(check, reload)),
