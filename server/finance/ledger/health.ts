@@ -94,7 +94,7 @@ async function openingChecks(reading: InCompany, balances: Balances) {
   const isNew = balances.get('4001')!.end < 0
   return checks('总账', 'openingImport', '导入期初', {
     期初余额: judged(
-      `已录 ${list.length} 个科目，借贷平衡`,
+      `已录 ${list.length} 个科目，借贷平衡；以后每月、每年自动结转`,
       !list.length && isNew && ['na', '账从股东投入开始，没有期初余额'],
       !list.length && ['missing', '还没有导入期初余额'],
       !balanced && ['part', `期初借贷不平，差 ${diff.toFixed(2)} 元`],
