@@ -2,8 +2,6 @@
 import './equipment.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { link } from '../kit/buttons'
-import { ask } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
@@ -20,13 +18,6 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
 
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const
-
-/** The way out for whoever has mistyped a figure of their own. */
-export const takeBack = (request: () => Promise<Reply<null>>, reload: () => unknown) =>
-  link('撤回', async () => {
-    if (await ask('撤回这条记录？\n数字填错时，撤回后重新录入'))
-      await saved(request(), { done: '已撤回', next: reload })
-  })
 
 export const small = (text: View) => html`<small class="under">${text}</small>`
 

@@ -11,17 +11,32 @@ interface Writing extends InCompany {
 }
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
-type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string }
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string; undo?: string; cost?: number }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const {
+    kind,
+    mat,
+    sku,
+    qty,
+    unit,
+    loc,
+    wh = '',
+    by,
+    rel,
+    vid = '',
+    at = timeText(),
+    st,
+    undo = '',
+    cost = 0,
+  } = document
   const no = document.no ?? (await documentNumber(change))
-  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo}, ${cost}, 0)`
   if (kind !== '盘盈' && kind !== '盘亏')
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)

@@ -18,7 +18,8 @@ import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, takeBack } from '../pieces'
+import { takeBack } from '../../shell/taking-back'
+import { bars } from '../pieces'
 
 export function vAIQC() {
   state.v = 'aiqc'
