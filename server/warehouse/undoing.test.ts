@@ -69,6 +69,24 @@ async function hubOrder() {
   return post('/pur/po/save', { ...terms, supId, unit: 'kg', qty: 100, price: 12 })
 }
 
+const input = { sku: steel, kind: '原料', name: '圆钢', qty: 5, unit: 'kg' }
+const pay = { mode: '计件', rate: 0.5, stdH: 0, speed: 0, speedUnit: '件/小时' }
+const output = { outKind: 'semi', outName: '坯', outSku: '', outQty: 1, outUnit: '件', yield: 100 }
+const step = {
+  name: '下料',
+  ...output,
+  ...pay,
+  workMode: '人工',
+  maxWorkers: 9,
+  ins: [{ ...input, basis: 'hour' }],
+}
+const { code: rt } = await post('/route/save', { prod: '支架', base: 1, unit: '件', steps: [step] })
+/** A worker has scanned the step's code and asked for material, for a work order or for none. */
+const request = (wo: string) => {
+  const inputs = [{ ...input, qty: 100 }]
+  return post('/floor/pick/request', { code: `RTS-${rt}-1`, worker: 'u3', inputs, wo }, 'staff')
+}
+
 const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
 const signed = { name: '王', img: PICTURE }
 const proof = {
@@ -86,6 +104,11 @@ const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => P
   领料: [
     () => order('production'),
     ({ wo: no }: Order) => post('/prod/wo/pick', { no, sku: steel, wh: 'WH-01', qty: 100, by: '' }),
+  ],
+  发料: [() => request(''), ({ no }) => post('/floor/pick/issue', { no })],
+  '发料（给工单）': [
+    async () => request((await order('production')).wo),
+    ({ no }) => post('/floor/pick/issue', { no }),
   ],
   到货质检: [
     purchase,
@@ -163,7 +186,7 @@ const state = () =>
         where company = ${company} group by op having sum(good + bad + finished) > 0 order by op`,
       lists: await sql`select list, key, data from list_rows where company = ${company} and data is not null
         and list in ('purchases', 'purchaseReturns', 'arrivalInspections', 'goodsReceipts', 'inboundNotes', 'workOrders',
-          'picks', 'chainOrders', 'chainWorkOrders', 'shipments', 'orders', 'customers') order by list, key`,
+          'picks', 'pickLogs', 'chainOrders', 'chainWorkOrders', 'shipments', 'orders', 'customers') order by list, key`,
     }
     // A work order that was begun stays so, goods keep the code that they got, and an order's timeline tells when it was
     // touched.

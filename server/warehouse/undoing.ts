@@ -25,8 +25,11 @@ export interface Paper extends Pick<
   cost: number
 }
 
-/** `record` is the one that the movement's `undo` named, and `papers` are its documents, one for each of the goods. */
-type Undo = (change: Acting, record: string, papers: readonly [Paper, ...Paper[]]) => Promise<unknown>
+/** The documents of one movement, one for each of the goods. */
+export type Papers = readonly [Paper, ...Paper[]]
+
+/** `record` is the one that the movement's `undo` named. */
+type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
 
 const all = new Map<string, Undo>()
 
@@ -61,7 +64,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
 /** Moves the goods of these documents back, which then say so. `movement` is the one by which they had moved. */
 export async function moveBack(
   change: Acting,
-  papers: readonly [Paper, ...Paper[]],
+  papers: Papers,
   movement: Omit<Movement, 'no' | 'rel' | 'undo'>,
 ) {
   const [{ no, rel }] = papers

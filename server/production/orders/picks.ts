@@ -12,7 +12,7 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { moveBack, onUndo } from '../../warehouse/undoing'
+import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
@@ -43,7 +43,8 @@ export async function issueFor(
   return lines[0]!.row!
 }
 
-onUndo('pick', async (change, pickNo, papers) => {
+/** The work order has never had what was picked. */
+export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   const { wo: no } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
   await PICKS.remove(change, pickNo)
@@ -54,7 +55,8 @@ onUndo('pick', async (change, pickNo, papers) => {
   const work = workOrder ? undefined : await chainedOf(change, no)
   if (work?.issued && (await toIssue(change, work)).some(({ qty }) => qty))
     await CHAIN_WORK.put(change, { ...work, issued: false })
-})
+}
+onUndo('pick', undoPick)
 
 /** Counts what has left the stores as a pick of this work order, which has begun by now. */
 export async function countPick(
