@@ -43,6 +43,15 @@ export async function addDocument(change: Writing, document: NewDocument) {
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
 
+/** What the newest document of this movement tells has given way to another one, so it can't be taken back any more. */
+export const settleDocument = (
+  { sql, session }: InCompany,
+  { sku, wh, qty, rel }: Pick<StockDocument, 'sku' | 'wh' | 'qty' | 'rel'>,
+) =>
+  sql`update stock_docs set undo = '' where company = ${session.company} and id = (
+    select max(id) from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
+      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '')`
+
 /** The documents of these codes whose `rel` is exactly that text, newest first. */
 export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
   const papers = await Promise.all(

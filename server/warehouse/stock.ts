@@ -23,7 +23,7 @@ import {
   receiveBatch,
   takeOffBatch,
 } from './batches'
-import { addDocument, documentNumber } from './document-log'
+import { addDocument, documentNumber, settleDocument } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
@@ -240,6 +240,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
       short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
     }
   })
+  for (const move of moves) await settleDocument(change, move)
   const as = reason as Movement['as']
   await bookStock({ ...change, entry: undefined }, lines, {
     as,

@@ -16,7 +16,9 @@ const PICTURE = 'data:image/png;base64,AAAA'
 const party = await books.customer('江北泵业')
 const vendor = await books.supplier('申联')
 const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 'kg', price: 10 }))
-await books.buy(vendor, steel, 3000, 9, 'WH-01')
+await books.buy(vendor, steel, 3500, 9, 'WH-01')
+// Some of it is used already, and its invoice hasn't come.
+await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
 const bill = { product_code: 'CD-1', product_name: '传动轴', sku: steel, mat_name: '', qty: 5, loss_pct: 0 }
 await post('/cost/bom/save', bill)
 
@@ -169,6 +171,9 @@ const state = () =>
         await sql`select sku, qty, cents from stock_values where company = ${company} and qty > 0 order by sku`,
       unbooked: await sql`select cause, sum(cents) as cents from stock_unbooked where company = ${company}
         group by cause having sum(cents) <> 0 order by cause`,
+      uninvoiced:
+        await sql`select place, round(sum(cents)) as cents from stock_uninvoiced where company = ${company}
+        group by place having round(sum(cents)) <> 0 order by place`,
       batches:
         await sql`select sku, batch_no, sum(qty) as qty from batches where company = ${company} and qty > 0
         group by sku, batch_no order by sku, batch_no`,
@@ -257,4 +262,19 @@ test('a bill that was lowered for goods that never came back rises again, also a
   await lower(19_500)
   await post('/wms/doc/undo', { id: some })
   expect(await owed()).toMatchObject({ amount: 19_500 })
+})
+
+test('a paper by hand that has given way to the order’s own isn’t taken back a second time', async () => {
+  const { wo } = await order('production')
+  const out = { ...paper, kind: '出库', sku: steel, qty: 33 }
+  await post('/wms/doc/book', out)
+  const [{ id }] = (await get('/wms/docs')).list
+  const pick = { no: wo, sku: steel, wh: 'WH-01', qty: 33, by: '' }
+  const asked = await post('/prod/wo/pick', { ...pick, twins: {} }).catch(({ message }: Error) => message)
+  expect(asked).toContain('是同一批吗')
+  const [moved] = await inside(
+    ({ sql }) => sql`select booking from stock_moves where company = ${company} order by id desc limit 1`,
+  )
+  await post('/prod/wo/pick', { ...pick, twins: { [`stock ${moved!.booking}`]: 'same' } })
+  await expect(post('/wms/doc/undo', { id })).rejects.toThrow('不能撤回')
 })
