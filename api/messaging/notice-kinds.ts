@@ -67,3 +67,6 @@ export const NOTICE_KINDS = [
   '接待',
 ] as const
 export type NoticeKind = (typeof NOTICE_KINDS)[number]
+
+/** A notice of this kind that speaks of a record rings on its reader's open pages. */
+export const URGENT = 'fire' satisfies NoticeKind

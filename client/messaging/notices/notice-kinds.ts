@@ -118,7 +118,7 @@ const KINDS = {
   巡检: { open: within('vRectify') },
   dev: { open: () => show('vHome') },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
-  fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
+  fire: { sign: '🔥', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
   门禁: {
     sign: '🚪',
     needs: 'park.view',
