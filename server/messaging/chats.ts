@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { memberById } from '../org/people'
 import { checkStored, dropChatFile } from '../shell/files'
+import { readNoticesOf } from './notices'
 
 export const chatsTables = [
   // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
@@ -116,10 +117,11 @@ export const chats: Endpoints<ChatsApi> = {
       const read = isAll || after === undefined ? changes : rows.at(-1)!.change
       const upTo = Math.min(read, numberOf(query.seen) ?? read)
       if (before === undefined && upTo > (seen ?? 0)) {
-        await change(
-          ({ sql }) => sql`update chat_people set seen = ${upTo}
-            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
-        )
+        await change(async ({ sql }) => {
+          await sql`update chat_people set seen = ${upTo}
+            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`
+          await readNoticesOf({ sql, session }, '催读', ckey)
+        })
       }
       return {
         me: user,
