@@ -2,12 +2,16 @@
 
 export type HealthAction =
   | 'openingImport'
+  | 'openingBills'
   | 'vFinReport'
   /** The page of vouchers. */
   | 'vouchers'
   | 'vFinAssets'
+  | 'depreciation'
   | 'vFinInvoices'
   | 'vAR'
+  | 'vSalary'
+  | 'vWms'
   | 'vInitWiz'
   | 'vCostSheet'
   | 'vCostWo'
@@ -23,6 +27,8 @@ export interface HealthCheck {
   state: 'ok' | 'part' | 'na' | 'missing'
   action: HealthAction
   actionName: string
+  /** The month whose books lack it, where only one is meant. */
+  period?: string
   /** It settles this once the accountant has saved it. */
   voucher?: ProposedVoucher
 }

@@ -14,7 +14,7 @@ import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -293,6 +293,24 @@ export async function dueDepreciation(reading: InCompany, period: string) {
   return { due: due.filter(({ cents }) => cents > 0), done: done.size }
 }
 
+/** The first month until `last` whose depreciation nobody has booked, and how many assets still want it. */
+export async function missedDepreciation(reading: InCompany, last: string) {
+  const begin = await firstMonth(reading)
+  if (!begin || begin > last) return undefined
+  const rows = await reading.sql<{ asset: number; months: number }>`
+    select asset, count(*) as months from fin_depreciations
+    where company = ${reading.session.company} and period <= ${last} group by asset`
+  const booked = new Map(rows.map(({ asset, months }) => [asset, Number(months)]))
+  const lacksSome = (await assetsOf(reading, begin)).some(
+    (asset) => leftToDepreciate(asset) > 0 && (booked.get(asset.id) ?? 0) < monthsInTerm(asset, begin, last),
+  )
+  for (let month = lacksSome ? begin : last; month <= last; month = monthBefore(month, -1)) {
+    const { due } = await dueDepreciation(reading, month)
+    if (due.length) return { month, count: due.length }
+  }
+  return undefined
+}
+
 /** After its voucher is deleted, a month's depreciation can be run again. */
 export async function freeDepreciation({ sql, session }: InCompany, voucher: number) {
   await sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`
@@ -303,6 +321,13 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
   if (!buy_date) return true
   const month = monthOfTerm(buy_date, period)
   return month >= 1 && month < dep_years * 12 + 1
+}
+
+/** In how many of these months an asset is charged; none where nobody knows since when it is there. */
+function monthsInTerm({ buy_date, dep_years }: AssetRecord, from: string, to: string) {
+  if (!buy_date) return 0
+  const [first, last] = [monthOfTerm(buy_date, from), monthOfTerm(buy_date, to)]
+  return Math.min(last, Math.ceil(dep_years * 12)) - Math.max(first, 1) + 1
 }
 
 /** The register as it is today. */

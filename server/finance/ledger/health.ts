@@ -1,13 +1,16 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { SUBJECTS, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { workedIn } from '../../../api/org/employee-rules'
+import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { tollSales, unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
+import { unpaidMonth } from '../../hr/pay/payslips'
+import { employeesOf } from '../../org/employees'
 import { WORKORDERS } from '../../production/orders/records'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/owed'
@@ -17,9 +20,10 @@ import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
-import { assetsOf, dueDepreciation } from './assets'
-import { type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
+import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
+import { type Balance, balancesOf, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
+import { unbilledOpenings } from './opening-bills'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -31,7 +35,12 @@ import { stockGap } from './stock-value'
 /** This month's balance of each account. */
 type Balances = Map<string, Balance>
 
-type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]
+type Finding = readonly [
+  state: HealthCheck['state'],
+  hint: string,
+  /** Where another button than that of its module settles it. */
+  cure?: Partial<Pick<HealthCheck, 'action' | 'actionName' | 'period' | 'voucher'>>,
+]
 
 export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
@@ -63,14 +72,14 @@ export const health: Endpoints<HealthApi> = {
 
 /** Checks of one module whose buttons lead to the same place. */
 function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
-  return Object.entries(findings).map(([name, [state, hint, voucher]]) => ({
+  return Object.entries(findings).map(([name, [state, hint, cure]]) => ({
     mod,
     name,
     hint,
     state,
     action,
     actionName,
-    voucher,
+    ...cure,
   }))
 }
 
@@ -136,7 +145,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const isSettled = !causes.length && !rests.length
   // Where the stock is kept and settled, sales without a cost were no goods but services.
-  const isWhole = isSettled && (await everHeld(reading)).size > 0
+  const isKept = (await everHeld(reading)).size > 0
+  const isWhole = isSettled && isKept
   const lacksCost = async (month: string, of: Balances): Promise<Finding | false> =>
     !isWhole &&
     of.get('6001')!.credit > 0 &&
@@ -145,11 +155,13 @@ async function closingChecks(reading: Acting, balances: Balances) {
     of.get('6001')!.credit > (await tollSales(reading, month)) && [
       'missing',
       `${month} 有收入而没有结转成本，利润偏高`,
+      isSettled ? { period: month } : { action: 'stockGap', actionName: '补凭证' },
     ]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const inWork = await inWorkForNobody(reading, period)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
+  const opened = owed < booked ? await unbilledOpenings(reading) : []
   const { seesPrices } = reading.session
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
@@ -158,13 +170,14 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !sales.credit && ['na', `${period} 还没有销售收入`],
       await lacksCost(period, balances),
     ),
+    工资: await wagesCheck(reading, last, before),
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
       leftOver > 0 && [
         'part',
         `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`,
-        carriedOn('5101', leftOver, last),
+        { voucher: carriedOn('5101', leftOver, last) },
       ],
     ),
     生产成本: judged(
@@ -173,16 +186,21 @@ async function closingChecks(reading: Acting, balances: Balances) {
       inWork > 0 && [
         'part',
         `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
-        carriedOn('5001', toYuan(inWork), last),
+        { voucher: carriedOn('5001', toYuan(inWork), last) },
       ],
     ),
     应收账款: judged(
       '应收台账等于应收账款科目余额',
       !owed && !booked && ['na', '没有应收余额'],
+      opened.length && [
+        'part',
+        `期初欠款 ${opened.map(({ who, missing }) => `${who} ${toYuan(missing).toFixed(2)}`).join('、')} 还没有登记应收`,
+        { action: 'openingBills', actionName: '登记应收' },
+      ],
       owed !== booked && [
         'part',
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
-        await unbookedBills(reading, round(owed - booked)),
+        { voucher: await unbookedBills(reading, round(owed - booked)) },
       ],
     ),
   })
@@ -195,6 +213,12 @@ async function closingChecks(reading: Acting, balances: Balances) {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
       !worth && !inBooks && isSettled && ['na', '没有库存成本'],
+      !isKept &&
+        inBooks > 0 && [
+          'part',
+          '账上有存货，仓库还没有录入：请先录入期初库存，不要补凭证',
+          { action: 'vWms', actionName: '去录入' },
+        ],
       !isSettled && [
         'part',
         `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末按月补记`,
@@ -204,6 +228,20 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
   const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
   return [...closing, ...shops, ...toll, ...shipped, ...stock]
+}
+
+/** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */
+async function wagesCheck(reading: InCompany, month: string, balances: Balances): Promise<Finding> {
+  if (balances.get(WAGES_OWED)!.credit > 0) return ['ok', `${month} 的工资已记账`]
+  const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+  const isOpen =
+    employees.some((each) => each.salary && workedIn(each, month)) && (await unpaidMonth(reading, month))
+  if (!isOpen) return ['na', '没有待记账的工资']
+  return [
+    'missing',
+    `${month} 的工资还没有发放，发放后才记入该月`,
+    { action: 'vSalary', actionName: '去发放' },
+  ]
 }
 
 /** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
@@ -245,13 +283,16 @@ async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const assets = await assetsOf(reading)
   const { due } = await dueDepreciation(reading, period)
-  const last = monthBefore(period)
-  const begin = await firstMonth(reading)
-  const overdue = begin && begin <= last ? (await dueDepreciation(reading, last)).due : []
+  const missed = await missedDepreciation(reading, monthBefore(period))
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
   const [booked, written] = [toYuan(balances.get('1601')!.end), -toYuan(balances.get('1602')!.end)]
+  const lacking = (count: number, month: string): Finding => [
+    'missing',
+    `${count} 项资产还没有计提 ${month} 的折旧`,
+    { action: 'depreciation', actionName: '计提', period: month },
+  ]
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
@@ -274,8 +315,8 @@ async function assetChecks(reading: InCompany, balances: Balances) {
     本期折旧: judged(
       `${period} 没有漏提的折旧`,
       !registered && ['na', '没有需要折旧的资产'],
-      overdue.length && ['missing', `${overdue.length} 项资产还没有计提 ${last} 的折旧`],
-      due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`],
+      !!missed && lacking(missed.count, missed.month),
+      due.length && lacking(due.length, period),
     ),
   })
 }
