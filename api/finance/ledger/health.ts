@@ -23,6 +23,8 @@ export interface HealthCheck {
   state: 'ok' | 'part' | 'na' | 'missing'
   action: HealthAction
   actionName: string
+  /** The month that is to be put in order, where that isn't the one which the books show. */
+  period?: string
   /** It settles this once the accountant has saved it. */
   voucher?: ProposedVoucher
 }

@@ -44,6 +44,8 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
+  /** How much was made for it, and has left for something else with its cost. */
+  lost_qty?: number
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has

@@ -3,7 +3,7 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
-import type { Health, HealthAction, HealthCheck } from '../../../api/finance/ledger/health'
+import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
@@ -20,7 +20,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine } from './pieces'
+import { backToHub, headLine, pickPeriod } from './pieces'
 import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
 import { proposeVoucher } from './vouchers'
@@ -66,7 +66,8 @@ function scorePanel({ score, level, done, total }: Health) {
   ])
 }
 
-function checkRow({ name, hint, state: found, action, actionName, voucher }: HealthCheck, reload: Reload) {
+function checkRow(check: HealthCheck, reload: Reload) {
+  const { name, hint, state: found, action, actionName, voucher } = check
   const [mark, colour] = MARKS[found]
   const isOpen = found === 'part' || found === 'missing'
   return row({
@@ -79,13 +80,14 @@ function checkRow({ name, hint, state: found, action, actionName, voucher }: Hea
         !['openingImport', 'stockGap', 'shops', 'tollFees', 'vInitWiz'].includes(action)) &&
       button(
         actionName,
-        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(action, reload)),
+        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(check, reload)),
         'small',
       ),
   })
 }
 
-function settle(action: HealthAction, reload: Reload): unknown {
+function settle({ action, period }: HealthCheck, reload: Reload): unknown {
+  if (period) pickPeriod(period)
   if (action === 'stockGap') return settleStock(reload)
   if (action === 'shops') return settleShops(reload)
   if (action === 'tollFees') return billTollWork(reload)

@@ -14,7 +14,7 @@ import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -291,6 +291,23 @@ export async function dueDepreciation(reading: InCompany, period: string) {
       return { asset, cents: isLast ? left : monthly }
     })
   return { due: due.filter(({ cents }) => cents > 0), done: done.size }
+}
+
+/** The oldest month before this one that lacks depreciation, and how many assets lack it there. */
+export async function missedDepreciation(reading: InCompany) {
+  const { sql, session } = reading
+  const begin = (await firstMonth(reading)) ?? thisMonth()
+  const open = (await assetsOf(reading, begin)).filter(
+    (asset) => asset.monthly && leftToDepreciate(asset) > 0,
+  )
+  const rows = await sql<{ asset: number; months: string }>`select asset, string_agg(period, ' ') as months
+    from fin_depreciations where company = ${session.company} group by asset`
+  const charged = new Map(rows.map(({ asset, months }) => [asset, months]))
+  for (let month = begin; month < thisMonth(); month = monthBefore(month, -1)) {
+    const lacking = open.filter((asset) => isInTerm(asset, month) && !charged.get(asset.id)?.includes(month))
+    if (lacking.length) return { month, count: lacking.length }
+  }
+  return undefined
 }
 
 /** After its voucher is deleted, a month's depreciation can be run again. */

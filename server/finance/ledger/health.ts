@@ -17,8 +17,8 @@ import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
-import { assetsOf, dueDepreciation } from './assets'
-import { type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
+import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
+import { type Balance, balancesOf, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
@@ -31,7 +31,11 @@ import { stockGap } from './stock-value'
 /** This month's balance of each account. */
 type Balances = Map<string, Balance>
 
-type Finding = readonly [state: HealthCheck['state'], hint: string, voucher?: HealthCheck['voucher']]
+type Finding = readonly [
+  state: HealthCheck['state'],
+  hint: string,
+  mended?: Pick<HealthCheck, 'period' | 'voucher'>,
+]
 
 export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
@@ -63,14 +67,14 @@ export const health: Endpoints<HealthApi> = {
 
 /** Checks of one module whose buttons lead to the same place. */
 function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
-  return Object.entries(findings).map(([name, [state, hint, voucher]]) => ({
+  return Object.entries(findings).map(([name, [state, hint, mended]]) => ({
     mod,
     name,
     hint,
     state,
     action,
     actionName,
-    voucher,
+    ...mended,
   }))
 }
 
@@ -145,6 +149,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
     of.get('6001')!.credit > (await tollSales(reading, month)) && [
       'missing',
       `${month} 有收入而没有结转成本，利润偏高`,
+      { period: month },
     ]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const inWork = await inWorkForNobody(reading, period)
@@ -164,7 +169,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       leftOver > 0 && [
         'part',
         `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`,
-        carriedOn('5101', leftOver, last),
+        { voucher: carriedOn('5101', leftOver, last) },
       ],
     ),
     生产成本: judged(
@@ -173,7 +178,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       inWork > 0 && [
         'part',
         `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
-        carriedOn('5001', toYuan(inWork), last),
+        { voucher: carriedOn('5001', toYuan(inWork), last) },
       ],
     ),
     应收账款: judged(
@@ -182,7 +187,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       owed !== booked && [
         'part',
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
-        await unbookedBills(reading, round(owed - booked)),
+        { voucher: await unbookedBills(reading, round(owed - booked)) },
       ],
     ),
   })
@@ -245,9 +250,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const assets = await assetsOf(reading)
   const { due } = await dueDepreciation(reading, period)
-  const last = monthBefore(period)
-  const begin = await firstMonth(reading)
-  const overdue = begin && begin <= last ? (await dueDepreciation(reading, last)).due : []
+  const missed = await missedDepreciation(reading)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
@@ -274,8 +277,12 @@ async function assetChecks(reading: InCompany, balances: Balances) {
     本期折旧: judged(
       `${period} 没有漏提的折旧`,
       !registered && ['na', '没有需要折旧的资产'],
-      overdue.length && ['missing', `${overdue.length} 项资产还没有计提 ${last} 的折旧`],
-      due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`],
+      !!missed && [
+        'missing',
+        `${missed.count} 项资产还没有计提 ${missed.month} 的折旧`,
+        { period: missed.month },
+      ],
+      due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`, { period }],
     ),
   })
 }

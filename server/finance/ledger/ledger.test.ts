@@ -221,18 +221,22 @@ describe('fixed assets', () => {
     expect((await call('GET /fin/asset/list')).data!.list[1]).toMatchObject({ net_value: 0, acc_dep: 12_000 })
   })
 
-  test('on New Year’s Day, December’s missing depreciation and cost of sales are still told', async () => {
+  test('on New Year’s Day, each month’s missing depreciation and December’s cost of sales are still told', async () => {
     await save('2021-12-20', transfer('1002', '6001', 900))
     await call('POST /fin/asset/save', { ...asset, buy_date: '2021-10-10' })
     vi.useFakeTimers({ toFake: ['Date'], now: new Date('2022-01-01T09:00:00+08:00') })
-    const { items } = (await call('GET /fin/health')).data!
+    const told = async () => {
+      const { items } = (await call('GET /fin/health')).data!
+      return items.filter(({ name }) => name === '销售成本' || name === '本期折旧')
+    }
+    const [cost, ...oldest] = await told()
+    expect(cost).toMatchObject({ hint: '2021-12 有收入而没有结转成本，利润偏高', period: '2021-12' })
+    await run('2021-11')
+    const found = [...oldest, (await told())[1]]
     vi.useRealTimers()
-    const hints = items
-      .filter(({ name }) => name === '销售成本' || name === '本期折旧')
-      .map(({ hint }) => hint)
-    expect(hints).toEqual([
-      '2021-12 有收入而没有结转成本，利润偏高',
-      expect.stringContaining('还没有计提 2021-12 的折旧'),
+    expect(found).toMatchObject([
+      { hint: '1 项资产还没有计提 2021-11 的折旧', period: '2021-11' },
+      { hint: '1 项资产还没有计提 2021-12 的折旧', period: '2021-12' },
     ])
   })
 

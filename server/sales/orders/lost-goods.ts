@@ -4,11 +4,13 @@ import { undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { onGoodsLeft } from '../../warehouse/goods-left'
+import { postCostOfLost } from '../../finance/ledger/automatic'
 import { asInStock } from './chain-delivery'
 import { goodsOf, productOf, storeOrder } from './chain-store'
+import { costOfGoods } from './cost-share'
 import { CHAIN_ORDERS } from './records'
 
-onGoodsLeft(async (change, skus, record) => {
+onGoodsLeft(async (change, skus, { record, bearer }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -20,13 +22,19 @@ onGoodsLeft(async (change, skus, record) => {
   const left = new Map()
   for (const before of inTurn) {
     const { order } = await asInStock(change, before, left)
-    const lost = order.items.flatMap((line, item) => {
-      const qty = round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)
-      return qty > 0 ? `${productOf(line)} ${qty} ${line.unit}` : []
-    })
+    const missing = order.items.map((line, item) =>
+      Math.max(0, round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)),
+    )
+    const lost = order.items.flatMap((line, item) =>
+      missing[item] ? `${productOf(line)} ${missing[item]} ${line.unit}` : [],
+    )
     if (!lost.length) continue
-    await storeOrder(change, order)
     const { order_no, customer_name, byId } = order
+    await postCostOfLost(change, order_no, await costOfGoods(change, before, missing), bearer)
+    const items = order.items.map((line, item) =>
+      missing[item] ? { ...line, lost_qty: round((line.lost_qty ?? 0) + missing[item], 6) } : line,
+    )
+    await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
     const [title, text] = [
