@@ -12,6 +12,7 @@ export type HealthAction =
   | 'vCostSheet'
   | 'vCostWo'
   | 'vItems'
+  | 'vSalary'
   | 'stockGap'
   | 'shops'
   | 'tollFees'

@@ -73,3 +73,96 @@ test('goods that were made for one order and leave for an urgent one take their 
   await books.expectAlike()
   expect(await books.faults()).not.toContain('库存成本')
 })
+
+test('the first days of a month close the one before: its cost sheet, its wages, what was bought and given up', async () => {
+  const books = await openBooks(app, 781)
+  const { post, get, keep, voucher } = books
+  const [first, second] = books.months
+  await voucher('1002', '4001', 50_000, '股东投入')
+  keep(first, { 1002: 50_000, 4001: -50_000 })
+  const { sku } = await post('/mat/save', material({ name: '钢带', unit: 'kg', price: 10 }))
+  await books.buy(await books.supplier('兴隆钢材'), sku, 100, 10, 'WH-01')
+  keep(first, { 1403: 1000, 2202: -1000 })
+  const hinge = { product_code: 'HY-1', product_name: '合页' }
+  await post('/cost/bom/save', { ...hinge, sku, mat_name: '', qty: 2, loss_pct: 0 })
+  const customer_id = Number((await books.customer('木语橱柜')).slice(2))
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', {
+    ...head,
+    items: [{ ...hinge, unit: '件', qty: 40, price: 50 }],
+  })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  keep(first, { 5001: 800, 1403: -800 })
+  await post('/wo/finish', { wo_id, good_qty: 40, bad_qty: 0 })
+  const found = async (name: string) =>
+    (await get('/fin/health')).items.find((item: { name: string }) => item.name === name)
+  const texts = {
+    cat: 'tool',
+    spec: '',
+    use_dept: '',
+    location: '',
+    keeper: '',
+    dep_years: '1',
+    salvage_rate: '0',
+  }
+  const mould = { id: 0, name: '模具', origin_value: '1200', buy_date: `${first}-10`, ...texts }
+  const { id: asset } = await post('/fin/asset/save', mould)
+  const saveProposed = async () => {
+    const { voucher: proposed } = await found('台账与总账一致')
+    await post('/fin/voucher', { period: proposed.vdate.slice(0, 7), attach: 0, ...proposed })
+  }
+  await saveProposed()
+  keep(first, { 1601: 1200, 1002: -1200 })
+  await post('/hr/emp/enrol')
+  const [{ no }] = await get('/hr/emps')
+  await post('/hr/emp/save', { no, was: { salary: 0 }, now: { salary: 6000 } })
+
+  on(`${second}-03`)
+  const sumUp = async () => {
+    await post('/cost/wo/calc')
+    await post('/cost/wo/to-sheet')
+    return (await get(`/cost/list?period=${first}`)).list
+  }
+  expect(await sumUp()).toMatchObject([{ product_code: 'HY-1', qty: 40, mat_cost: 800, oh_cost: 0 }])
+  expect(await found('本期成本单')).toMatchObject({ state: 'na' })
+  // A bill for the closed month comes later.
+  await post('/fin/voucher', {
+    id: 0,
+    period: first,
+    vdate: `${first}-28`,
+    attach: 0,
+    summary: '车间电费',
+    items: [
+      { code: '5101', debit: 100, credit: 0 },
+      { code: '1002', debit: 0, credit: 100 },
+    ],
+  })
+  keep(first, { 5101: 100, 1002: -100 })
+  expect(await sumUp()).toMatchObject([{ oh_cost: 100 }])
+
+  // The mould breaks after a month's depreciation.
+  await post('/fin/asset/depreciate', { period: second })
+  keep(second, { 5101: 100, 1602: -100 })
+  await post('/fin/asset/del', { id: asset })
+  await saveProposed()
+  keep(second, { 1602: 100, 6711: 1100, 1601: -1200 })
+  expect(await found('台账与总账一致')).toMatchObject({ state: 'na' })
+  await books.expectAlike()
+
+  // Wages are booked when they are paid, or by hand.
+  expect(await found('工资')).toMatchObject({ state: 'part', hint: expect.stringContaining(first) })
+  const accrual = [
+    { code: '6602', debit: 6000, credit: 0 },
+    { code: '2211', debit: 0, credit: 6000 },
+  ]
+  await post('/fin/voucher', {
+    period: first,
+    vdate: `${first}-28`,
+    attach: 0,
+    summary: '计提工资',
+    items: accrual,
+  })
+  expect(await found('工资')).toMatchObject({ state: 'ok' })
+})

@@ -1,14 +1,17 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { SUBJECTS, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { workedIn } from '../../../api/org/employee-rules'
+import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { tollSales, unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
+import { employeesOf } from '../../org/employees'
 import { WORKORDERS } from '../../production/orders/records'
+import { isPieceWorkPaid } from '../../production/structure/process-logs'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/owed'
 import { CHAIN_WORK } from '../../sales/orders/records'
@@ -17,14 +20,14 @@ import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
-import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
-import { type Balance, balancesOf, onNormalSide } from './balances'
+import { dueDepreciation, everyAsset, isHere, missedDepreciation } from './assets'
+import { accruesFrom, type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
-import { carriedOn, unbookedBills } from './closing-vouchers'
+import { carriedOn, unbookedAsset, unbookedBills } from './closing-vouchers'
 import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
@@ -196,6 +199,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const shipped = checks('月末结账', 'vAR', '登记应收', {
     无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
   })
+  const wages = checks('月末结账', 'vSalary', '去发放', { 工资: await wagesCheck(reading, last, before) })
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
@@ -208,7 +212,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
   })
   const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
   const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
-  return [...closing, ...shops, ...toll, ...shipped, ...stock]
+  return [...wages, ...closing, ...shops, ...toll, ...shipped, ...stock]
 }
 
 /** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
@@ -217,6 +221,18 @@ async function inWorkForNobody({ sql, session }: InCompany, period: string) {
     select sum(case when period < ${period} then debit else 0 end - credit) as cents from fin_lines
     where company = ${session.company} and code = '5001' and memo = ''`
   return Number(held?.cents ?? 0)
+}
+
+/** Wages are booked when they are paid, for the month in which they were earned. */
+async function wagesCheck(reading: InCompany, month: string, balances: Balances): Promise<Finding> {
+  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+  const isEarned =
+    month >= (await accruesFrom(reading)) &&
+    (people.some((each) => each.salary && workedIn(each, month)) ||
+      (await isPieceWorkPaid(reading, month, month)))
+  if (!isEarned) return ['na', `${month} 没有要计提的工资`]
+  if (balances.get(WAGES_OWED)!.credit) return ['ok', `${month} 的工资已计提`]
+  return ['part', `${month} 的工资还没有计提，利润偏高；「管理层」在「工资发放」核算和发放后，记入 ${month}`]
 }
 
 /** What customers pay in the shops, and what those buy and spend, is booked by a tap at the month's end. */
@@ -248,7 +264,8 @@ async function tollCheck(reading: InCompany): Promise<Finding> {
 
 async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
-  const assets = await assetsOf(reading)
+  const all = await everyAsset(reading)
+  const assets = all.filter(isHere)
   const { due } = await dueDepreciation(reading, period)
   const missed = await missedDepreciation(reading)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
@@ -266,7 +283,8 @@ async function assetChecks(reading: InCompany, balances: Balances) {
       '台账的原值和累计折旧等于科目余额',
       registered !== booked && [
         'part',
-        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}`,
+        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}；资产的购入和清理不会自动记账`,
+        { voucher: unbookedAsset(all, round(registered - booked), (await firstMonth(reading)) ?? period) },
       ],
       depreciated !== written && [
         'part',
@@ -313,6 +331,7 @@ async function invoiceChecks(reading: InCompany) {
 }
 
 const costedWork = WORK_COSTS.derived(({ wo_no }) => wo_no)
+const settledWork = WORK_COSTS.derived(({ wo_no, settled }) => (settled ? wo_no : undefined))
 
 async function costingChecks(reading: InCompany) {
   const period = thisMonth()
@@ -321,6 +340,8 @@ async function costingChecks(reading: InCompany) {
   const finished = await finishedJobs(reading)
   const costed = new Set(await costedWork(reading))
   const open = finished.filter((no) => !costed.has(no)).length
+  const settled = new Set(await settledWork(reading))
+  const isSettled = finished.every((no) => settled.has(no))
   const makes = (await WORKORDERS.count(reading)) + (await CHAIN_WORK.count(reading)) > 0
   const unused: Finding | false = !makes && !bills && !sheets && ['na', '没有生产，不用核算']
   return [
@@ -336,7 +357,7 @@ async function costingChecks(reading: InCompany) {
       本期成本单: judged(
         `${period} 共 ${sheets} 张`,
         unused,
-        !sheets && !finished.length && ['na', '还没有完工的工单'],
+        !sheets && isSettled && ['na', `${period} 还没有完工的工单`],
         !sheets && ['missing', `${period} 还没有成本单`],
       ),
     }),
