@@ -97,7 +97,9 @@ describe.each([
         board.groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.making).length,
       ],
       'all work orders': [mes.total + mes.inChain, cockpit.work!.total],
-      "today's output": [mes.output, cockpit.work!.output, assistant.prod!.good],
+      "today's output": [mes.output, cockpit.work!.output, assistant.prod!.good].map((amounts) =>
+        JSON.stringify(amounts),
+      ),
       'open orders': [mes.openOrders, cockpit.sales!.open],
       'ordered this month': [erp.ordered, desk.ordered.amount],
       'received this month': [erp.received, desk.paid.amount],

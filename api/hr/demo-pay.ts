@@ -31,13 +31,21 @@ export function calcPay(salary: number, otH: number): Figures {
 export function autoPayFor(employee: Paid, { days, otH, leaveH, qty }: DemoWork): AutoPay {
   if (isPieceWorker(employee)) {
     const detail = `完成 ${grouping.format(qty)} 件 × ¥${PIECE_RATE}/件`
-    return { wt: '计件', amount: yuan(qty * PIECE_RATE), detail, days: 0, otH: 0, leaveH: 0, qty }
+    return {
+      wt: '计件',
+      amount: yuan(qty * PIECE_RATE),
+      detail,
+      days: 0,
+      otH: 0,
+      leaveH: 0,
+      made: [{ qty, unit: '件' }],
+    }
   }
   const { salary = 0 } = employee
   const dayPay = salary / STANDARD_DAYS
   const amount = yuan(dayPay * days + overtimePay(salary, otH) - yuan((dayPay / HOURS_A_DAY) * leaveH))
   const detail = `出勤 ${days} 天 × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h`
-  return { wt: '计时', amount, detail, days, otH, leaveH, qty: 0 }
+  return { wt: '计时', amount, detail, days, otH, leaveH, made: [] }
 }
 
 /** What the automatic calculation types into a slip. Overtime is whatever the amount has above the salary. */

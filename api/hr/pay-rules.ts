@@ -2,6 +2,7 @@
 import { stateOf } from '../approval/documents/record'
 import { round, sum } from '../money'
 import type { Employee } from '../org/people'
+import type { Amount } from '../warehouse/units'
 import { HOURS_A_DAY } from './choices'
 import type { Calculation } from './payroll'
 import type { Tally } from './statistics'
@@ -165,7 +166,8 @@ export interface AutoPay {
   otH: number
   /** The hours without pay. */
   leaveH: number
-  qty: number
+  /** What a piece worker has made. */
+  made: Amount[]
   /** The steps that paid this worker although nobody has set their price. */
   unset?: string[]
 }

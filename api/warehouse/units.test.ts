@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit, isDivisible, piecesIn, together, wholePieces } from './units'
+import { added, buyable, goodRate, inUnit, isDivisible, piecesIn, together, wholePieces } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -81,4 +81,25 @@ test('pieces of whatever kind are added up, and kilograms apart from them', () =
     { qty: 5035, unit: '件' },
     { qty: 30, unit: 'kg' },
   ])
+})
+
+test('what was done at a step is one figure where its units can be told in each other', () => {
+  const sheets = [
+    { qty: 2, unit: '万张' },
+    { qty: 500, unit: '张' },
+  ]
+  expect(added(sheets)).toEqual([{ qty: 2.05, unit: '万张' }])
+  expect(added([...sheets, { qty: 7, unit: 'kg' }])).toEqual([
+    { qty: 20_500, unit: '件' },
+    { qty: 7, unit: 'kg' },
+  ])
+})
+
+test('a heap of pieces doesn’t hide the milk that was spoilt', () => {
+  const cups = { unit: '杯', all: 10_000, good: 10_000, reports: 3 }
+  const milk = { unit: '吨', all: 2, good: 1, reports: 1 }
+  expect([goodRate([]), goodRate([cups]), goodRate([milk]), goodRate([cups, milk])]).toEqual([
+    0, 100, 50, 87.5,
+  ])
+  expect(goodRate([milk, { unit: 'kg', all: 2000, good: 2000, reports: 9 }])).toBe(75)
 })

@@ -1,6 +1,6 @@
 /** Quantities in one unit, converted to another. Both sides run this rule. */
 import { groupBy } from '../groups'
-import { exact, round, sum } from '../money'
+import { exact, round, strictPercent, sum } from '../money'
 
 /**
  * A quantity in the unit in which it is wanted. Only `inUnit` converts one to another record's unit, so a figure that was
@@ -110,8 +110,54 @@ export function together(amounts: readonly Amount[]): Amount[] {
     .sort((one, other) => Number(other.unit === '件') - Number(one.unit === '件'))
 }
 
+/**
+ * Quantities of one thing, such as a step's work: in the unit of the first where all can be told in it, or else one sum for
+ * each measure.
+ */
+export function added(amounts: readonly Amount[]): Amount[] {
+  const [first] = amounts
+  if (!first) return []
+  const told = amounts.map(({ qty, unit }) => inUnit(qty, unit, first.unit))
+  const known = told.filter((qty) => qty !== undefined)
+  return known.length < told.length ? together(amounts) : [{ qty: sum(known), unit: first.unit }]
+}
+
+/** What was made or inspected in one unit, how much of it was good, and in how many reports. */
+export interface Tried {
+  unit: string
+  all: number
+  good: number
+  reports: number
+}
+
+/**
+ * How much was good, as the two figures of a percentage. Pieces and kilograms have a share each, which counts as often as it
+ * was reported: a thousand cups don't outweigh ten tons of milk.
+ */
+export function goodAmong(tried: readonly Tried[]) {
+  const found = groupBy(
+    tried.filter(({ all }) => all),
+    ({ unit }) => measureOf(unit),
+  )
+  const measures = [...found.values()].map((own) => {
+    const total = (field: 'all' | 'good') => sum(own, (each) => each[field] * piecesIn(each.unit))
+    return { all: total('all'), good: total('good'), reports: sum(own, ({ reports }) => reports) }
+  })
+  if (measures.length < 2) return measures[0] ?? { all: 0, good: 0 }
+  return {
+    all: sum(measures, ({ reports }) => reports),
+    good: sum(measures, ({ all, good, reports }) => (good / all) * reports),
+  }
+}
+
+/** The percentage of what was good; 0 where nothing was made. */
+export function goodRate(tried: readonly Tried[]) {
+  const { good, all } = goodAmong(tried)
+  return strictPercent(good, all, 1)
+}
+
 /** What else is only sold whole. */
-const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组']
+const PACKS = [...'箱盒包袋桶瓶罐杯听碗筒卷盘筐捆扎托对打组颗粒']
 
 /** Whether the unit counts single things, such as 张, 本 or 万件. A 令 is paper, whatever is made of it. */
 export function isPiece(unit: string) {

@@ -1,6 +1,5 @@
-import type { Inspected } from '../equipment/quality'
 import type { StockRow } from '../warehouse/stock'
-import type { Amount } from '../warehouse/units'
+import type { Amount, Tried } from '../warehouse/units'
 
 export interface Named {
   name: string
@@ -12,14 +11,15 @@ export interface Cockpit {
   sales?: { received: number; payments: number; inHand: number; open: number }
   contracts?: { amount: number; running: number; due: Named[] }
   customers?: { count: number; gradeA: number }
-  /** `output`: the good pieces that were reported today. */
-  work?: { total: number; running: number; finished: number; output: number }
+  /** `output`: the products that were finished today. */
+  work?: { total: number; running: number; finished: number; output: Amount[] }
   /** `out` and `cap` are sums, `util` is the mean. */
   lines?: { count: number; running: number; out: number; cap: number; util: number }
   /** In per cent, over the days of the OEE board. Missing while no running time is known. */
   oee?: number
   faultyDevices: Named[]
-  quality?: Inspected
+  /** All that was ever inspected. */
+  quality?: Tried[]
   stock?: {
     kinds: number
     /** Only for who may see prices. */

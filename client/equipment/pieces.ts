@@ -2,6 +2,8 @@
 import './equipment.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
+import { sum } from '../../api/money'
+import { type Amount, together } from '../../api/warehouse/units'
 import { link } from '../kit/buttons'
 import { ask } from '../kit/dialogs'
 import { field } from '../kit/form'
@@ -33,6 +35,14 @@ export const small = (text: View) => html`<small class="under">${text}</small>`
 /** `wide` leaves room for two figures behind each bar. */
 export const bars = (list: View[], wide = false) =>
   list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
+
+/**
+ * How long the bars of these rows are: each row's share of all that was counted, and of all that was weighed.
+ */
+export function sizesOf(rows: Amount[][]) {
+  const all = new Map(together(rows.flat()).map(({ qty, unit }) => [unit, qty]))
+  return rows.map((own) => sum(own, ({ qty, unit }) => qty / all.get(unit)!))
+}
 
 /**
  * One of the company's people, the user at first. It answers the employee's number, as not everybody has an account.

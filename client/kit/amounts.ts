@@ -11,6 +11,12 @@ interface Amount {
 export const amountsText = (amounts: readonly Amount[]) =>
   amounts.map(({ qty, unit }) => `${fmt(qty)} ${unit}`).join('、') || '0 件'
 
+/** The same in a place that names no unit: pieces go without saying. */
+export function figuresText(amounts: readonly Amount[]) {
+  const [only = { qty: 0, unit: '件' }, another] = amounts
+  return only.unit === '件' && !another ? fmt(only.qty) : amountsText(amounts)
+}
+
 /** A figure of the first amount, which names the others below it. */
 export function kpiOf(
   label: string,

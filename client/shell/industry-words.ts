@@ -4,6 +4,7 @@
  * nothing. What a template or the kit shows as a value stays as it is, since a user may have typed it. A label of the
  * system's own that is such a value says so itself: `worded('机台')`.
  */
+import type { Amount } from '../../api/warehouse/units'
 import { drawing } from '../kit/render'
 import { INDUSTRY } from './industry'
 import { inWordsOf, PLAIN_INDUSTRIES } from './trade-words'
@@ -24,8 +25,9 @@ export function inTrade<T>(printing: T, otherwise: T, plain = otherwise): T {
   return PLAIN_INDUSTRIES.includes(INDUSTRY) ? plain : otherwise
 }
 
-/** What a total over several products is counted in: makers of chemicals weigh theirs. */
-export const TOTAL_UNIT = INDUSTRY === 'chem' ? '千克' : '件'
+/** What was made. Where that is nothing yet, it is none of what the industry counts: makers of chemicals weigh theirs. */
+export const made = (amounts: readonly Amount[]): readonly Amount[] =>
+  amounts.length ? amounts : [{ qty: 0, unit: INDUSTRY === 'chem' ? 'kg' : '件' }]
 
 /** A material for the examples of what to enter. */
 export const SAMPLE_MATERIAL = inTrade('铜版纸 250g', '冷轧钢板 1.5mm', '包装袋 30×40cm')

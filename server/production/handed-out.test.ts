@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
-import { openPlant, WORKER } from '../testing/plant'
+import { openPlant, piecesOf, WORKER } from '../testing/plant'
 import { stockAt } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
@@ -85,7 +85,7 @@ test('where nobody names the hours, time pay goes by the standard ones in every 
 test('pieces that are made for a chain’s order count once in the plant’s efficiency', async () => {
   const { post, get, chain, ways } = await newPlant()
   const { wo_id, no } = await chain()
-  const output = async () => (await get('/oee/board')).total.output
+  const output = async () => piecesOf((await get('/oee/board')).total.output)
   await ways.工序报工(80, no)
   await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
   expect(await output()).toBe(100)

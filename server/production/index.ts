@@ -3,13 +3,22 @@ import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
 import { materials } from './materials'
-import { linkWork, sumDays, wagesOfOrders } from './old-output'
-import { hoursOfEquipment } from './old-shifts'
+import { linkWork, sumDays, unitsOfDays, wagesOfOrders } from './old-output'
+import { hoursOfEquipment, unitsOfShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
 import { sumMonths } from './structure/process-logs'
 
 export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
   endpoints: {},
-  upgrades: { linkWork, sumDays, wagesOfOrders, hoursOfEquipment, sumMonths },
+  upgrades: {
+    linkWork,
+    sumDays,
+    wagesOfOrders,
+    hoursOfEquipment,
+    sumMonths,
+    unitsOfDays,
+    unitsOfShifts,
+    unitsOfMonths: sumMonths,
+  },
 })

@@ -5,7 +5,7 @@ import { stepCode, stepOfCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
 import { isLastStep, routingsOf, stepUnit } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
-import { piecesIn } from '../../api/warehouse/units'
+import { measureOf, piecesIn } from '../../api/warehouse/units'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import type { ReportColumns } from './floor/reports'
 import { shiftsWithOutput } from './floor/shifts'
@@ -67,14 +67,51 @@ export const sumDays: Upgrade = async (change) => {
   const entries = [...(await countedBefore(change)), ...(await confirmedBefore(change))]
   const paid = beyond(shifts, entries.filter(isPaid))
   for (const { isPaid: _, ...entry } of [...shifts, ...entries.filter((each) => !isPaid(each)), ...paid])
-    await addToDay(change, { ...entry, step: entry.step || keyOf(entry.op) })
+    await addToDay(change, {
+      ...entry,
+      step: entry.step || keyOf(entry.op),
+      unit: '',
+      finished: { qty: entry.finished, unit: '' },
+    })
 }
 
-type Entry = DayEntry & { isPaid?: boolean }
+/** Each sum of a day tells what it adds up: what the reports of its step count in, or else the step or its work orders. */
+export const unitsOfDays: Upgrade = async (change) => {
+  const { sql, session } = change
+  const units = new Map<string, string>()
+  for (const { ops, unit } of await WORKORDERS.all(change))
+    for (const name of [WHOLE_ORDER, ...ops.map(({ name }) => name)]) units.set(name, unit)
+  const products = new Map<string, string>()
+  for (const routing of await ROUTINGS.all(change))
+    for (const step of routing.steps) {
+      units.set(stepCode(routing.code, step), stepUnit(routing, step))
+      if (isLastStep(routing, step)) products.set(stepCode(routing.code, step), routing.unit)
+    }
+  for (const { rt, stepId, step, unit } of await PROCESS_LOGS.all(change))
+    units.set(stepId ? stepCode(rt, { id: stepId }) : step, unit)
+
+  const days = await sql<{ step: string }>`
+    select distinct step from work_days where company = ${session.company} and unit = ''`
+  for (const { step } of days) {
+    const unit = measureOf(units.get(step) ?? '')
+    await sql`update work_days set unit = ${unit} where company = ${session.company} and step = ${step} and unit = ''`
+    const product = measureOf(products.get(step) ?? unit)
+    if (product === unit) continue
+    // What was weighed there has left as pieces, or the other way round.
+    await sql`insert into work_days
+      select company, day, step, op, machine, worker, cast(${product} as text), demo, 0, 0, 0, finished, 0, 0, 0, 0, 0, 0
+      from work_days where company = ${session.company} and step = ${step} and unit = ${unit} and finished > 0`
+    await sql`update work_days set finished = 0
+      where company = ${session.company} and step = ${step} and unit = ${unit}`
+  }
+}
+
+/** The sums of a day that `unitsOfDays` brings into today's form. */
+type Entry = Omit<DayEntry, 'unit' | 'finished'> & { finished: number; isPaid?: boolean }
 const isPaid = (entry: Entry) => Boolean(entry.isPaid)
 
 async function countedBefore({ sql, session }: Change): Promise<Entry[]> {
-  type Row = Omit<DayEntry, 'step' | 'reported' | 'atShiftEnd'> & { for_pay: number }
+  type Row = Omit<Entry, 'step' | 'reported' | 'atShiftEnd'> & { for_pay: number }
   const rows = await sql<Row>`
     select day, op, machine, worker, for_pay, good, bad, finished, hours, kwh from daily_output
     where company = ${session.company}`

@@ -1,6 +1,9 @@
-/** Completes the shifts that were closed before their electricity was priced, or their equipment's hours were kept. */
+/** Completes the shifts that were closed before their equipment's hours, or the unit of their output, were kept. */
+import { stepCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
+import { stepUnit } from '../../api/production/structure/routing-rules'
 import type { Upgrade } from '../base/upgrades'
+import { ROUTINGS } from './structure/records'
 
 /** The closed shifts know for how long the step's equipment ran, which colleagues share. */
 export const hoursOfEquipment: Upgrade = async ({ sql, session: { company } }) => {
@@ -17,4 +20,19 @@ export const hoursOfEquipment: Upgrade = async ({ sql, session: { company } }) =
   for (const { step, worker, run } of sums)
     await sql`update shift_sums set run_hours = ${run}
       where company = ${company} and step = ${step} and worker = ${worker}`
+}
+
+/** What shifts have made is told in the unit of their step, and added up anew. */
+export const unitsOfShifts: Upgrade = async (change) => {
+  const { sql, session } = change
+  for (const routing of await ROUTINGS.all(change))
+    for (const step of routing.steps)
+      await sql`update shifts set unit = ${stepUnit(routing, step)}
+        where company = ${session.company} and code = ${stepCode(routing.code, step)} and unit = ''`
+  await sql`delete from shift_sums where company = ${session.company}`
+  await sql`insert into shift_sums
+      (company, step, worker, unit, name, demo, newest, closed, powered, out_qty, hours, run_hours, kwh, air, cost)
+    select company, step, worker, unit, max(name), max(demo), max(id), sum(1 - is_open), sum(has_energy), sum(out_qty),
+      sum(has_energy * hours), sum(run_hours), sum(kwh), sum(air), sum(cost)
+    from shifts where company = ${session.company} group by company, step, worker, unit`
 }

@@ -91,12 +91,13 @@ test('one order, reported from four screens: each piece counts once, is paid onc
     ],
   }
   expect(await order()).toMatchObject(finished)
-  expect([
+  const outputs = [
     (await get('/cockpit')).work.output,
     (await get('/prod/wo/counts')).output,
     (await get('/ai/dash')).prod.good,
     (await get('/energy/board')).total.output,
-  ]).toEqual([200_000, 200_000, 200_000, 200_000])
+  ]
+  for (const output of outputs) expect(output).toEqual([{ qty: 200_000, unit: '件' }])
   expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(160)
   expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, revenue: 60_000, material: 160 })
 
@@ -108,7 +109,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
 
   const sold = (await get('/so/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
   expect(await post('/so/deliver', { order_id: sold.id })).toEqual({ amount: 60_000 })
-  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(200_000)
+  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toEqual([{ qty: 200_000, unit: '件' }])
 })
 
 test('what the store has issued to a worker is taken from the stock once, and costs the order that used it', async () => {
@@ -186,7 +187,7 @@ test('what was picked for a work order leaves the stock and is charged once', as
   )
   expect(booked).toEqual({ cents: 200_000 })
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
-  expect((await get('/prod/wo/counts')).output).toBe(250_000)
+  expect((await get('/prod/wo/counts')).output).toEqual([{ qty: 250_000, unit: '件' }])
 })
 
 test('a piece that is reported on the work order counts on its worker’s dispatch, and earns what the step pays', async () => {
@@ -212,7 +213,7 @@ test('a piece that is reported on the work order counts on its worker’s dispat
     const { no } = employees.find(({ userId }) => userId === 3)!
     return (await pieceWork(change, thisMonth(), employees))(no)
   })
-  expect(earned).toEqual({ qty: 180_000, wages: 9 })
+  expect(earned).toEqual({ made: [{ qty: 180_000, unit: '件' }], wages: 9 })
 })
 
 test('a report on an order in 本 adds to what its step has made in 万件', async () => {
@@ -226,7 +227,7 @@ test('a report on an order in 本 adds to what its step has made in 万件', asy
   const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
   await post('/proc/report', { rt, step, wo: no, qty: 7, by: { id: 'u3', name: '' } })
   expect((await get('/proc/summary')).steps).toEqual([
-    { seq: 1, step: '裁切', unit: '万件', qty: 7.5, wage: 3.75 },
+    { seq: 1, step: '裁切', done: [{ qty: 7.5, unit: '万件' }], wage: 3.75 },
   ])
 })
 

@@ -1,10 +1,11 @@
 /**
  * What production has made, summed up for each day. Only `bookWork` writes these sums. Efficiency and quality go by
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
- * `finishedSince`, which counts each piece once.
+ * `finishedSince`, which counts each piece once. Pieces and kilograms never share a row.
  */
-import { exact, round } from '../../api/money'
+import { exact } from '../../api/money'
 import { dayText, instantOf } from '../../api/times'
+import { type Amount, goodRate, together } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 
 export const outputTables = [
@@ -28,6 +29,20 @@ export const outputTables = [
   alter table work_days rename column bad_told to bad_reported;
   alter table work_days rename column bad_said to bad_at_shift_end`,
   'create index work_days_of_step on work_days (company, step, day)',
+  // "unit" is what the row adds up, such as 件 or kg. `unitsOfDays` gives it to the rows that have none.
+  `alter table work_days rename to days_without_units;
+  create table work_days (
+    company bigint not null, day text not null, step text not null, op text not null, machine text not null,
+    worker text not null, unit text not null, demo bigint not null, reports bigint not null,
+    good double precision not null, bad double precision not null, finished double precision not null,
+    hours double precision not null, kwh double precision not null, reported double precision not null,
+    at_shift_end double precision not null, bad_reported double precision not null,
+    bad_at_shift_end double precision not null, primary key (company, day, step, op, machine, worker, unit));
+  insert into work_days
+    select company, day, step, op, machine, worker, '', demo, reports, good, bad, finished, hours, kwh, reported,
+      at_shift_end, bad_reported, bad_at_shift_end from days_without_units;
+  drop table days_without_units;
+  create index work_days_of_step on work_days (company, step, day)`,
 ]
 
 /** Stands for the operation where a work order is reported on as a whole. */
@@ -40,6 +55,8 @@ export interface Made {
   machine: string
   /** The worker's id. Empty where a supervisor typed a name. */
   worker: string
+  /** What is added up, such as 件 or kg: the measure that `measureOf` names. */
+  unit: string
   reports: number
   good: number
   bad: number
@@ -54,8 +71,10 @@ export interface Pieces {
 }
 
 /** What adds to a day's sums: all figures of `Made`, and what the report or the shift itself has named. */
-export interface DayEntry extends Omit<Made, 'reports'> {
+export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
   step: string
+  /** What has left production, with its own measure: a step may weigh the milk that leaves it as cups. */
+  finished?: Amount
   reported?: Pieces
   atShiftEnd?: Pieces
   /** The running hours and the electricity, where the report names them. */
@@ -75,7 +94,7 @@ export interface KnownDay extends Record<'reported' | 'atShiftEnd', Pieces> {
 /** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
 export async function lastDaysAt(
   { sql, session }: InCompany,
-  { day, step, worker = '' }: Pick<DayEntry, 'day' | 'step'> & Partial<DayEntry>,
+  { day, step, unit, worker = '' }: Pick<DayEntry, 'day' | 'step' | 'unit'> & Partial<DayEntry>,
 ) {
   const days = await sql<
     Record<'reported' | 'named' | 'bad_reported' | 'bad_named' | 'good_left' | 'bad_left', number> & {
@@ -88,6 +107,7 @@ export async function lastDaysAt(
       sum(case when ${worker} in ('', worker) then bad_at_shift_end - bad_reported else 0 end) as bad_left
     from work_days
     where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day <= ${day} and step = ${step}
+      and unit = ${unit}
     group by day order by day desc`
   // A leader may have reported the pieces of a whole crew, so no worker has more of them left than all together.
   const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
@@ -105,18 +125,30 @@ export async function lastDaysAt(
     : [{ day, reported: NOTHING, atShiftEnd: NOTHING, unreported: NOTHING }, ...known]
 }
 
-export async function addToDay({ sql, session }: InCompany, entry: DayEntry) {
-  const { day, step, op, machine, worker, good, bad, finished, hours = 0, kwh = 0 } = entry
-  const { reported = NOTHING, atShiftEnd = NOTHING } = entry
+export async function addToDay(change: InCompany, { finished, ...entry }: DayEntry) {
+  const isAlike = !finished || finished.unit === entry.unit
+  await addRow(change, { ...entry, reports: 1, finished: isAlike ? (finished?.qty ?? 0) : 0 })
+  if (isAlike || !finished.qty) return
+  const { day, step, op, machine, worker } = entry
+  const whose = { day, step, op, machine, worker, unit: finished.unit }
+  await addRow(change, { ...whose, reports: 0, good: 0, bad: 0, finished: finished.qty })
+}
+
+type DayRow = Omit<DayEntry, 'finished'> & Pick<Made, 'reports' | 'finished'>
+
+async function addRow({ sql, session }: InCompany, row: DayRow) {
+  const { day, step, op, machine, worker, unit, reports, good, bad, finished, hours = 0, kwh = 0 } = row
+  const { reported = NOTHING, atShiftEnd = NOTHING } = row
   await sql`insert into work_days
-      (company, day, step, op, machine, worker, demo, reports, good, bad, finished, hours, kwh,
+      (company, day, step, op, machine, worker, unit, demo, reports, good, bad, finished, hours, kwh,
         reported, at_shift_end, bad_reported, bad_at_shift_end)
-    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, 0, 1, ${good}, ${bad},
+    values (${session.company}, ${day}, ${step}, ${op}, ${machine}, ${worker}, ${unit}, 0, ${reports}, ${good}, ${bad},
       ${finished}, ${hours}, ${kwh}, ${reported.good}, ${atShiftEnd.good}, ${reported.bad}, ${atShiftEnd.bad})
-    on conflict (company, day, step, op, machine, worker) do update set
-      reports = work_days.reports + 1, good = work_days.good + excluded.good, bad = work_days.bad + excluded.bad,
-      finished = work_days.finished + excluded.finished, hours = work_days.hours + excluded.hours,
-      kwh = work_days.kwh + excluded.kwh, reported = work_days.reported + excluded.reported,
+    on conflict (company, day, step, op, machine, worker, unit) do update set
+      reports = work_days.reports + excluded.reports, good = work_days.good + excluded.good,
+      bad = work_days.bad + excluded.bad, finished = work_days.finished + excluded.finished,
+      hours = work_days.hours + excluded.hours, kwh = work_days.kwh + excluded.kwh,
+      reported = work_days.reported + excluded.reported,
       at_shift_end = work_days.at_shift_end + excluded.at_shift_end,
       bad_reported = work_days.bad_reported + excluded.bad_reported,
       bad_at_shift_end = work_days.bad_at_shift_end + excluded.bad_at_shift_end`
@@ -139,19 +171,25 @@ export function countedElectricity({ sql, session }: InCompany, from: string) {
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
 export function madeSince({ sql, session }: InCompany, from: string): Promise<Made[]> {
   return sql<Made>`
-    select day, op, machine, worker, cast(sum(reports) as bigint) as reports, sum(good) as good,
+    select day, op, machine, worker, unit, cast(sum(reports) as bigint) as reports, sum(good) as good,
       sum(bad) as bad, sum(finished) as finished
     from work_days where company = ${session.company} and day >= ${from}
-    group by day, op, machine, worker having sum(good + bad + finished) > 0 order by day, op, machine, worker`
+    group by day, op, machine, worker, unit having sum(good + bad + finished) > 0
+    order by day, op, machine, worker, unit`
+}
+
+/** The percentage of good ones, over all operations; none without a report. */
+export function qualityOf(made: readonly Made[]) {
+  const tried = made.map((each) => ({ ...each, all: each.good + each.bad }))
+  return tried.some(({ all }) => all) ? goodRate(tried) : undefined
 }
 
 /** The products that were finished since that day. A piece counts once, however many operations it went through. */
 export async function finishedSince({ sql, session }: InCompany, from: string) {
-  const [made] = await sql<{ finished: number }>`
-    select coalesce(sum(finished), 0) as finished from (
-      select sum(finished) as finished from work_days where company = ${session.company} and day >= ${from}
-      group by day, op, machine, worker having sum(good + bad + finished) > 0) made`
-  return round(made!.finished, 6)
+  return together(
+    await sql<Amount>`select unit, sum(finished) as qty from work_days
+      where company = ${session.company} and day >= ${from} group by unit`,
+  )
 }
 
 export const finishedToday = (reading: InCompany) => finishedSince(reading, dayText())

@@ -2,17 +2,17 @@
  * The same pieces are often entered twice: in reports, and as a sum at the end of a shift. Here they count once, on the
  * day on which the shift began.
  */
-import { exact } from '../../api/money'
+import { exact, round } from '../../api/money'
 import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
 import { DAY, dayText } from '../../api/times'
-import { piecesIn } from '../../api/warehouse/units'
+import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { ON_DUTY } from './floor/records'
 import { hasWorkedOn, nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { addToDay, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
-import { isLast, stepKey } from './work-target'
+import { isLast, productOf, stepKey } from './work-target'
 
 interface ShiftOutput {
   at: AtStep
@@ -30,13 +30,15 @@ interface ShiftOutput {
  * report of that day has named.
  */
 export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad }: ShiftOutput) {
-  const each = piecesIn(stepUnit(at.routing, at.step))
+  const counted = stepUnit(at.routing, at.step)
+  const [each, unit] = [piecesIn(counted), measureOf(counted)]
   const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
   const step = stepKey(at)
-  const [known] = await lastDaysAt(change, { day, step })
+  const [known] = await lastDaysAt(change, { day, step, unit })
   const added = beyond(known!.atShiftEnd, known!.reported, atShiftEnd)
-  const finished = isLast(at) ? added.good : 0
-  await addToDay(change, { day, step, op, machine: '', worker, atShiftEnd, finished, ...added })
+  const product = productOf(at)
+  const finished = isLast(at) ? { ...product, qty: round((added.good / each) * product.qty, 6) } : undefined
+  await addToDay(change, { day, step, op, machine: '', worker, unit, atShiftEnd, finished, ...added })
 }
 
 /**
@@ -59,22 +61,25 @@ interface Reported {
   filedBy: number
   /** The day of the report, where that isn't now. */
   filed?: string
+  /** What is counted: 件 or kg. */
+  unit: string
   pieces: number
 }
 
 /** The day to which reported pieces belong, with what is known of their step. */
 export interface ReportDay {
   day: string
+  unit: string
   known: KnownDay
   /** Earlier days. A report that names no worker may contain pieces that were named there at the end of a shift. */
   before: KnownDay[]
 }
 
 export async function dayOfReport(reading: InCompany, report: Reported): Promise<ReportDay> {
-  const { step, worker, filedBy, pieces } = report
+  const { step, worker, filedBy, unit, pieces } = report
   const day = report.filed ?? (await dayOfShift(reading, worker ?? workerId(filedBy)))
-  const [filed, ...before] = await lastDaysAt(reading, { day, step, worker })
-  if (worker === undefined) return { day, known: filed!, before }
+  const [filed, ...before] = await lastDaysAt(reading, { day, step, unit, worker })
+  if (worker === undefined) return { day, unit, known: filed!, before }
 
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
@@ -85,26 +90,26 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
   // Only what workers report themselves since they checked in is surely new.
   const isNew = best && worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))
   const known = best && !isNew ? best.known : filed!
-  return { day: known.day, known, before: [] }
+  return { day: known.day, unit, known, before: [] }
 }
 
 /** What a report adds to its day: the pieces that it names, and how many of them weren't known there yet. */
-export async function newPieces(
-  change: InCompany,
-  { known, before }: ReportDay,
-  step: string,
-  entered: Pieces,
-) {
-  const reported = await beyondLastShifts(change, before, step, entered)
-  return { reported, ...beyond(known.reported, known.atShiftEnd, reported) }
+export async function newPieces(change: InCompany, day: ReportDay, step: string, entered: Pieces) {
+  const reported = await beyondLastShifts(change, day, step, entered)
+  return { reported, ...beyond(day.known.reported, day.known.atShiftEnd, reported) }
 }
 
 /**
  * Sets a report against the last days at the step, as far as pieces were named there at the end of a shift and no
  * report has named them yet. Answers what is left of it.
  */
-async function beyondLastShifts(change: InCompany, before: KnownDay[], step: string, entered: Pieces) {
-  const nothing = { good: 0, bad: 0, finished: 0, machine: '', worker: '' }
+async function beyondLastShifts(
+  change: InCompany,
+  { before, unit }: ReportDay,
+  step: string,
+  entered: Pieces,
+) {
+  const nothing = { unit, good: 0, bad: 0, machine: '', worker: '' }
   let rest = entered
   for (const { day, unreported } of before) {
     const [good, bad] = [Math.min(rest.good, unreported.good), Math.min(rest.bad, unreported.bad)]

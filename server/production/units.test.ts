@@ -184,3 +184,64 @@ test('a standard price has to fit the unit in which a routing counts the operati
   const units = (await get('/routing/list')).list.map(({ name, unit }: any) => name + unit)
   expect(units).toEqual(expect.arrayContaining(['开纸张', '覆膜套', '装订本']))
 })
+
+test('a dairy reads its litres, kilograms and cups apart, and a rate that all of them have a part in', async () => {
+  const { post, get } = await openPlant()
+  const made = { ...PLAIN, ...PLACE, outKind: 'semi', outName: '奶', rate: 0.1 }
+  const energy = { type: '电', rate: 1 }
+  const heated = { ...made, name: '杀菌', outQty: 200, outUnit: 'kg', energy }
+  const filled = { ...made, name: '灌装', outQty: 1000, outUnit: '杯', energy }
+  const { code: yoghurt } = await post('/route/save', {
+    prod: '酸奶',
+    base: 1000,
+    unit: '杯',
+    steps: [heated, filled],
+  })
+  const { code: milk } = await post('/route/save', {
+    prod: '鲜奶',
+    base: 100,
+    unit: '升',
+    steps: [{ ...made, name: '灌装', outQty: 100, outUnit: '升', energy }],
+  })
+  const report = (rt: string, step: number, qty: number) =>
+    post('/proc/report', { rt, step, qty, wo: '', by: { id: 'u3', name: '' } }, 'manager')
+  await report(yoghurt, 1, 240)
+  await report(yoghurt, 2, 1200)
+  await report(milk, 1, 350)
+
+  // A shift says at its end what its reports have told, and that 10 kg were spoilt.
+  const station = { code: `RTS-${yoghurt}-1`, worker: 'u3' }
+  await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'd' }, 'staff')
+  const shift = { ...station, outQty: 240, bad: 10, inputs: [], energy: [] }
+  await post('/floor/end-report', shift, 'staff')
+
+  const [cups, litres, kilos] = [
+    { qty: 1200, unit: '件' },
+    { qty: 350, unit: '升' },
+    { qty: 240, unit: 'kg' },
+  ]
+  const finished = [cups, litres]
+  const [{ total: energyUse }, { prod }] = [await get('/energy/board'), await get('/ai/dash')]
+  expect([
+    (await get('/prod/wo/counts')).output,
+    (await get('/cockpit')).work.output,
+    energyUse.output,
+    prod.good,
+  ]).toEqual([finished, finished, finished, finished])
+  expect(energyUse.per_pcs).toBe(0)
+
+  const { total, items } = await get('/oee/board')
+  const byUnit = (amounts: { unit: string }[]) => amounts.toSorted((a, b) => a.unit.localeCompare(b.unit))
+  expect(byUnit(total.output)).toEqual(byUnit([cups, litres, { qty: 250, unit: 'kg' }]))
+  expect(total.bad).toEqual([{ qty: 10, unit: 'kg' }])
+  // Two of the four entries were about what was weighed, and 4% of that was spoilt.
+  expect([total.qual, prod.rate, (await get('/aiqc/board')).prod.rate]).toEqual([98, 98, 98])
+  expect(items.map(({ op_name }: { op_name: string }) => op_name)).toEqual(['杀菌', '灌装'])
+
+  expect((await get('/floor/ledger')).outQty).toEqual([kilos])
+  expect((await get('/proc/summary')).steps.map(({ done }: { done: unknown }) => done)).toEqual([
+    [{ qty: 350, unit: '升' }],
+    [{ qty: 1200, unit: '杯' }],
+    [{ qty: 240, unit: 'kg' }],
+  ])
+})

@@ -5,7 +5,14 @@ import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
 import type { Operation } from '../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../api/production/states'
-import { isLastStep, operationsAt, routingsOfOrder } from '../../api/production/structure/routing-rules'
+import {
+  inStepUnit,
+  isLastStep,
+  operationsAt,
+  routingsOfOrder,
+  stepUnit,
+} from '../../api/production/structure/routing-rules'
+import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { type AtStep, type Meant, onlyOrderAt, orderMeant, routingsFor, stepOfOrder } from './orders/at-step'
 import { chainedOf } from './orders/chained'
@@ -84,6 +91,17 @@ export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | 
 }
 
 export const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)
+
+/** How much of the product one of a step's own pieces is: five cups, where it weighs a kilogram of milk. */
+export function productOf(at: AtStep): Amount {
+  const { base } = at.routing
+  const unit = at.routing.unit || '件'
+  const batch = inStepUnit(at, base, unit)
+  const own = stepUnit(at.routing, at.step)
+  return batch
+    ? { qty: (piecesIn(unit) * base) / batch, unit: measureOf(unit) }
+    : { qty: piecesIn(own), unit: measureOf(own) }
+}
 
 export const stepKey = (at: AtStep | string) =>
   typeof at === 'string' ? at : stepCode(at.routing.code, at.step)

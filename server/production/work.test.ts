@@ -6,7 +6,7 @@ import { pieceWork } from '../hr/pay/pieces'
 import { employeesOf } from '../org/employees'
 import { ORDERS, demoOrders } from '../sales/orders/orders'
 import { shareTestApp } from '../testing/app'
-import { openPlant as openPlantOf, WORKER } from '../testing/plant'
+import { openPlant as openPlantOf, piecesOf, WORKER } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
 import { stockAt } from '../warehouse/stock-rows'
 import { keepShift, openShifts } from './floor/shifts'
@@ -144,7 +144,7 @@ test('an operation that is reported on its work order pays whoever is responsibl
   const { id } = await operation(no, 0)
   await post('/prod/op/start', { no, id })
   await post('/prod/op/report', { no, id, qty: 150 })
-  expect([await wages(), (await get('/oee/board')).total.output]).toEqual([200, 100])
+  expect([await wages(), piecesOf((await get('/oee/board')).total.output)]).toEqual([200, 100])
   expect((await get('/proc/summary')).people).toEqual([{ by: '陈国梁', reports: 1, wage: 200 }])
 })
 
@@ -246,7 +246,9 @@ test('what is reported after midnight belongs to the evening on which the shift 
   await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
   // Also when the shift is over.
   await ways.工序报工(5, no)
-  const [known] = await inside((change) => lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2` }))
+  const [known] = await inside((change) =>
+    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }),
+  )
   expect([known!.reported.good, known!.atShiftEnd.good, (await operation(no, 1)).name]).toEqual([
     35,
     35,
@@ -269,7 +271,7 @@ test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as co
     })
     await post('/floor/end-report', { ...station(2), outQty: 95, bad: 0, inputs: [], energy: [] }, 'staff')
     await ways[way](100, no)
-    expect([await inside((change) => finishedSince(change, friday)), await today()]).toEqual([
+    expect([piecesOf(await inside((change) => finishedSince(change, friday))), await today()]).toEqual([
       100,
       way === '整单报工' ? 5 : 0,
     ])
@@ -277,7 +279,7 @@ test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as co
     // Today's own pieces are others.
     await onDuty(2)
     await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
-    expect(await inside((change) => finishedSince(change, friday))).toBe(190)
+    expect(piecesOf(await inside((change) => finishedSince(change, friday)))).toBe(190)
   },
 )
 
@@ -294,7 +296,7 @@ test.each([[[100, 200]], [[200, 100]], [[300]]])(
       // Nobody is paid for what is reported as a whole.
       const by = entered.length > 1 ? WORKER : undefined
       for (const qty of entered) await bookWork(change, { at, wo: '', by, qty, filedBy: 2 })
-      return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())]
+      return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())].map(piecesOf)
     })
     expect(made).toEqual([300, 0])
   },
@@ -308,7 +310,7 @@ test('a whole order that is reported in the morning counts the night’s pieces 
   await post('/floor/end-report', { ...station(2), outQty: 70, bad: 0, inputs: [], energy: [] }, 'staff')
   await ways.整单报工(100, no)
   const made = await inside((change) => finishedSince(change, dayText(-1)))
-  expect([made, await today()]).toEqual([100, 30])
+  expect([piecesOf(made), await today()]).toEqual([100, 30])
 })
 
 test('pieces that the night has spoilt count once when the whole order is reported in the morning', async () => {
@@ -519,9 +521,9 @@ test('one order goes through every way, while its routing changes: pieces, wages
   expect(await order(no)).toMatchObject({ done: 98, bad: 2, st: '已完工' })
 
   const [counts, cockpit] = [await get('/prod/wo/counts'), (await get('/cockpit')).work]
-  expect([counts.output, cockpit.output, (await get('/ai/dash')).prod.good]).toEqual([40, 40, 40])
-  // That board is about several days.
-  expect((await get('/energy/board')).total.output).toBe(98)
+  const outputs = [counts.output, cockpit.output, (await get('/ai/dash')).prod.good]
+  // The last board is about several days.
+  expect([...outputs, (await get('/energy/board')).total.output].map(piecesOf)).toEqual([40, 40, 40, 98])
   const chained = (await get('/chain/overview')).production.open_wo
   expect([counts.running, cockpit.running, chained]).toEqual([0, 0, 0])
 

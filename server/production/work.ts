@@ -17,7 +17,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
-import { asTyped, inUnit, isSameUnit, piecesIn } from '../../api/warehouse/units'
+import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
@@ -33,7 +33,7 @@ import { sameWork } from './same-work'
 import { dayOfReport, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
-import { isLast, type Named, type Target, targetOf } from './work-target'
+import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
   qty: number
@@ -76,7 +76,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const { order, op, at, name, key, wo = '' } = target
   const { unit, qty, bad } = countedAt(at, work, order)
   const each = piecesIn(unit)
-  const filed = { filedBy, filed: work.day, pieces: (qty + bad) * each }
+  const measure = measureOf(unit)
+  const filed = { filedBy, filed: work.day, unit: measure, pieces: (qty + bad) * each }
   const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reported
   if (by) {
@@ -99,21 +100,22 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours }, record)
   // A step may count in sheets what leaves production as books.
-  const { product = each } = taken
+  const { product = { qty: each, unit: measure } } = taken
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, entered)
   // Where nobody reported on the last operation, the order ends with its plan.
-  const ofPlan = Math.max(0, taken.finished - taken.moved) * product
-  const finished = round(Math.min((made.good / each) * product, taken.finished * product) + ofPlan, 6)
+  const ofPlan = Math.max(0, taken.finished - taken.moved)
+  const finished = Math.min(made.good / each, taken.finished) + ofPlan
   await addToDay(change, {
     day,
     step: key,
     op: name || WHOLE_ORDER,
     machine: work.machine ?? op?.machine ?? '',
     worker: by?.id ?? workerId(filedBy),
+    unit: measure,
     ...made,
-    finished,
+    finished: { qty: round(finished * product.qty, 6), unit: product.unit },
     hours: record?.hours,
     kwh: record?.kwh,
   })
@@ -135,7 +137,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     out: at && goodOutput(at.step, qty),
     bad,
     good: exact(made.good / each),
-    finished: round(finished / product, 6),
+    finished: round(finished, 6),
     apart: taken.apart,
     date: day,
     ...whose,
@@ -184,8 +186,8 @@ interface Taken {
   /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
   moved: number
   finished: number
-  /** How many pieces of the product one of that unit stands for, where the unit itself says something else. */
-  product?: number
+  /** How much of the product one of that unit stands for, where the unit itself says something else. */
+  product?: Amount
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
 }
@@ -200,7 +202,8 @@ async function countOn(
   const { order, chained, at, name } = target
   if (order) return countOnOrder(change, order, target, report)
   if (chained) await payOn(change, chained, name, report.wage, report.hours)
-  return { moved: report.qty, finished: record?.finished ?? (at && isLast(at) ? report.qty : 0) }
+  if (record || !at || !isLast(at)) return { moved: report.qty, finished: record?.finished ?? 0 }
+  return { moved: report.qty, finished: report.qty, product: productOf(at) }
 }
 
 /** Never counts above the order's plan. */
@@ -229,7 +232,7 @@ export async function countOnOrder(
   }
   if (!isConverted) return { moved: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
-  const product = (piecesIn(order.unit) * order.qty) / whole
+  const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
   if (!name) return { moved: finished, finished, product }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(

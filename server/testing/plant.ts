@@ -1,5 +1,7 @@
 /** A plant with a product, its routing and some steel, and every way of reporting what was made there. */
+import { expect } from 'vitest'
 import { dayText, instantOf, MINUTE, timeText } from '../../api/times'
+import type { Amount } from '../../api/warehouse/units'
 import { ON_DUTY } from '../production/floor/records'
 import { keepShift, openShifts } from '../production/floor/shifts'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
@@ -10,6 +12,13 @@ import { material } from './materials'
 import { stockShelf } from './shelf'
 
 export const WORKER = { id: 'u3', name: '李小满' }
+
+/** How many pieces a total tells, where nothing else was made. */
+export function piecesOf(total: readonly Amount[]) {
+  const [only = { qty: 0, unit: '件' }, ...others] = total
+  expect([only.unit, others]).toEqual(['件', []])
+  return only.qty
+}
 
 /** A plant that makes a shelf in two steps, cutting for ¥0.5 and assembly for ¥2, and has 1,000 kg of steel. */
 export async function openPlant(
@@ -126,7 +135,7 @@ export async function openPlant(
     },
   }
   const wages = async () => (await get('/proc/summary')).all.wage as number
-  const today = async () => (await get('/prod/wo/counts')).output as number
+  const today = async () => piecesOf((await get('/prod/wo/counts')).output)
   return {
     ...plant,
     rt,

@@ -4,9 +4,9 @@ import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
+import { heldRows } from '../base/held-rows'
 import { type InCompany, mirrored } from '../base/lists'
 import { theOneNamed } from '../base/references'
-import { reckonedFrom } from '../base/reports'
 import { freeFor, sharedInAll } from './shares'
 import { inUnitOfRow } from './stock-units'
 
@@ -48,15 +48,19 @@ type Columns = StockRow & { place: number; version: number }
 // Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
 mirrored('stock', {
   read: 'member',
-  async changes({ sql, session }, since, most) {
-    const rows = await sql<Columns>`
-      select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
-    return rows.map((row) => ({
-      place: row.place,
-      version: row.version,
-      data: JSON.stringify({ ...rowOf(row), rev: row.version }),
-    }))
-  },
+  changes: changedRows,
+})
+
+async function changedRows({ sql, session }: InCompany, since: number, most: number) {
+  const rows = await sql<Columns>`
+    select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
+  return rows.map(stored)
+}
+
+const stored = (row: Columns) => ({
+  place: row.place,
+  version: row.version,
+  data: JSON.stringify({ ...rowOf(row), rev: row.version }),
 })
 
 /** The row of a code in a warehouse. */
@@ -111,10 +115,25 @@ export function takenFrom(rows: readonly StockRow[], qty: number, first: string)
 }
 
 /** The company's rows, oldest first. */
-export const stockRows = reckonedFrom(['stock'], async ({ sql, session }): Promise<readonly StockRow[]> => {
+export async function stockRows(reading: InCompany): Promise<readonly StockRow[]> {
+  const { sql, session } = reading
+  async function page(before: number, most: number) {
+    const rows = await sql<Columns>`select * from stock
+      where company = ${session.company} and place < ${before} order by place desc limit ${most}`
+    return rows.map(stored)
+  }
+  const held = await heldRows<StockRow>(sql, {
+    company: session.company,
+    list: 'stock',
+    part: 'rows',
+    page,
+    changes: (since, most) => changedRows(reading, since, most),
+    kept: rowOf,
+  })
+  if (held) return held
   const rows = await sql<Columns>`select * from stock where company = ${session.company} order by place`
   return rows.map(rowOf)
-})
+}
 
 /** What lies at the production line, oldest first. */
 export async function lineStock({ sql, session }: InCompany) {

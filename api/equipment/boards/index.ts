@@ -1,6 +1,7 @@
 /** The energy board and the OEE board: what production has reported, and what was entered beside it by hand. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, Text } from '../../schemas'
+import { type ById, Figure, Filled, Text } from '../../schemas'
+import type { Amount } from '../../warehouse/units'
 
 declare module '../../lists' {
   interface Lists {
@@ -33,9 +34,10 @@ export interface EnergyBoard {
     mom: number
     kwh: number
     cost: number
+    /** For one of the output; 0 where that is nothing, or of several measures. */
     per_pcs: number
     run_h: number
-    output: number
+    output: Amount[]
   }
   /** The largest first. */
   by_op: { op: string; kwh: number; cost: number }[]
@@ -51,6 +53,7 @@ export const NewMachineDay = Type.Object({
   down_min: Figure('停机时间'),
   output: Figure('产量'),
   good: Figure('良品'),
+  unit: Filled('计量单位', 10),
 })
 /** A downtime record: one machine's planned time, downtime and output on one day. */
 export interface MachineDay extends Static<typeof NewMachineDay> {
@@ -66,9 +69,9 @@ export interface OeeFigures {
   qual: number
   run_h: number
   plan_h: number
-  output: number
-  good: number
-  bad: number
+  output: Amount[]
+  good: Amount[]
+  bad: Amount[]
   /** False where time was run but no cycle time is known for any of it. The performance then counts as 100. */
   rated: boolean
 }
@@ -78,9 +81,9 @@ export interface OeeBoard {
   total: OeeFigures
   items: ({ op_name: string; machine: string } & OeeFigures)[]
   /** Oldest first. */
-  trend: { d: string; out: number; qual: number }[]
+  trend: { d: string; out: Amount[]; qual: number }[]
   /** Newest first. */
-  manual: Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output'>[]
+  manual: Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output' | 'unit'>[]
 }
 
 export interface BoardsApi {

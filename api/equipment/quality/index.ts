@@ -1,7 +1,7 @@
 /** Inspection orders, manual samplings, and the board that adds both up. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, OneOf, Text } from '../../schemas'
-import type { Amount } from '../../warehouse/units'
+import type { Amount, Tried } from '../../warehouse/units'
 import type { InspectionResult } from '../states'
 import { DEFECT_TYPES } from './rules'
 
@@ -67,7 +67,7 @@ export interface QualityBoard {
   /** The most pieces first. `cnt` is how often the type was found. */
   defects: { type: string; qty: number; amounts: Amount[]; cnt: number }[]
   /** Oldest first. */
-  trend: { d: string; checked: number; rate: number }[]
+  trend: { d: string; checked: Amount[]; rate: number }[]
   recent: {
     mat: string
     sku: string
@@ -97,13 +97,6 @@ export type Rejected = Pick<
   'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit'
 >
 
-/** All that was ever inspected or sampled. Pieces and kilograms stand apart in `amounts`. */
-export interface Inspected {
-  total: number
-  pass: number
-  amounts: Amount[]
-}
-
 export interface InspectionsApi {
   /** What was rejected in the last 90 days, newest first, for whoever is about to ship it. */
   'GET /qc/rejected': { data: Rejected[] }
@@ -115,8 +108,8 @@ export interface InspectionsApi {
       passed: number
       rejected: number
       month: { rate: number; checked: number }
-      /** The pieces of all inspections and samplings, and how many of them were good. */
-      ever: Inspected
+      /** All that was ever inspected or sampled. */
+      ever: Tried[]
     }
   }
   'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }

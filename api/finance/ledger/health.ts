@@ -2,17 +2,20 @@
 
 export type HealthAction =
   | 'openingImport'
+  | 'openingBills'
   | 'vFinReport'
   /** The page of vouchers. */
   | 'vouchers'
   | 'vFinAssets'
+  | 'depreciation'
   | 'vFinInvoices'
   | 'vAR'
+  | 'vSalary'
+  | 'vWms'
   | 'vInitWiz'
   | 'vCostSheet'
   | 'vCostWo'
   | 'vItems'
-  | 'vSalary'
   | 'stockGap'
   | 'shops'
   | 'tollFees'
@@ -24,7 +27,7 @@ export interface HealthCheck {
   state: 'ok' | 'part' | 'na' | 'missing'
   action: HealthAction
   actionName: string
-  /** The month that is to be put in order, where that isn't the one which the books show. */
+  /** The month whose books lack it, where only one is meant. */
   period?: string
   /** It settles this once the accountant has saved it. */
   voucher?: ProposedVoucher

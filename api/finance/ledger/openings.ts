@@ -26,4 +26,6 @@ export interface OpeningsApi {
     body: Static<typeof OpeningText>
     data: OpeningTotals & { imported: number; missed: number; miss_list: string[] }
   }
+  /** Makes receivables of what customers owed by then, as far as nobody has entered it there. */
+  'POST /fin/opening/bill': { data: { billed: number } }
 }

@@ -96,7 +96,7 @@ export type WageSubject = (typeof WAGE_SUBJECTS)[number]
 
 const WAGES: [RegExp, WageSubject][] = [
   [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, OVERHEAD],
-  [/销售|市场|营销|业务|客服/, '6601'],
+  [/销售|市场|营销|业务|客服|门店|网店|电商/, '6601'],
   [/研发|技术|工艺/, '6604'],
 ]
 

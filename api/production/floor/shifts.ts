@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-kinds'
+import type { Amount } from '../../warehouse/units'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { Span } from './energy'
@@ -56,6 +57,8 @@ export interface Shift {
   /** None at a step without output. */
   outQty?: number
   bad?: number
+  /** In which the output counts; empty where nobody knows the step of an older shift. */
+  unit?: string
   consume: Consumption[]
   energy?: ShiftEnergy
   hours?: number
@@ -135,7 +138,8 @@ interface ShiftPage {
 export interface LedgerTotals {
   today: number
   closed: number
-  outQty: number
+  /** What was named at the end of shifts. */
+  outQty: Amount[]
   energyCost: number
   steps: number
   workers: number

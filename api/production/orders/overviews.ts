@@ -2,6 +2,7 @@
 import type { Stored } from '../../lists'
 import type { Shipment } from '../../sales/orders/desk'
 import type { SalesOrder } from '../../sales/orders/orders'
+import type { Amount } from '../../warehouse/units'
 import type { ProcessLog } from '../structure/process-logs'
 import type { MaterialPick, WorkOrder } from './work-orders'
 
@@ -13,8 +14,8 @@ export interface Counts extends Record<WorkOrder['st'], number> {
   running: number
   /** Sales orders that are not completed. */
   openOrders: number
-  /** The good pieces that were made today. */
-  output: number
+  /** The products that were finished today. */
+  output: Amount[]
 }
 
 /** The work order that occupies a line. */

@@ -1,4 +1,5 @@
 /** The board of one operation: what waits for it, and what was reported. */
+import type { Amount } from '../../warehouse/units'
 import type { Report } from '../floor/reports'
 
 export interface WaitingOrder {
@@ -16,8 +17,8 @@ export interface WaitingOrder {
 }
 
 export interface OperationBoard {
-  /** In pieces or kilograms, whatever the work orders count in. */
-  today: { cnt: number; good: number; bad: number }
+  /** `rate` is the percentage of good ones; none without a report. */
+  today: { cnt: number; good: Amount[]; bad: Amount[]; rate?: number }
   orders: WaitingOrder[]
   recent: Report[]
 }

@@ -1,6 +1,7 @@
 /** The log of what was completed at each step, with its wage. Reports are only ever added. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, Newest, Text } from '../../schemas'
+import type { Amount } from '../../warehouse/units'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
@@ -62,7 +63,7 @@ export interface ProcessSummary {
   all: Reported
   today: Reported
   /** Steps of the same number and name share a row, whatever their routing. The latest reported comes first. */
-  steps: { seq: number; step: string; qty: number; unit: string; wage: number }[]
+  steps: { seq: number; step: string; done: Amount[]; wage: number }[]
   people: ({ by: string } & Reported)[]
 }
 

@@ -1,6 +1,7 @@
 /** What the assistant learns, and the figures that it answers with. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Text } from '../../schemas'
+import type { Amount } from '../../warehouse/units'
 import { type Intent, INTENTS } from './intents'
 
 /** 120 characters, each of which may count twice. */
@@ -57,16 +58,16 @@ export interface DayFigures {
   prod?: {
     cnt: number
     /** For the company, the products that were finished. Otherwise the pieces of every operation. */
-    good: number
-    bad: number
+    good: Amount[]
+    bad: Amount[]
     /** In per cent, over all operations; missing while nothing has been reported. */
     rate?: number
     people: number
     /** Yesterday's. */
-    prevGood: number
+    prevGood: Amount[]
     pending: number
-    monthGood: number
-    monthBad: number
+    monthGood: Amount[]
+    monthBad: Amount[]
     monthRate?: number
   }
   /** The requests that wait, and the people who are on leave today. */
@@ -81,8 +82,8 @@ export type Ranking = 'machine' | 'worker' | 'op'
 
 export interface Ranked {
   k: string
-  good: number
-  bad: number
+  good: Amount[]
+  bad: Amount[]
 }
 
 /** Something in stock, as a sentence may name it. */

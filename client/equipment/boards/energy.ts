@@ -2,13 +2,14 @@
 import { nothing } from 'lit-html'
 import type { EnergyBoard } from '../../../api/equipment/boards'
 import { roundedYuan } from '../../../api/money'
+import { amountsText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { TOTAL_UNIT, worded } from '../../shell/industry-words'
+import { made, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -39,15 +40,18 @@ const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh 
 
 function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
   const { mom } = total
+  const [one, others] = made(total.output)
   const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
   return [
     kpis(
       kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
       kpi('本月电费', roundedYuan(total.month_cost), '', [change, ' 环比']),
       kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${roundedYuan(total.cost)}`),
-      kpi('单位产品能耗', total.output ? total.per_pcs : '—', '', `kWh/${TOTAL_UNIT}`),
+      others
+        ? kpi('单位产品能耗', '—', '', '产量有多种单位')
+        : kpi('单位产品能耗', one!.qty ? total.per_pcs : '—', '', `kWh/${one!.unit}`),
     ),
-    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} ${TOTAL_UNIT}`),
+    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${amountsText(made(total.output))}`),
     card(
       '分项能耗（按工序）',
       by_op.length

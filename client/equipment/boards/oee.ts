@@ -1,6 +1,8 @@
 /** The plant's overall equipment effectiveness, as the back end works it out. */
 import { html, nothing } from 'lit-html'
 import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
+import type { Amount } from '../../../api/warehouse/units'
+import { amountsText, figuresText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, tag, toned } from '../../kit/figures'
@@ -9,7 +11,7 @@ import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { leading } from '../../shell/hints'
-import { TOTAL_UNIT, worded } from '../../shell/industry-words'
+import { made, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -17,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { gradeOf } from '../devices/figures'
-import { bars, RECORDING, small } from '../pieces'
+import { bars, RECORDING, sizesOf, small } from '../pieces'
 
 export function vOEE() {
   state.v = 'oee'
@@ -37,23 +39,24 @@ export function vOEE() {
 }
 
 function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: () => unknown) {
-  const most = Math.max(0, ...trend.map(({ out }) => out)) || 1
+  const sizes = sizesOf(trend.map(({ out }) => out))
+  const most = Math.max(...sizes)
   const lastDays = trend
+    .map(({ d, out, qual }, at) => barRow(d, sizes[at]!, most, 'blue', `${amountsText(out)} · ${qual}%`))
     .slice(-10)
-    .map(({ d, out, qual }) => barRow(d, out, most, 'blue', `${fmt(out)} ${TOTAL_UNIT} · ${qual}%`))
   return [
     summary(days, total),
     card('三要素拆解', factors(total)),
     card(
       `分工序 OEE（${items.length}）`,
       items.length
-        ? operations(items)
+        ? operations(items, total.output.length > 1 ? amountsText : figuresText)
         : empty('暂无报工数据', small(leading('去「生产工单」报工后这里会自动计算', 'vWorkOrders'))),
     ),
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
     ifMay(
       RECORDING,
-      button('＋ 录入设备停机记录', () => enterDay(reload), 'main'),
+      button('＋ 录入设备停机记录', () => enterDay(made(total.output), reload), 'main'),
     ),
     manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
   ]
@@ -69,9 +72,9 @@ function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFig
       <p>${isKnown ? [tag(grade, colour), ` · 运行 ${run_h}h / 计划 ${plan_h}h`] : '没有运行时长'}</p>
     </div>
     <div>
-      <p>产量 ${fmt(output)}</p>
-      <p>良品 ${fmt(good)}</p>
-      <p>不良 ${fmt(bad)}</p>
+      <p>产量 ${figuresText(output)}</p>
+      <p>良品 ${figuresText(good)}</p>
+      <p>不良 ${figuresText(bad)}</p>
     </div>
   </section>`
 }
@@ -81,7 +84,7 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
     bars([
       plan_h ? barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`) : nothing,
       run_h ? barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`) : nothing,
-      output ? barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`) : nothing,
+      output.length ? barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`) : nothing,
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',
@@ -91,12 +94,13 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
   ]
 }
 
-function operations(items: OeeBoard['items']) {
+/** Beside kilograms, pieces are named as such. */
+function operations(items: OeeBoard['items'], told: typeof amountsText) {
   return table(items, [
     ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
     ['运行h', ({ run_h }) => run_h || '—', 'n'],
-    ['产量', ({ output }) => output, 'n'],
-    ['合格', ({ good }) => toned(fmt(good), 'green'), 'n'],
+    ['产量', ({ output }) => told(output), 'n'],
+    ['合格', ({ good }) => toned(told(good), 'green'), 'n'],
     [
       'OEE',
       ({ run_h, oee }) =>
@@ -107,14 +111,18 @@ function operations(items: OeeBoard['items']) {
 }
 
 function downtimeRow(record: OeeBoard['manual'][number]) {
-  const { machine, plan_min, down_min, output } = record
+  const { machine, plan_min, down_min, output, unit } = record
   return row({
     title: machine,
-    text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${TOTAL_UNIT}`,
+    text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
   })
 }
 
-function enterDay(reload: () => unknown) {
+/** Where the plant counts and weighs, the record says which of them the machine does. */
+function enterDay(plant: readonly Amount[], reload: () => unknown) {
+  const units = plant.map(({ unit }) => unit)
+  const [usual, another] = units
+  const label = another ? '' : ` ${usual}`
   const record = form({
     machine: field.text(worded('设备 / 机台'), {
       hint: worded('如：#01 印刷机'),
@@ -123,12 +131,13 @@ function enterDay(reload: () => unknown) {
     }),
     plan_min: field.number('计划时间 min', { value: 480, min: 0 }),
     down_min: field.number('停机时间 min', { value: 0, min: 0 }),
-    output: field.number(`产量 ${TOTAL_UNIT}`, { value: 0, min: 0 }),
-    good: field.number(`良品 ${TOTAL_UNIT}`, { value: 0, min: 0 }),
+    output: field.number(`产量${label}`, { value: 0, min: 0 }),
+    good: field.number(`良品${label}`, { value: 0, min: 0 }),
+    unit: field.select('计量单位', units, { value: usual, required: true, when: () => units.length > 1 }),
   })
   sheet('📈 设备停机录入', (box) =>
-    record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0 }) =>
-      saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good }), {
+    record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
+      saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), {
         done: '已保存',
         failed: '保存失败',
         next: () => (box.close(), reload()),

@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { amountsText, kpiOf } from '../../kit/amounts'
-import { barRow, fmt, kpi, kpis, rateText, toned } from '../../kit/figures'
+import { amountsText, figuresText, kpiOf } from '../../kit/amounts'
+import { barRow, kpi, kpis, rateText, toned } from '../../kit/figures'
 import { monthFilter } from '../../kit/choices'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
@@ -18,7 +18,7 @@ import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, takeBack } from '../pieces'
+import { bars, sizesOf, takeBack } from '../pieces'
 
 export function vAIQC() {
   state.v = 'aiqc'
@@ -74,18 +74,22 @@ function totals({ total, prod }: QualityBoard, period: string) {
 }
 
 function defectBars({ defects }: QualityBoard) {
-  const most = Math.max(...defects.map(({ qty }) => qty))
-  const lines = defects.map(({ type, qty, amounts, cnt }) =>
-    barRow(defectName(type), qty, most, 'red', `${amountsText(amounts)} / ${cnt} 次`),
+  const sizes = sizesOf(defects.map(({ amounts }) => amounts))
+  const most = Math.max(...sizes)
+  const lines = defects.map(({ type, amounts, cnt }, at) =>
+    barRow(defectName(type), sizes[at]!, most, 'red', `${amountsText(amounts)} / ${cnt} 次`),
   )
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
 
 function trendBars({ trend }: QualityBoard) {
-  const most = Math.max(...trend.map(({ checked }) => checked))
+  const sizes = sizesOf(trend.map(({ checked }) => checked))
+  const most = Math.max(...sizes)
   const lines = trend
+    .map(({ d, checked, rate }, at) =>
+      barRow(d, sizes[at]!, most, 'blue', `${figuresText(checked)} · ${rate}%`),
+    )
     .slice(-10)
-    .map(({ d, checked, rate }) => barRow(d, checked, most, 'blue', `${fmt(checked)} · ${rate}%`))
   return lines.length ? card('抽检与合格率趋势', bars(lines, true)) : nothing
 }
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { passRate, resultOf } from '../../../api/equipment/quality/rules'
-import { strictPercent } from '../../../api/money'
+import { goodRate } from '../../../api/warehouse/units'
 import { button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
@@ -27,7 +27,7 @@ export async function vQCHome() {
   state.v = 'qc'
   let counted: DataOf<'GET /qc/insp/stats'> | undefined
   function draw() {
-    const { total, pass } = checkedEver(counted?.ever)
+    const tried = checkedEver(counted?.ever)
     const judged = (verdict: string) => QUALITY_LOG.filter((record) => resultOf(record) === verdict).length
     c(
       page(
@@ -39,7 +39,7 @@ export async function vQCHome() {
         },
         kpis(
           kpi('质检批次', QUALITY_LOG.length),
-          total ? kpi('综合合格率', strictPercent(pass, total, 1), '%') : kpi('综合合格率', '—'),
+          tried.some(({ all }) => all) ? kpi('综合合格率', goodRate(tried), '%') : kpi('综合合格率', '—'),
           kpi('返工批次', judged('返工')),
           kpi('待复检', judged('待复检')),
         ),

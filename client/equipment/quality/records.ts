@@ -1,6 +1,4 @@
-import type { Inspected } from '../../../api/equipment/quality'
-import { sum } from '../../../api/money'
-import { together } from '../../../api/warehouse/units'
+import type { Tried } from '../../../api/warehouse/units'
 import { keep } from '../../shell/storage/lists'
 
 export interface QualityRecord {
@@ -20,12 +18,7 @@ export interface QualityRecord {
 export const QUALITY_LOG = keep<QualityRecord>('ly_qc_v1', { key: 'no' })
 
 /** What the back end has counted, and what stands in this device's log. */
-export function checkedEver(counted: Inspected = { total: 0, pass: 0, amounts: [] }): Inspected {
-  const all = [counted, ...QUALITY_LOG]
-  const logged = QUALITY_LOG.map(({ total }) => ({ qty: total, unit: '件' }))
-  return {
-    total: sum(all, ({ total }) => total),
-    pass: sum(all, ({ pass }) => pass),
-    amounts: together([...counted.amounts, ...logged]),
-  }
-}
+export const checkedEver = (counted: readonly Tried[] = []): Tried[] => [
+  ...counted,
+  ...QUALITY_LOG.map(({ total: all, pass: good }) => ({ unit: '件', all, good, reports: 1 })),
+]

@@ -22,7 +22,8 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, bookPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
+import { depreciate } from './depreciation'
+import { backToHub, bookPeriod, headLine, longYuan } from './pieces'
 
 type Reload = () => unknown
 
@@ -196,16 +197,6 @@ function previewDepreciation(cost = 0, years = 0, salvage = 0) {
     `每月折旧 ${yuan(monthly)} · 共 ${months} 个月`,
     '直线法（平均年限法），购入的下月起按月计提',
   ].join('\n')
-}
-
-async function depreciate(reload: Reload) {
-  const period = bookPeriod()
-  if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return
-  await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
-    done: ({ count, amount, vno }) => `已计提 ${count} 项，合计 ¥${amount.toFixed(2)}，凭证 ${vno}`,
-    failed: '计提失败',
-    next: reload,
-  })
 }
 
 async function tellDepreciation({ id }: Asset) {

@@ -7,7 +7,7 @@ import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
-import { sheet } from '../../kit/dialogs'
+import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -20,6 +20,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
+import { depreciate } from './depreciation'
 import { backToHub, headLine, pickPeriod } from './pieces'
 import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
@@ -28,6 +29,17 @@ import { proposeVoucher } from './vouchers'
 type Reload = () => unknown
 
 const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
+
+/** What changes the books at once. */
+const BOOKS: HealthCheck['action'][] = [
+  'openingImport',
+  'openingBills',
+  'depreciation',
+  'stockGap',
+  'shops',
+  'tollFees',
+  'vInitWiz',
+]
 
 export function vFinHealth() {
   state.v = 'health'
@@ -76,8 +88,7 @@ function checkRow(check: HealthCheck, reload: Reload) {
     text: hint,
     end:
       isOpen &&
-      (may(BOOKKEEPING) ||
-        !['openingImport', 'stockGap', 'shops', 'tollFees', 'vInitWiz'].includes(action)) &&
+      (may(BOOKKEEPING) || !BOOKS.includes(action)) &&
       button(
         actionName,
         () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(check, reload)),
@@ -86,13 +97,22 @@ function checkRow(check: HealthCheck, reload: Reload) {
   })
 }
 
-function settle({ action, period }: HealthCheck, reload: Reload): unknown {
-  if (period) pickPeriod(period)
+function settle({ action, period, hint }: HealthCheck, reload: Reload): unknown {
   if (action === 'stockGap') return settleStock(reload)
   if (action === 'shops') return settleShops(reload)
   if (action === 'tollFees') return billTollWork(reload)
-  if (action === 'vouchers') return show('vFinReport', 'vch')
+  if (action === 'depreciation') return depreciate(reload, period)
+  if (action === 'vouchers') {
+    if (period) pickPeriod(period)
+    return show('vFinReport', 'vch')
+  }
+  if (action === 'openingBills') return billOpenings(hint, reload)
   return action === 'openingImport' ? importOpenings(reload) : show(action)
+}
+
+async function billOpenings(hint: string, next: Reload) {
+  if (!(await ask(`${hint}。现在登记？\n到期日按客户的账期，可在「应收账款」里修改。`))) return
+  await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next })
 }
 
 function addSubjects(reload: Reload) {

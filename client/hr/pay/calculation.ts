@@ -13,13 +13,16 @@ import {
   unsetPrices,
 } from '../../../api/hr/pay-rules'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
+import { type Amount, together } from '../../../api/warehouse/units'
+import { amountsText } from '../../kit/amounts'
 import { actions, button, link } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { dotted } from '../../kit/texts'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -163,14 +166,22 @@ function submitForApproval({ note }: { note: string }) {
   })
 }
 
+/** What was counted, and beside it what was weighed or measured. */
+function apart(made: Amount[]) {
+  const all = together(made)
+  const others = all.filter(({ unit }) => unit !== '件')
+  return [all.find(({ unit }) => unit === '件')?.qty ?? 0, others] as const
+}
+
 export async function vAttendBoard() {
   state.v = 'attendboard'
   const { people } = await loadCalculation()
   const shown = ofDept(people, dept)
-  const total = (key: 'days' | 'otH' | 'qty' | 'amount') => sum(shown, ({ auto }) => auto[key])
-  const basis = ({ auto: { wt, qty, days, otH, leaveH } }: Person) =>
+  const [pieces, others] = apart(shown.flatMap(({ auto }) => auto.made))
+  const total = (key: 'days' | 'otH' | 'amount') => sum(shown, ({ auto }) => auto[key])
+  const basis = ({ auto: { wt, made, days, otH, leaveH } }: Person) =>
     wt === '计件'
-      ? over(`完成 ${fmt(qty)} 件`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
+      ? over(`完成 ${amountsText(together(made))}`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
       : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
   c(
     page(
@@ -178,7 +189,12 @@ export async function vAttendBoard() {
       kpis(
         kpi('出勤合计', total('days'), '天', '计时工种累计'),
         kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
-        kpi('计件完成', inWan(total('qty')), '万件', '计件工种累计'),
+        kpi(
+          '计件完成',
+          inWan(pieces),
+          '万件',
+          dotted(others.length && `另有 ${amountsText(others)}`, '计件工种累计'),
+        ),
         kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),
       ),
       unsetWarning(shown),

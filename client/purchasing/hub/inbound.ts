@@ -2,6 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
+import { together } from '../../../api/warehouse/units'
+import { figuresText } from '../../kit/amounts'
 import { actions, button, link } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
@@ -36,7 +38,7 @@ export async function vInbDetail(no: string) {
         '',
         stack(
           pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
-          hint(`仓库编号 ${whId} ｜ 入库数量合计 ${fmt(sum(lines, ({ qty }) => qty))}`),
+          hint(`仓库编号 ${whId} ｜ 入库数量合计 ${figuresText(together(lines))}`),
         ),
       ),
       card(

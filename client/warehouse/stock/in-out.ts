@@ -226,7 +226,7 @@ const offeredVendors = () =>
     ['', '— 不指定（显示全部物料）—'],
     ...vendorChoices().map(([id, label]) => {
       const { name, cat } = VENDORS.by('id').get(id)!
-      return [id, label === name ? `${name}（${cat}）` : label] as const
+      return [id, label === name && cat ? `${name}（${cat}）` : label] as const
     }),
   ] as const
 

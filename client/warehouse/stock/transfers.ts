@@ -1,11 +1,12 @@
 /** Goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { mayTravel } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
+import { together } from '../../../api/warehouse/units'
+import { figuresText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, tag, toned } from '../../kit/figures'
@@ -60,7 +61,7 @@ export async function vWMove() {
       card(
         '🚛 转运在途',
         html`<div class="wms-figures">
-            <p>${named(html`<b>${fmt(totalOf(moving))}</b>`, '在途数量')}</p>
+            <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
             <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
             <p>${named(toned(`${late} 单`, late ? 'red' : 'green'), '超时未到')}</p>
           </div>
@@ -110,9 +111,8 @@ export async function vWMove() {
 }
 
 const isLate = ({ eta }: StockTransfer) => eta < dayText()
-const totalOf = (transfers: StockTransfer[]) => sum(transfers, ({ qty }) => qty)
 const summary = (sign: string, transfers: StockTransfer[]) =>
-  transfers.length ? `${sign}${fmt(totalOf(transfers))}（${transfers.length}单）` : '—'
+  transfers.length ? `${sign}${figuresText(together(transfers))}（${transfers.length}单）` : '—'
 
 function movingRow(transfer: StockTransfer) {
   const { no, name, qty, fromLoc, toLoc, date, carrier, eta } = transfer

@@ -1,10 +1,11 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { occupancy, type StackPosition, stacksByLocation, stacksSpread } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
+import { together } from '../../../api/warehouse/units'
+import { figuresText } from '../../kit/amounts'
 import { button, buttons, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
@@ -95,13 +96,13 @@ function warehouseRow(
   const stock = rowsIn(id)
   const low = stock.filter(({ sku }) => lowInAll.has(sku)).length
   const rate = occupancyOf(id)
-  const leaving = sum(moving, ({ fromWh, qty }) => (fromWh === id ? qty : 0))
-  const coming = sum(moving, ({ toWh, qty }) => (toWh === id ? qty : 0))
+  const leaving = together(moving.filter(({ fromWh }) => fromWh === id))
+  const coming = together(moving.filter(({ toWh }) => toWh === id))
   return row({
     title: name,
     mark: [
-      leaving ? tag(`🚛 出库在途 −${fmt(leaving)}`, 'pur') : nothing,
-      coming ? tag(`📥 待收货 +${fmt(coming)}`, 'green') : nothing,
+      leaving.length ? tag(`🚛 出库在途 −${figuresText(leaving)}`, 'pur') : nothing,
+      coming.length ? tag(`📥 待收货 +${figuresText(coming)}`, 'green') : nothing,
     ],
     text: [
       `${id} · ${type} · 负责人 ${mgr}`,

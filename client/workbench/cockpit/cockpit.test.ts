@@ -9,10 +9,10 @@ const EMPTY: Cockpit = {
   sales: { received: 0, payments: 0, inHand: 0, open: 0 },
   contracts: { amount: 0, running: 0, due: [] },
   customers: { count: 0, gradeA: 0 },
-  work: { total: 0, running: 0, finished: 0, output: 0 },
+  work: { total: 0, running: 0, finished: 0, output: [] },
   lines: { count: 0, running: 0, out: 0, cap: 0, util: 0 },
   faultyDevices: [],
-  quality: { total: 0, pass: 0, amounts: [] },
+  quality: [],
   stock: { kinds: 0, value: 0, finishedGoods: [], low: [] },
   people: { employees: 0, active: 0, depts: 0, activeDepts: 0 },
   accounts: { count: 1, enabled: 1, admins: 1, staff: 0, stopped: 0 },
@@ -25,6 +25,9 @@ const PILES = [
   { qty: 900, unit: '件' },
   { qty: 30, unit: 'kg' },
 ]
+
+const PIECES = { unit: '件', all: 200, reports: 1 }
+const MILK = { unit: 'kg', all: 10, good: 9, reports: 1 }
 
 beforeEach(() => {
   localStorage.clear()
@@ -44,9 +47,12 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ sales: { ...EMPTY.sales!, received: 10_000 } }, '累计回款', '¥10,000', false],
   [{ work: { ...EMPTY.work!, total: 10, finished: 5 } }, '工单完成率', '50%', true],
   [{}, '工单完成率', '—', false],
-  [{ quality: { total: 200, pass: 196, amounts: [] } }, '质检合格率', '98%', false],
-  [{ quality: { total: 200, pass: 195, amounts: [] } }, '质检合格率', '97.5%', true],
+  [{ quality: [{ ...PIECES, good: 196 }] }, '质检合格率', '98%', false],
+  [{ quality: [{ ...PIECES, good: 195 }] }, '质检合格率', '97.5%', true],
+  // Half of the inspections were about milk.
+  [{ quality: [{ ...PIECES, good: 200 }, MILK] }, '质检合格率', '95%', true],
   [{}, '质检合格率', '—', false],
+  [{ work: { ...EMPTY.work!, output: PILES } }, '今日产量', '900件', false],
   [{ stock: { ...EMPTY.stock!, finishedGoods: PILES } }, '成品库存', '900件', false],
   [{ lines: { ...EMPTY.lines!, count: 1, running: 1, util: 60 } }, '平均稼动率', '—', false],
   [{ oee: 64.5 }, '平均稼动率', '64.5%', true],

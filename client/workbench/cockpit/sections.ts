@@ -1,8 +1,8 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import type { Inspected } from '../../../api/equipment/quality'
-import { inLargeUnit, strictPercent, sum } from '../../../api/money'
+import { inLargeUnit, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
+import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedEver, QUALITY_LOG } from '../../equipment/quality/records'
 import { amountsText, kpiOf } from '../../kit/amounts'
@@ -15,7 +15,7 @@ import {
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, daysToEnd, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { TOTAL_UNIT } from '../../shell/industry-words'
+import { made } from '../../shell/industry-words'
 import { show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 
@@ -86,7 +86,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   return [
     isDemo && lines
       ? kpi('今日产量', lines.out.toFixed(1), '万印', `产能 ${lines.cap} 万印/日`)
-      : work && kpi('今日产量', fmt(work.output), TOTAL_UNIT, '末道工序完成数'),
+      : work && kpiOf('今日产量', made(work.output), '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     lines &&
       kpi(
@@ -106,10 +106,11 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   ]
 }
 
-function passRate(counted: Inspected) {
-  const { total, pass, amounts } = checkedEver(counted)
-  if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
-  const rate = strictPercent(pass, total, 1)
+function passRate(counted: Tried[]) {
+  const tried = checkedEver(counted)
+  const amounts = together(tried.map(({ all: qty, unit }) => ({ qty, unit })))
+  if (!amounts.length) return kpi('质检合格率', '—', '', '暂无质检记录')
+  const rate = goodRate(tried)
   return kpi(
     '质检合格率',
     rate,

@@ -59,7 +59,7 @@ export async function fillShopFloor(change: Acting, years = 1) {
     })
     const made = { good: 9000, bad: 20 }
     const place = { step: who.step, op: who.step, machine: `机台 ${i % 40}`, worker: who.worker }
-    await addToDay(change, { ...place, ...made, day: at.slice(0, 10), finished: 0, hours: 8, reported: made })
+    await addToDay(change, { ...place, ...made, unit: '件', day: at.slice(0, 10), hours: 8, reported: made })
   }
   const dispatch = demoStepDispatches()[0]!
   for (const { i, day } of overYears(years, 5000))

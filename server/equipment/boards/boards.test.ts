@@ -10,6 +10,7 @@ import { bookWork } from '../../production/work'
 import { boardOf, READINGS } from './energy'
 import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { piecesOf } from '../../testing/plant'
 
 // The other company has no demonstration rows.
 const app = await shareTestApp()
@@ -17,6 +18,9 @@ const token = await app.signIn('admin', OTHER_COMPANY)
 const session = { company: OTHER_COMPANY }
 const post = (path: string, body: object) => app.call(`POST ${path}`, { token, body })
 const get = async (path: string) => (await app.call(`GET ${path}`, { token })).data
+
+const pieces = (qty: number) => [{ qty, unit: '件' }]
+const ofMachine = { machine: ' #2 ', unit: '件' }
 
 let shifts = 0
 async function closeShift(
@@ -53,7 +57,7 @@ async function closeShift(
 
 test('a company without records has boards of zeros', async () => {
   const [energy, oee] = [await get('/energy/board'), await get('/oee/board')]
-  expect(new Set(Object.values(energy.total))).toEqual(new Set([0]))
+  expect(new Set(Object.values({ ...energy.total, output: 0 }))).toEqual(new Set([0]))
   expect(oee).toMatchObject({ days: 14, total: { oee: 0, perf: 0, plan_h: 0 }, items: [], trend: [] })
   expect((await get('/aiqc/board')).prod).toEqual({})
 })
@@ -76,17 +80,17 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     perf: 83.3,
     qual: 95,
     oee: 59.4,
-    bad: 50,
+    bad: pieces(50),
   })
   // The machine's workers have reported 1,000 of these 1,500 pieces themselves.
-  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1500, good: 1499 })
+  await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 0, output: 1500, good: 1499 })
   expect(await get('/oee/board?days=14')).toMatchObject({
-    total: { run_h: 14, plan_h: 16, qual: 96.7, bad: 50 },
+    total: { run_h: 14, plan_h: 16, qual: 96.7, bad: pieces(50) },
     items: [
       { op_name: '裁切', rated: true },
       { op_name: '#2', oee: 99.9, rated: false },
     ],
-    trend: [{ d: dayText().slice(5), out: 1500 }],
+    trend: [{ d: dayText().slice(5), out: pieces(1500) }],
     manual: [{ machine: '#2' }],
   })
 
@@ -97,7 +101,15 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   // The main meter has counted the shifts' 100 kWh too.
   await post('/energy/save', { area: '总表', kwh: 100, cost: 0, note: '' })
   expect(await get('/energy/board?days=14')).toMatchObject({
-    total: { month_kwh: 150, month_cost: 120, mom: 50, kwh: 150, per_pcs: 0.158, run_h: 7, output: 950 },
+    total: {
+      month_kwh: 150,
+      month_cost: 120,
+      mom: 50,
+      kwh: 150,
+      per_pcs: 0.158,
+      run_h: 7,
+      output: pieces(950),
+    },
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
     manual: [{ date: dayText(), area: '总表', cost: 80 }, { cost: 40 }],
   })
@@ -141,11 +153,13 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
   })
   const { total, trend } = await get('/oee/board')
   expect(total).toMatchObject({ run_h: 14 + 6, plan_h: 16 + 8 })
-  expect(trend[0]).toMatchObject({ d: day.slice(5), out: 750 })
+  expect(trend[0]).toMatchObject({ d: day.slice(5), out: pieces(750) })
 })
 
 test('quantities entered on a work order or its operation count on all boards', async () => {
-  const before = [(await get('/oee/board')).total.good, (await get('/energy/board')).total.output]
+  const outputs = async () =>
+    [(await get('/oee/board')).total.good, (await get('/energy/board')).total.output].map(piecesOf)
+  const before = await outputs()
   await app.database.change(async ({ sql }) => {
     const [order] = await WORKORDERS.all({ sql, session: { company: COMPANY } })
     const op = {
@@ -163,16 +177,17 @@ test('quantities entered on a work order or its operation count on all boards', 
   })
   await post('/prod/op/report', { no: 'WO-1', id: 1, qty: 200 })
   await post('/prod/wo/report', { no: 'WO-1', qty: 50 })
-  const [oee, energy] = [await get('/oee/board'), await get('/energy/board')]
-  expect([oee.total.good, energy.total.output]).toEqual(before.map((pieces) => pieces + 250))
-  expect(oee.items).toContainEqual(expect.objectContaining({ op_name: '装订', machine: '#4', output: 200 }))
+  expect(await outputs()).toEqual(before.map((qty) => qty + 250))
+  const { items } = await get('/oee/board')
+  const bound = { op_name: '装订', machine: '#4', output: pieces(200) }
+  expect(items).toContainEqual(expect.objectContaining(bound))
   // 50 of the 2,000 pieces that production has reported were bad.
   expect((await get('/aiqc/board')).prod).toEqual({ rate: 97.5 })
 })
 
 test.each([
-  ['/oee/save', { machine: 'A', plan_min: 480, down_min: 0, output: 1, good: 2 }, '良品不能多于产量'],
-  ['/oee/save', { machine: 'A', plan_min: 0, down_min: 5, output: 0, good: 0 }, '停机时间不能超过计划时间'],
+  ['/oee/save', { ...ofMachine, plan_min: 480, down_min: 0, output: 1, good: 2 }, '良品不能多于产量'],
+  ['/oee/save', { ...ofMachine, plan_min: 0, down_min: 5, output: 0, good: 0 }, '停机时间不能超过计划时间'],
   ['/energy/save', { area: ' ', kwh: 1, cost: 1, note: '' }, '请填区域'],
 ])('%s refuses %j', async (path, body, msg) => expect((await post(path, body)).msg).toBe(msg))
 

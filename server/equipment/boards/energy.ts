@@ -195,6 +195,7 @@ export async function boardOf(
   const before = usedOn((date) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)).cost
   const run = all.reported.filter(({ date }) => date >= from)
   const output = await finishedSince(reading, from)
+  const [made, others] = output
   const [ofShifts, ofSegments] = [await mannedSince(reading, from), await countedHours(reading, from)]
   return {
     days,
@@ -205,7 +206,8 @@ export async function boardOf(
       mom: before && round(((ofMonth.cost - before) / before) * 100, 1),
       kwh: covered.kwh,
       cost: covered.cost,
-      per_pcs: output && round(covered.kwh / output, 3),
+      // Nobody can tell which of the electricity went into the cups, and which into the milk.
+      per_pcs: made && !others ? round(covered.kwh / made.qty, 3) : 0,
       run_h: round(ofShifts + sum(ofSegments, ({ hours }) => hours), 1),
       output,
     },

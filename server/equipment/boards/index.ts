@@ -3,9 +3,10 @@ import type { BoardsApi } from '../../../api/equipment/boards'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { energy, energyOfMonth } from './energy'
-import { oee } from './oee'
+import { oee, unitsOfMachineDays } from './oee'
 
 export const boards: Subsystem<BoardsApi> = {
   endpoints: joined(energy, oee),
+  upgrades: { unitsOfMachineDays },
   figures: [energyOfMonth],
 }

@@ -9,11 +9,14 @@ import {
 import { groupBy } from '../../../api/groups'
 import { exact, round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { goodAmong, measureOf, piecesIn, together } from '../../../api/warehouse/units'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { renewRows, type Upgrade } from '../../base/upgrades'
+import { usualUnit } from '../../shell/industries'
 import { byDay, edit, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
@@ -55,14 +58,26 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
       ...figuresOf(ofOp),
     })),
     trend: byDay(counted.filter(({ output }) => output)).map(({ d, ofDay }) => {
-      const { output, qual } = figuresOf(ofDay)
-      return { d, out: output, qual }
+      const { output: out, qual } = figuresOf(ofDay)
+      return { d, out, qual }
     }),
     manual: entered
       .slice(-20)
       .toReversed()
-      .map(({ machine, plan_min, down_min, output }) => ({ machine, plan_min, down_min, output })),
+      .map(({ machine, plan_min, down_min, output, unit }) => ({
+        machine,
+        plan_min,
+        down_min,
+        output,
+        unit,
+      })),
   }
+}
+
+/** Older records were entered in the unit in which the industry counts its products. */
+export const unitsOfMachineDays: Upgrade = async (change) => {
+  const unit = measureOf(await usualUnit(change))
+  await renewRows(change, MACHINE_DAYS, (record) => (record.unit ? undefined : { ...record, unit }))
 }
 
 /** The plant's OEE as its board shows it. Nothing where no running time is known. */
@@ -72,28 +87,24 @@ export async function presentOee(reading: InCompany) {
 }
 
 function figuresOf(work: Work[]): OeeFigures {
-  const total = (field: Exclude<keyof typeof NO_WORK, 'machine'>) => sum(work, (each) => each[field])
-  const [planned, run, timed, output, good] = [
-    total('planned'),
-    total('run'),
-    total('timed'),
-    total('output'),
-    total('good'),
-  ]
+  const total = (field: 'planned' | 'run' | 'timed' | 'ideal') => sum(work, (each) => each[field])
+  const [planned, run, timed] = [total('planned'), total('run'), total('timed')]
   const avail = planned && run / planned
   const perf = timed ? total('ideal') / timed : Number(run > 0)
-  const qual = output && good / output
+  const { good, all } = goodAmong(work.map((each) => ({ ...each, all: each.output })))
+  const amounts = (qtyOf: (each: Work) => number) =>
+    together(work.map((each) => ({ qty: qtyOf(each), unit: each.unit })))
   const percent = (share: number) => round(share * 100, 1)
   return {
-    oee: percent(avail * perf * qual),
+    oee: percent(avail * perf * (all && good / all)),
     avail: percent(avail),
     perf: percent(perf),
-    qual: strictPercent(good, output, 1),
+    qual: strictPercent(good, all, 1),
     run_h: round(run, 1),
     plan_h: round(planned, 1),
-    output,
-    good,
-    bad: round(output - good, 6),
+    output: amounts(({ output }) => output),
+    good: amounts(({ good }) => good),
+    bad: amounts(({ output, good }) => output - good),
     rated: timed > 0 || !run,
   }
 }
@@ -110,7 +121,7 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
   return ofMachines.map((record) => {
     let { output } = record
     for (const report of left.get(record.date) ?? []) {
-      if (!['', '—', record.op].includes(report.machine)) continue
+      if (report.unit !== record.unit || !['', '—', record.op].includes(report.machine)) continue
       const twice = Math.min(output, report.output)
       output = exact(output - twice)
       report.output = exact(report.output - twice)
@@ -121,9 +132,13 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
   })
 }
 
-function workOfMachine({ date, machine, plan_min, down_min, output, good }: MachineDay): Work {
+function workOfMachine({ date, machine, plan_min, down_min, unit, ...made }: MachineDay): Work {
   const [planned, run] = [plan_min / 60, (plan_min - down_min) / 60]
-  return { ...NO_WORK, date, op: machine, output, good, planned, run }
+  const [output, good] = [made.output, made.good].map((qty) => exact(qty * piecesIn(unit))) as [
+    number,
+    number,
+  ]
+  return { ...NO_WORK, date, op: machine, unit: measureOf(unit), reports: 1, output, good, planned, run }
 }
 
 function demoMachineDays(): MachineDay[] {
@@ -142,5 +157,6 @@ function demoMachineDays(): MachineDay[] {
     down_min,
     output,
     good,
+    unit: '件',
   }))
 }

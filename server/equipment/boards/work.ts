@@ -2,8 +2,11 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
+import { STANDARD_UNITS, stepUnit } from '../../../api/production/structure/routing-rules'
+import type { RoutingStep } from '../../../api/production/structure/routings'
 import { minuteOfDay } from '../../../api/production/materials/running/rules'
 import { HOUR, instantOf } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
 import { shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
@@ -19,6 +22,9 @@ export interface Work {
   date: string
   op: string
   machine: string
+  /** In which the output counts, and in how many reports it was told. */
+  unit: string
+  reports: number
   output: number
   good: number
   planned: number
@@ -28,12 +34,24 @@ export interface Work {
   ideal: number
 }
 
-export const NO_WORK = { machine: '', output: 0, good: 0, planned: 0, run: 0, timed: 0, ideal: 0 }
+export const NO_WORK = {
+  machine: '',
+  unit: '',
+  reports: 0,
+  output: 0,
+  good: 0,
+  planned: 0,
+  run: 0,
+  timed: 0,
+  ideal: 0,
+}
 
 export async function reportedWork(reading: InCompany, from: string): Promise<Work[]> {
-  const pieces = (await madeSince(reading, from)).map(({ day: date, op, machine, good, bad }) => {
-    return { ...NO_WORK, date, op, machine, output: good + bad, good }
-  })
+  const pieces = (await madeSince(reading, from)).map(
+    ({ day: date, op, machine, unit, reports, good, bad }) => {
+      return { ...NO_WORK, date, op, machine, unit, reports, output: good + bad, good }
+    },
+  )
   const shifts = await hoursOfShifts(reading, from)
   const mannedAt = new Map(shifts.map((shift) => [shift.date + shift.op, shift.manned]))
   const others = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
@@ -48,10 +66,9 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
 async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & { manned: number })[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
-    const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0 } = shift
-    const { step } = stepOfCode(code, (rt) => routings.get(rt)) ?? {}
-    const perHour = step?.speed || (step?.stdH ? 10_000 / step.stdH : 0)
-    const ideal = perHour && hours ? (good + bad) / perHour : 0
+    const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, unit } = shift
+    const at = stepOfCode(code, (rt) => routings.get(rt))
+    const ideal = at && hours ? idealHours(at.step, good + bad, unit || stepUnit(at.routing, at.step)) : 0
     const start = instantOf(begun) / HOUR
     return { date: begun.slice(0, 10), code, op, start, hours, ideal }
   })
@@ -81,6 +98,13 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
       ideal: run && sum(ofDay, ({ ideal }) => ideal),
     }
   })
+}
+
+/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. */
+function idealHours(step: RoutingStep, qty: number, unit: string) {
+  const { speed, speedUnit } = step
+  if (!speed) return (step.stdH * qty) / STANDARD_UNITS
+  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? qty) / speed
 }
 
 /** The hours for which steps were manned since that day. */

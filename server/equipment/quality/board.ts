@@ -1,22 +1,21 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import {
-  type Inspected,
   type InspectionOrder,
   NewSampling,
   type QualityBoard,
   type QualityBoardApi,
 } from '../../../api/equipment/quality'
-import { measureOf, piecesIn, together } from '../../../api/warehouse/units'
+import { goodRate, measureOf, piecesIn, together, type Tried } from '../../../api/warehouse/units'
 import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
-import { round, strictPercent, sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { dayText, monthBefore, monthDay, shortDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { madeSince } from '../../production/output'
+import { madeSince, qualityOf } from '../../production/output'
 
 export const samplingTables = [
   `create table samplings (
@@ -54,7 +53,7 @@ export const board: Endpoints<QualityBoardApi> = {
           okOf: amountsOf(found, ({ checked, ng }) => checked - ng),
           ngOf: amountsOf(found, ({ ng }) => ng),
         },
-        prod: { rate: await reportedRate(reading, since, until) },
+        prod: { rate: qualityOf((await madeSince(reading, since)).filter(({ day }) => day < until)) },
         defects: defectsOf(found),
         trend: trendOf(found),
         recent: orders.map(recentOf),
@@ -94,25 +93,16 @@ export const board: Endpoints<QualityBoardApi> = {
   },
 }
 
-async function reportedRate(reading: InCompany, since: string, until: string) {
-  const made = (await madeSince(reading, since)).filter(({ day }) => day < until)
-  const output = sum(made, ({ good, bad }) => good + bad)
-  const good = sum(made, (each) => each.good)
-  return output ? strictPercent(good, output, 1) : undefined
-}
-
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
-export async function inspectedEver({ sql, session: { company } }: InCompany): Promise<Inspected> {
+export async function inspectedEver({ sql, session: { company } }: InCompany) {
   const found = await sql<Amounts>`
-    select unit, sum(checked) as checked, sum(ng) as ng from (
-      select unit, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
+    select unit, cast(sum(batches) as bigint) as batches, sum(checked) as checked, sum(ng) as ng from (
+      select unit, count(*) as batches, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
         where company = ${company} and hat <> '' group by unit
       union all
-      select '', checked, defects from samplings where company = ${company}
+      select '', 1, checked, defects from samplings where company = ${company}
     ) as inspected group by unit`
-  const inspected = found.map(inPieces)
-  const { checked, ok } = totalOf(inspected)
-  return { total: checked, pass: ok, amounts: amountsOf(inspected, (each) => each.checked) }
+  return found.map(asTried)
 }
 
 /** The totals since that day, as the board has them: of completed inspections and of samplings. */
@@ -130,15 +120,20 @@ const inPieces = <Row extends Amounts>(row: Row): Row => {
 
 interface Amounts {
   unit: string
+  /** How many inspections there were. */
+  batches: number
   checked: number
   ng: number
+}
+
+const asTried = ({ unit, batches: reports, checked: all, ng }: Amounts): Tried => {
+  return { unit, reports, all, good: round(all - ng, 6) }
 }
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
 interface Finding extends Amounts {
   day: string
   type: string
-  batches: number
   faulty: number
 }
 
@@ -155,10 +150,11 @@ async function findings({ sql, session: { company } }: InCompany, since: string,
   return found.map(inPieces)
 }
 
-function totalOf(found: Pick<Amounts, 'checked' | 'ng'>[]) {
+function totalOf(found: Amounts[]) {
   const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
-  const ok = round(checked - ng, 6)
-  return { rate: strictPercent(ok, checked, 1), checked, ok, ng, ng_rate: strictPercent(ng, checked, 1) }
+  const tried = found.map(asTried)
+  const faulty = tried.map((each) => ({ ...each, good: each.all - each.good }))
+  return { rate: goodRate(tried), checked, ok: round(checked - ng, 6), ng, ng_rate: goodRate(faulty) }
 }
 
 function defectsOf(found: Finding[]) {
@@ -175,8 +171,7 @@ function defectsOf(found: Finding[]) {
 
 function trendOf(found: Finding[]) {
   return [...groupBy(found, ({ day }) => day)].map(([day, own]) => {
-    const { checked, rate } = totalOf(own)
-    return { d: monthDay(day), checked, rate }
+    return { d: monthDay(day), checked: amountsOf(own, ({ checked }) => checked), rate: totalOf(own).rate }
   })
 }
 

@@ -50,12 +50,12 @@ test('the figures and the board add up orders and samplings of their period', as
     passed: 1,
     rejected: 1,
     month: { rate: 95, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
-    ever: { total: 800, pass: 285, amounts: [{ qty: 800, unit: '件' }] },
+    ever: expect.arrayContaining([{ unit: '', reports: 1, all: 100, good: 95 }]),
   })
   expect((await app.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
     total: { rate: 95, batches: 3, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
     defects: [{ type: '色差', qty: 15, cnt: 2 }],
-    trend: [{ d: dayText().slice(5), checked: 300, rate: 95 }],
+    trend: [{ d: dayText().slice(5), checked: [{ qty: 300, unit: '件' }], rate: 95 }],
     recent: [{ result: '合格' }, { result: '部分合格' }],
     manual: [{ batch: 'B1', checked: 100 }],
   })
@@ -75,7 +75,6 @@ test('the figures and the board add up orders and samplings of their period', as
 })
 
 test('a failed ton counts as a thousand kilograms', async () => {
-  const before = (await stats())!.ever
   const emulsion = {
     source_type: 'purchase',
     source_no: 'PO-9',
@@ -90,9 +89,9 @@ test('a failed ton counts as a thousand kilograms', async () => {
       inspector: '甲',
     }),
   )
-  const after = (await stats())!.ever
-  expect(after).toMatchObject({ total: before.total + 2500, pass: before.pass + 2400 })
-  expect(after.amounts).toContainEqual({ qty: 2500, unit: 'kg' })
+  expect((await stats())!.ever).toContainEqual({ unit: '吨', reports: 1, all: 2.5, good: 2.4 })
+  const { total } = (await app.call('GET /aiqc/board', { token })).data!
+  expect(total.okOf).toContainEqual({ qty: 2400, unit: 'kg' })
 })
 
 test('of a finished batch that is rejected in whole or in part, the store and the sales side hear, and who ships it is warned', async () => {

@@ -239,7 +239,7 @@ test('a segment is reported once, and the next only after its inspection', async
   expect(await refusal('POST /prod/seg/report', { ...report, op_seq: 2 })).toContain('尚未质检放行')
   expect((await send('GET /energy/board')).by_op).toContainEqual(expect.objectContaining({ kwh: 10 }))
   expect((await send('GET /oee/board')).items).toContainEqual(
-    expect.objectContaining({ run_h: 2, plan_h: 8, bad: 10 }),
+    expect.objectContaining({ run_h: 2, plan_h: 8, bad: [{ qty: 10, unit: '件' }] }),
   )
 
   const list = (await send('GET /qc/insp/list')).list.filter(({ source_no }) => source_no === wo_no)

@@ -291,19 +291,20 @@ export async function dueDepreciation(reading: InCompany, period: string) {
   return { due: due.filter(({ cents }) => cents > 0), done: done.size }
 }
 
-/** The oldest month before this one that lacks depreciation, and how many assets lack it there. */
-export async function missedDepreciation(reading: InCompany) {
-  const { sql, session } = reading
-  const begin = (await firstMonth(reading)) ?? thisMonth()
-  const open = (await assetsOf(reading, begin)).filter(
-    (asset) => asset.monthly && leftToDepreciate(asset) > 0,
+/** The first month until `last` whose depreciation nobody has booked, and how many assets still want it. */
+export async function missedDepreciation(reading: InCompany, last: string) {
+  const begin = await firstMonth(reading)
+  if (!begin || begin > last) return undefined
+  const rows = await reading.sql<{ asset: number; months: number }>`
+    select asset, count(*) as months from fin_depreciations
+    where company = ${reading.session.company} and period <= ${last} group by asset`
+  const booked = new Map(rows.map(({ asset, months }) => [asset, Number(months)]))
+  const lacksSome = (await assetsOf(reading, begin)).some(
+    (asset) => leftToDepreciate(asset) > 0 && (booked.get(asset.id) ?? 0) < monthsInTerm(asset, begin, last),
   )
-  const rows = await sql<{ asset: number; months: string }>`select asset, string_agg(period, ' ') as months
-    from fin_depreciations where company = ${session.company} group by asset`
-  const charged = new Map(rows.map(({ asset, months }) => [asset, months]))
-  for (let month = begin; month < thisMonth(); month = monthBefore(month, -1)) {
-    const lacking = open.filter((asset) => isInTerm(asset, month) && !charged.get(asset.id)?.includes(month))
-    if (lacking.length) return { month, count: lacking.length }
+  for (let month = lacksSome ? begin : last; month <= last; month = monthBefore(month, -1)) {
+    const { due } = await dueDepreciation(reading, month)
+    if (due.length) return { month, count: due.length }
   }
   return undefined
 }
@@ -318,6 +319,13 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
   if (!buy_date) return true
   const month = monthOfTerm(buy_date, period)
   return month >= 1 && month < dep_years * 12 + 1
+}
+
+/** In how many of these months an asset is charged; none where nobody knows since when it is there. */
+function monthsInTerm({ buy_date, dep_years }: AssetRecord, from: string, to: string) {
+  if (!buy_date) return 0
+  const [first, last] = [monthOfTerm(buy_date, from), monthOfTerm(buy_date, to)]
+  return Math.min(last, Math.ceil(dep_years * 12)) - Math.max(first, 1) + 1
 }
 
 /** The register as it is today. */

@@ -152,7 +152,7 @@ test('the first days of a month close the one before: its cost sheet, its wages,
   await books.expectAlike()
 
   // Wages are booked when they are paid, or by hand.
-  expect(await found('工资')).toMatchObject({ state: 'part', hint: expect.stringContaining(first) })
+  expect(await found('工资')).toMatchObject({ state: 'missing', hint: expect.stringContaining(first) })
   const accrual = [
     { code: '6602', debit: 6000, credit: 0 },
     { code: '2211', debit: 0, credit: 6000 },

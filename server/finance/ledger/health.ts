@@ -9,9 +9,9 @@ import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { tollSales, unbilledToll } from '../../commerce/toll-bills'
 import { takingsOf } from '../../park/store/costs'
+import { unpaidMonth } from '../../hr/pay/payslips'
 import { employeesOf } from '../../org/employees'
 import { WORKORDERS } from '../../production/orders/records'
-import { isPieceWorkPaid } from '../../production/structure/process-logs'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/owed'
 import { CHAIN_WORK } from '../../sales/orders/records'
@@ -21,8 +21,9 @@ import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { dueDepreciation, everyAsset, isHere, missedDepreciation } from './assets'
-import { accruesFrom, type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
+import { type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
+import { unbilledOpenings } from './opening-bills'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -37,7 +38,8 @@ type Balances = Map<string, Balance>
 type Finding = readonly [
   state: HealthCheck['state'],
   hint: string,
-  mended?: Pick<HealthCheck, 'period' | 'voucher'>,
+  /** Where another button than that of its module settles it. */
+  cure?: Partial<Pick<HealthCheck, 'action' | 'actionName' | 'period' | 'voucher'>>,
 ]
 
 export const health: Endpoints<HealthApi> = {
@@ -70,14 +72,14 @@ export const health: Endpoints<HealthApi> = {
 
 /** Checks of one module whose buttons lead to the same place. */
 function checks(mod: string, action: HealthAction, actionName: string, findings: Record<string, Finding>) {
-  return Object.entries(findings).map(([name, [state, hint, mended]]) => ({
+  return Object.entries(findings).map(([name, [state, hint, cure]]) => ({
     mod,
     name,
     hint,
     state,
     action,
     actionName,
-    ...mended,
+    ...cure,
   }))
 }
 
@@ -143,7 +145,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const isSettled = !causes.length && !rests.length
   // Where the stock is kept and settled, sales without a cost were no goods but services.
-  const isWhole = isSettled && (await everHeld(reading)).size > 0
+  const isKept = (await everHeld(reading)).size > 0
+  const isWhole = isSettled && isKept
   const lacksCost = async (month: string, of: Balances): Promise<Finding | false> =>
     !isWhole &&
     of.get('6001')!.credit > 0 &&
@@ -152,12 +155,13 @@ async function closingChecks(reading: Acting, balances: Balances) {
     of.get('6001')!.credit > (await tollSales(reading, month)) && [
       'missing',
       `${month} 有收入而没有结转成本，利润偏高`,
-      { period: month },
+      isSettled ? { period: month } : { action: 'stockGap', actionName: '补凭证' },
     ]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const inWork = await inWorkForNobody(reading, period)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
+  const opened = owed < booked ? await unbilledOpenings(reading) : []
   const { seesPrices } = reading.session
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
@@ -166,6 +170,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !sales.credit && ['na', `${period} 还没有销售收入`],
       await lacksCost(period, balances),
     ),
+    工资: await wagesCheck(reading, last, before),
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
@@ -187,6 +192,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
     应收账款: judged(
       '应收台账等于应收账款科目余额',
       !owed && !booked && ['na', '没有应收余额'],
+      opened.length && [
+        'part',
+        `期初欠款 ${opened.map(({ who, missing }) => `${who} ${toYuan(missing).toFixed(2)}`).join('、')} 还没有登记应收`,
+        { action: 'openingBills', actionName: '登记应收' },
+      ],
       owed !== booked && [
         'part',
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增的应收不会自动记账`,
@@ -199,11 +209,16 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const shipped = checks('月末结账', 'vAR', '登记应收', {
     无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
   })
-  const wages = checks('月末结账', 'vSalary', '去发放', { 工资: await wagesCheck(reading, last, before) })
   const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
       '库存的成本等于原材料和库存商品科目余额',
       !worth && !inBooks && isSettled && ['na', '没有库存成本'],
+      !isKept &&
+        inBooks > 0 && [
+          'part',
+          '账上有存货，仓库还没有录入：请先录入期初库存，不要补凭证',
+          { action: 'vWms', actionName: '去录入' },
+        ],
       !isSettled && [
         'part',
         `${seesPrices ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}` : '库存的成本与科目余额不一致'}；库存直接销售、盘点、报废和手工出入库月末按月补记`,
@@ -212,7 +227,21 @@ async function closingChecks(reading: Acting, balances: Balances) {
   })
   const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
   const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
-  return [...wages, ...closing, ...shops, ...toll, ...shipped, ...stock]
+  return [...closing, ...shops, ...toll, ...shipped, ...stock]
+}
+
+/** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */
+async function wagesCheck(reading: InCompany, month: string, balances: Balances): Promise<Finding> {
+  if (balances.get(WAGES_OWED)!.credit > 0) return ['ok', `${month} 的工资已记账`]
+  const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+  const isOpen =
+    employees.some((each) => each.salary && workedIn(each, month)) && (await unpaidMonth(reading, month))
+  if (!isOpen) return ['na', '没有待记账的工资']
+  return [
+    'missing',
+    `${month} 的工资还没有发放，发放后才记入该月`,
+    { action: 'vSalary', actionName: '去发放' },
+  ]
 }
 
 /** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
@@ -221,18 +250,6 @@ async function inWorkForNobody({ sql, session }: InCompany, period: string) {
     select sum(case when period < ${period} then debit else 0 end - credit) as cents from fin_lines
     where company = ${session.company} and code = '5001' and memo = ''`
   return Number(held?.cents ?? 0)
-}
-
-/** Wages are booked when they are paid, for the month in which they were earned. */
-async function wagesCheck(reading: InCompany, month: string, balances: Balances): Promise<Finding> {
-  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
-  const isEarned =
-    month >= (await accruesFrom(reading)) &&
-    (people.some((each) => each.salary && workedIn(each, month)) ||
-      (await isPieceWorkPaid(reading, month, month)))
-  if (!isEarned) return ['na', `${month} 没有要计提的工资`]
-  if (balances.get(WAGES_OWED)!.credit) return ['ok', `${month} 的工资已计提`]
-  return ['part', `${month} 的工资还没有计提，利润偏高；「管理层」在「工资发放」核算和发放后，记入 ${month}`]
 }
 
 /** What customers pay in the shops, and what those buy and spend, is booked by a tap at the month's end. */
@@ -267,11 +284,16 @@ async function assetChecks(reading: InCompany, balances: Balances) {
   const all = await everyAsset(reading)
   const assets = all.filter(isHere)
   const { due } = await dueDepreciation(reading, period)
-  const missed = await missedDepreciation(reading)
+  const missed = await missedDepreciation(reading, monthBefore(period))
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
   const [booked, written] = [toYuan(balances.get('1601')!.end), -toYuan(balances.get('1602')!.end)]
+  const lacking = (count: number, month: string): Finding => [
+    'missing',
+    `${count} 项资产还没有计提 ${month} 的折旧`,
+    { action: 'depreciation', actionName: '计提', period: month },
+  ]
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
@@ -295,12 +317,8 @@ async function assetChecks(reading: InCompany, balances: Balances) {
     本期折旧: judged(
       `${period} 没有漏提的折旧`,
       !registered && ['na', '没有需要折旧的资产'],
-      !!missed && [
-        'missing',
-        `${missed.count} 项资产还没有计提 ${missed.month} 的折旧`,
-        { period: missed.month },
-      ],
-      due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`, { period }],
+      !!missed && lacking(missed.count, missed.month),
+      due.length && lacking(due.length, period),
     ),
   })
 }

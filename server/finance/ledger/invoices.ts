@@ -167,28 +167,28 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
         if (goods) lines.push(...goods)
         else expenses.push(invoice)
       }
-      const paid = open.filter(({ taxDue }) => !taxDue)
-      const total = sum(paid, (invoice) => toCents(invoice.total))
       const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
       const bySubject = groupBy(
         expenses,
         ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
       )
+      const booked: VoucherLine[] = [
+        ...[...bySubject].map(([code, own]) => ({
+          code,
+          debit: sum(own, (invoice) => toCents(invoice.total) - deductible(invoice)),
+        })),
+        ...lines,
+        { code: TAX_PAYABLE, debit: sum(open, deductible), memo: '进项税额' },
+      ]
+      // What no debt and no earlier payment bears is paid now.
+      const paid = sum(booked, ({ debit = 0, credit = 0 }) => debit - credit)
       const { id, vno, joined } = await postVoucher(change, {
         source: 'expense',
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
         attach: open.length,
         names: { invoice: open[0]!.id },
         joins: true,
-        lines: [
-          ...[...bySubject].map(([code, own]) => ({
-            code,
-            debit: sum(own, (invoice) => toCents(invoice.total) - deductible(invoice)),
-          })),
-          ...lines,
-          { code: TAX_PAYABLE, debit: sum(open, deductible), memo: '进项税额' },
-          { code: '1002', credit: total },
-        ],
+        lines: [...booked, { code: '1002', credit: paid }],
       })
       // The voucher that it has joined knows of no tax within the goods.
       if (joined) await undoCorrection(change, 0)
@@ -196,7 +196,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       for (const invoice of open)
         await putInvoice(change, { ...invoice, expense_id: id, taxOnly: invoice.taxDue })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
-      return { created: open.length, vno, total: toYuan(total), msg: '' }
+      return { created: open.length, vno, total: toYuan(paid), msg: '' }
     },
   },
 }

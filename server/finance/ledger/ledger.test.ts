@@ -221,23 +221,19 @@ describe('fixed assets', () => {
     expect((await call('GET /fin/asset/list')).data!.list[1]).toMatchObject({ net_value: 0, acc_dep: 12_000 })
   })
 
-  test('on New Year’s Day, each month’s missing depreciation and December’s cost of sales are still told', async () => {
+  test('on New Year’s Day, the old year’s missing depreciation and cost of sales are still told', async () => {
     await save('2021-12-20', transfer('1002', '6001', 900))
     await call('POST /fin/asset/save', { ...asset, buy_date: '2021-10-10' })
     vi.useFakeTimers({ toFake: ['Date'], now: new Date('2022-01-01T09:00:00+08:00') })
-    const told = async () => {
-      const { items } = (await call('GET /fin/health')).data!
-      return items.filter(({ name }) => name === '销售成本' || name === '本期折旧')
+    const found = async (wanted: string) =>
+      (await call('GET /fin/health')).data!.items.find(({ name }) => name === wanted)
+    expect(await found('销售成本')).toMatchObject({ hint: '2021-12 有收入而没有结转成本，利润偏高' })
+    for (const period of ['2021-11', '2021-12', '2022-01']) {
+      expect(await found('本期折旧')).toMatchObject({ action: 'depreciation', period })
+      await run(period)
     }
-    const [cost, ...oldest] = await told()
-    expect(cost).toMatchObject({ hint: '2021-12 有收入而没有结转成本，利润偏高', period: '2021-12' })
-    await run('2021-11')
-    const found = [...oldest, (await told())[1]]
+    expect(await found('本期折旧')).toMatchObject({ state: 'ok' })
     vi.useRealTimers()
-    expect(found).toMatchObject([
-      { hint: '1 项资产还没有计提 2021-11 的折旧', period: '2021-11' },
-      { hint: '1 项资产还没有计提 2021-12 的折旧', period: '2021-12' },
-    ])
   })
 
   test('the machines of the lines are imported once', async () => {

@@ -7,11 +7,12 @@ import { material } from '../../testing/materials'
 const app = await shareTestApp()
 
 const OPENINGS = `科目代码\t科目名称\t期初借方\t期初贷方
+1122\t南街五金店\t ¥1,000.00 \t ¥-   
 1122\t恒达（集团）工具\t ¥86,400.50 \t ¥-   
 1403\t原材料\t ¥500.00 \t ¥-   
 1405\t库存商品\t ¥480.00 \t ¥-   
-4001\t实收资本\t ¥-   \t ¥87,380.50 
-合计\t\t ¥87,380.50 \t ¥87,380.50 `
+4001\t实收资本\t ¥-   \t ¥88,380.50 
+合计\t\t ¥88,380.50 \t ¥88,380.50 `
 
 test('debts, stock and books agree once the old lists are in, and goods from before are sold out of their account', async () => {
   const { post, get } = await openCompany(app, 53)
@@ -36,12 +37,24 @@ test('debts, stock and books agree once the old lists are in, and goods from bef
 
   const [customer] = (await get('/crm/customer/list')).list
   expect(customer).toMatchObject({ name: '恒达（集团）工具', ar_balance: 86_400.5 })
+  // Nobody has entered the other debtor among the receivables.
+  const debts = async () => (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
+  expect(await debts()).toMatchObject({
+    action: 'openingBills',
+    hint: '期初欠款 南街五金店 1000.00 还没有登记应收',
+  })
+  expect(await post('/fin/opening/bill')).toEqual({ billed: 1 })
+  expect((await get('/ar/list')).sum).toMatchObject({ count: 2, bal: 87_400.5 })
+  await expect(post('/fin/opening/bill')).rejects.toThrow('期初欠款都已登记应收')
   const { items } = await get('/fin/health')
   const states = Object.fromEntries(items.map(({ name, state }: any) => [name, state]))
   expect(states).toMatchObject({ 期初余额: 'ok', 应收账款: 'ok', 库存成本: 'ok' })
 
   const { parts } = await get(`/fin/ledger?period=${thisMonth()}&code=1122`)
-  expect(parts).toMatchObject([{ name: '恒达（集团）工具', end: 86_400.5 }])
+  expect(parts).toMatchObject([
+    { name: '南街五金店', end: 1000 },
+    { name: '恒达（集团）工具', end: 86_400.5 },
+  ])
 
   await move(locks.sku, 'WH-02', '出库', 4)
   await post('/fin/stock/settle', { rest: '6401' })

@@ -12,6 +12,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { firstMonth } from './balances'
+import { billOpenings } from './opening-bills'
 import { EDIT, figureOf, READ } from './requests'
 
 export const openingTables = [
@@ -64,6 +65,8 @@ export const openings: Endpoints<OpeningsApi> = {
       return { ...totals, imported: found.length, missed: missed.length, miss_list: missed.slice(0, 50) }
     },
   },
+
+  'POST /fin/opening/bill': { right: EDIT, run: billOpenings },
 }
 
 /** A subject that has an opening balance already gets the new one, so pasting twice doubles nothing. */

@@ -139,15 +139,21 @@ export async function partsOf(reading: InCompany, code: string, period: string, 
       sum(case when period = ${period} then credit else 0 end) as credit
     from fin_lines where company = ${reading.session.company} and code = '2221' and period <= ${period}
     group by memo order by memo`
-  return rows.map(({ name, ...amounts }) => {
+  const parts = rows.map(({ name, ...amounts }) => {
     const [open, debit, credit] = [Number(amounts.open), Number(amounts.debit), Number(amounts.credit)]
     return { name: String(name), open, debit, credit, end: open + debit - credit }
   })
+  const opened = whole.open - sum(parts, ({ open }) => open)
+  return [...parts, { name: '期初余额', open: opened, debit: 0, credit: 0, end: opened }]
 }
 
 /** What a tax line that was written by hand is: paid, within a purchase, or within a sale. */
 export function taxMemo({ debit = 0 }: VoucherLine, lines: readonly VoucherLine[]) {
-  if (!debit) return '销项税额'
   const others = lines.filter(({ code }) => code !== TAX_PAYABLE)
+  // What a supplier takes back, or what is lost, lowers the tax within purchases.
+  if (!debit) return others.some(({ code }) => BOUGHT.test(code)) ? '进项税额' : '销项税额'
   return others.every(({ code }) => CASH_SUBJECTS.includes(code)) ? '已交税金' : '进项税额'
 }
+
+/** Accounts of suppliers and of goods in stock. */
+const BOUGHT = /^(2202|1123|14)/

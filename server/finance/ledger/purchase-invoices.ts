@@ -52,25 +52,46 @@ export async function linesForGoods(
   )
   const settles = (debit: number, who = '', party = '') => ({ code: PAYABLE, debit, party, who })
   const paidBy = supplier && owed < total ? await paidByHand(change, supplier.name, total) : undefined
-  if (paidBy) {
-    const question = `${supplier!.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy}）。发票 ${number} 是这笔货款的吗？`
-    if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这笔货款的' }))) return undefined
+  async function isPaid() {
+    const question = `${supplier!.name} 的货款 ${roundedYuan(invoice.total)} 已付（${paidBy!.vno}）。发票 ${number} 是这笔货款的吗？`
+    return isSame(change, { id: `paid ${id}`, question, same: '这笔货款的' })
+  }
+  async function taxAlone() {
     invoice.taxDue = true
     const rest = (await isWhole(change, invoice, supplier!.name, owed - atHub)) ? owed - atHub : 0
     return [settles(rest, supplier!.name, supplier!.ids[0]), ...(await costs(-tax - rest))]
   }
+  // While goods are unpaid, only a payment of this very amount is likelier to be for the invoice than they are.
+  const isLikely = paidBy && (owed <= 0 || paidBy.debit === total)
+  if (isLikely && (await isPaid())) return taxAlone()
+  if (isLikely && owed <= 0) return undefined
   // The goods of an order that names no supplier are owed to nobody by name. An invoice with a category isn't for goods.
   const { name, ids } = owed > 0 ? supplier! : { name: '', ids: [''] }
   const debt = owed > 0 ? owed : invoice.category ? 0 : await unnamedDebt(change)
   if (debt <= 0) return undefined
   const whose = name || '没有写明供应商的采购单'
   const question = `${whose} 已验收的货物还有 ${roundedYuan(toYuan(debt))} 未付。发票 ${number}（${roundedYuan(invoice.total)}）是这些货的吗？`
-  if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' }))) return undefined
+  if (!(await isSame(change, { id: `invoice ${id}`, question, same: '这些货的' })))
+    return paidBy && !isLikely && (await isPaid()) ? taxAlone() : undefined
   const open = debt - (name ? atHub : 0)
   if (name && atHub && total > open)
     refuse(`${name} 的货款在「采购付款」付：请在那里生成付款单并登记这张发票，付款后再来入账税额`)
   const settled = (await isWhole(change, invoice, whose, open - total)) ? open : Math.min(debt, total)
-  return [settles(settled, name, ids[0]), ...(await costs(total - settled - tax, settled, ids))]
+  const isLess = name && (await isSettledBefore(change, invoice, name, total - settled))
+  const paid = isLess ? settled : total
+  return [settles(settled, name, ids[0]), ...(await costs(paid - settled - tax, settled, ids))]
+}
+
+/**
+ * Whether what an invoice has more than its goods still cost was settled before, by a deposit or the supplier's credit note.
+ * Otherwise their price has risen.
+ */
+async function isSettledBefore(change: Posting, { id, number }: FinanceInvoice, name: string, more: number) {
+  if (more <= 0) return false
+  const before = (await debitsByHand(change, name)).find(({ debit }) => debit >= more)
+  if (!before) return false
+  const question = `发票 ${number} 比 ${name} 的未付货款多 ${roundedYuan(toYuan(more))}。是已经付过或折让的（${before.vno}），还是价格高了？`
+  return isSame(change, { id: `settled ${id}`, question, same: '已付过或折让' })
 }
 
 /** Whether an invoice is for all that is unpaid, and only its price is a little lower than the order's. */
@@ -93,18 +114,25 @@ async function unnamedDebt({ sql, session }: InCompany) {
  * The voucher by which somebody has paid a supplier this amount, without its tax. One transfer may pay several invoices, and
  * several transfers one.
  */
-async function paidByHand({ sql, session }: InCompany, name: string, cents: number) {
+async function paidByHand(change: InCompany, name: string, cents: number) {
+  const paid = (await debitsByHand(change, name)).filter(({ taxed }) => !taxed)
+  if (sum(paid, ({ debit }) => debit) < cents) return undefined
+  return paid.find(({ debit }) => debit === cents) ?? paid[0]
+}
+
+/** What somebody has lately written off a debt to a supplier, newest first. `taxed` vouchers book tax as well. */
+async function debitsByHand({ sql, session }: InCompany, name: string) {
   const since = dayText(-93)
-  const paid = await sql<{ vno: string; debit: number }>`
-    select vno, debit from fin_lines as line
+  const rows = await sql<{ vno: string; debit: number; taxed: number }>`
+    select vno, debit, case when exists (
+        select 1 from fin_lines as tax where tax.company = line.company and tax.voucher = line.voucher
+          and tax.code = ${TAX_PAYABLE}) then 1 else 0 end as taxed
+    from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and code = ${PAYABLE} and who = ${name} and debit > 0
-      and source = 'manual' and undone = 0 and vdate >= ${since} and not exists (
-        select 1 from fin_lines as taxed where taxed.company = line.company and taxed.voucher = line.voucher
-          and taxed.code = ${TAX_PAYABLE})
+      and source = 'manual' and undone = 0 and vdate >= ${since}
     order by voucher.id desc`
-  if (sum(paid, ({ debit }) => Number(debit)) < cents) return undefined
-  return (paid.find(({ debit }) => Number(debit) === cents) ?? paid[0])?.vno
+  return rows.map((row) => ({ ...row, debit: Number(row.debit) }))
 }
 
 /** Books the difference where goods have cost more in the end than their order said, or less (below 0). */

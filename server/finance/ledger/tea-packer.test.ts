@@ -49,10 +49,10 @@ test('packed tea is sent from stock without being made again, and the shop’s s
     remark: '',
     need_date: dayText(),
   }
-  async function sell(qty: number) {
+  async function sell(qty: number, status = '已完成') {
     await post('/store/orders/save', { store_id, ...sold, qty, price: 67.8 })
     const [{ id }] = await get('/store/orders')
-    await move(id, '已完成')
+    if (status !== '待确认') await move(id, status)
     return id as number
   }
   async function move(id: number, status: string) {
@@ -89,6 +89,15 @@ test('packed tea is sent from stock without being made again, and the shop’s s
   keep(month, { 1012: 678, 6001: -600, 2221: -78 })
   keep(month, { 6401: 100, 6601: 300, 1001: -400 })
   await expect(post('/fin/shops/settle', answers)).rejects.toThrow('门店和网店都已记账')
+
+  // An order from before that is handed over now leaves the booked month as it is.
+  on(`${month}-28`)
+  const late = await sell(1, '待确认')
+  on(`${next}-04`)
+  await move(late, '已完成')
+  expect((await get('/fin/shops/gap')).months).toMatchObject([{ month: next, takings: 67.8 }])
+  await move(late, '生产中')
+  expect(await shops()).toMatchObject({ state: 'ok' })
 
   // What comes back after that takes its part out of the month in which it came, unless it was only a slip.
   await move(returned, '生产中')

@@ -73,6 +73,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const token = await app.signIn('staff', company)
   for (const { no, name, dept } of (await get('/hr/emps')) as Employee[])
     await saveEmployee(app, token, { no, name, dept, pos: '', salary: 6000, join: '2020-01-01' })
+  expect(await books.faults()).toContain('工资')
   const slip = await get(`/hr/pay/slip?month=${first}&no=E002`)
   const { deduct } = slip
   await post('/hr/pay/edit', { month: first, no: 'E002', was: { deduct }, now: { deduct: deduct + 500 } })
@@ -240,6 +241,47 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   // The tax that was taken off what is sold is no cost of sales yet.
   const { items } = await get('/fin/health')
   expect(items.find(({ name }: { name: string }) => name === '销售成本')).toMatchObject({ state: 'missing' })
+})
+
+test('what a supplier has taken off its price isn’t paid with the next invoice', async () => {
+  const books = await openBooks(app, 777)
+  const { post, get, keep, voucher, invoice, buy } = books
+  const [first] = books.months
+  await post('/fin/opening/import', {
+    text: '1002,银行存款,9000,\n2221,应交税费,,900\n4001,,,8100',
+    replace: true,
+  })
+  keep(first, { 1002: 9000, 2221: -900, 4001: -8100 })
+  const { sku } = await post('/mat/save', material({ name: '电钻', unit: '台', price: 113 }))
+  const importer = await books.supplier('东海进口')
+  await buy(importer, sku, 10, 113)
+  keep(first, { 1403: 1130, 2202: -1130 })
+  // A transfer for older goods, and the credit note.
+  await buy(importer, sku, 20, 113)
+  await voucher('2202', '1002', 2260, '支付东海进口货款')
+  keep(first, { 1403: 2260, 1002: -2260 })
+  const note = [
+    { code: '2202', debit: 113, credit: 0 },
+    { code: '1403', debit: 0, credit: 100 },
+    { code: '2221', debit: 0, credit: 13 },
+  ]
+  await post('/fin/voucher', {
+    id: 0,
+    period: first,
+    vdate: '',
+    attach: 0,
+    summary: '东海进口 折让',
+    items: note,
+  })
+  keep(first, { 2202: 113, 1403: -100, 2221: -13 })
+  await invoice('10000005', '东海进口', 1000, 130, 'same')
+  keep(first, { 2202: 1017, 1002: -1017 })
+  keep(first, { 2221: 130, 1403: -130 })
+  await books.expectAlike()
+  expect((await get(`/fin/ledger?period=${first}&code=2221`)).parts).toMatchObject([
+    { name: '进项税额', end: -117 },
+    { name: '期初余额', end: 900 },
+  ])
 })
 
 test('what is made costs its material in the month in which it is sold, also where the invoice came later', async () => {

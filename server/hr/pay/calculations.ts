@@ -18,6 +18,7 @@ import {
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
+import { together } from '../../../api/warehouse/units'
 import { audit } from '../../base/audit'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
@@ -137,13 +138,16 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, qty, reported, wages, late = 0, ...facts }: Facts): AutoPay {
+function explained({ salary, tally, otH, made, reported, wages, late = 0, ...facts }: Facts): AutoPay {
   const { isPaidByPiece, isUndated, isDatedByAccount } = facts
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
-    const parts = [`完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}`, lateText]
+    const done = together(made)
+      .map(({ qty, unit }) => `${grouping.format(qty)} ${unit}`)
+      .join('、')
+    const parts = [`完成 ${done}，报工工资合计 ${money(wages)}`, lateText]
     const amount = round(wages + late)
-    return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, qty }
+    return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, made }
   }
   const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing, missed } = tally
@@ -167,7 +171,7 @@ function explained({ salary, tally, otH, qty, reported, wages, late = 0, ...fact
     days,
     otH,
     leaveH: missed * HOURS_A_DAY,
-    qty: 0,
+    made: [],
   }
 }
 
@@ -176,6 +180,7 @@ async function demoPay(reading: Acting, month: string, employees: Parameters<typ
   const byNo = new Map(employees.map((each) => [each.no, each]))
   return ({ no, name, base }: FixedSlip) => {
     const employee = byNo.get(no)!
-    return autoPayFor({ ...employee, salary: employee.salary || base }, demoWork(no, name, piecesOf(no).qty))
+    const reported = sum(piecesOf(no).made, ({ qty }) => qty)
+    return autoPayFor({ ...employee, salary: employee.salary || base }, demoWork(no, name, reported))
   }
 }

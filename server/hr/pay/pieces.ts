@@ -2,16 +2,19 @@
 import { groupBy } from '../../../api/groups'
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { round, sum, toYuan } from '../../../api/money'
+import { round, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
+import type { Amount } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { monthWages, unpricedWork } from '../../production/structure/process-logs'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
+
+const NOTHING: { made: Amount[]; wages: number } = { made: [], wages: 0 }
 
 /**
  * Answers a function that tells how many pieces an employee reported in the month, or in another one since `from`, and
@@ -20,15 +23,16 @@ export { isPieceWorkPaid } from '../../production/structure/process-logs'
 export async function pieceWork(reading: InCompany, month: string, employees: Employee[], from = month) {
   const userOf = await accountsOf(reading)
   const byWorker = groupBy(await monthWages(reading, from, month), ({ worker }) => worker)
-  const work = new Map<string, { qty: number; wages: number }>()
+  const work = new Map<string, { made: Amount[]; wages: number }>()
   for (const { no } of employees)
     for (const worker of [`e${no}`, workerId(userOf.get(no) ?? 0)])
-      for (const { month: of, pieces, cents, unpriced } of byWorker.get(worker) ?? []) {
-        const before = work.get(no + of) ?? { qty: 0, wages: 0 }
+      for (const { month: of, pieces: qty, unit, cents, unpriced } of byWorker.get(worker) ?? []) {
+        const before = work.get(no + of) ?? NOTHING
         const earned = toYuan(cents) + unpriced * PIECE_RATE
-        work.set(no + of, { qty: sum([before.qty, pieces]), wages: round(before.wages + earned) })
+        const made = [...before.made, { qty, unit }]
+        work.set(no + of, { made, wages: round(before.wages + earned) })
       }
-  return (no: string, of = month) => work.get(no + of) ?? { qty: 0, wages: 0 }
+  return (no: string, of = month) => work.get(no + of) ?? NOTHING
 }
 
 /** Answers a function that tells which steps paid an employee in the month although nobody has set their price. */
@@ -67,7 +71,7 @@ export async function workshopsIn(
 ) {
   const workOf = await pieceWork(reading, month, employees)
   const depts = [...groupBy(slips, ({ dept }) => dept)]
-  const hasReported = ({ no }: Pick<Payslip, 'no'>) => workOf(no).qty > 0
+  const hasReported = ({ no }: Pick<Payslip, 'no'>) => workOf(no).made.some(({ qty }) => qty > 0)
   return new Set(
     depts.flatMap(([dept, own]) => (own.filter(hasReported).length > own.length / 2 ? dept : [])),
   )

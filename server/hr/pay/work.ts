@@ -6,6 +6,7 @@ import { round, sum } from '../../../api/money'
 import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth, timeText } from '../../../api/times'
+import type { Amount } from '../../../api/warehouse/units'
 import { timeOfId } from '../../base/ids'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
@@ -22,8 +23,8 @@ export interface Facts extends Work {
   isUndated: boolean
   /** They are paid from the day on which their account came, which needn't be that of their entry. */
   isDatedByAccount: boolean
-  /** The month's pieces and their wages. */
-  qty: number
+  /** What was made in the month, and its wages. */
+  made: Amount[]
   reported: number
   /** What the slip pays for pieces, by the month in which they were made; nothing for who isn't paid by them. */
   pieces?: Record<string, number>
@@ -39,7 +40,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const salary = employee.salary || base
     const stay = stayOf(employee)
     const tally = tallyOf(stay)
-    const { qty, reported, due, late } = piecesOf(employee.no)
+    const { made, reported, due, late } = piecesOf(employee.no)
     const isPaidByPiece = isPieceWorker(employee, due)
     const lateWages = sum(Object.values(late), (amount) => amount)
     // Whoever has reported nothing gets the salary.
@@ -54,7 +55,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       isPaidByPiece,
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
-      qty,
+      made,
       reported,
       pieces:
         isPieceWorker(employee, 1) || lateWages
@@ -128,7 +129,7 @@ export const paidPieces: Upgrade = async (change) => {
 export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
   const since = monthBefore(month, LATE_MONTHS)
   if (!(await isPieceWorkPaid(reading, since, month)))
-    return () => ({ qty: 0, reported: 0, due: 0, late: {} as Record<string, number> })
+    return () => ({ made: [], reported: 0, due: 0, late: {} as Record<string, number> })
   const workOf = await pieceWork(reading, month, employees, since)
   const isFixed = await fixedSlips(reading)
   const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
@@ -137,7 +138,7 @@ export async function piecesToPay(reading: InCompany, month: string, employees: 
     ({ no }) => no,
   )
   return (no: string) => {
-    const { qty, wages: reported } = workOf(no)
+    const { made, wages: reported } = workOf(no)
     const slips = slipsOf.get(no) ?? []
     const paidFor = (of: string) => sum(slips, ({ pieces }) => pieces![of] ?? 0)
     let due = round(reported - paidFor(month))
@@ -150,6 +151,6 @@ export async function piecesToPay(reading: InCompany, month: string, employees: 
       if (added) late[earlier] = added
       due = round(due + added)
     }
-    return { qty, reported, due, late }
+    return { made, reported, due, late }
   }
 }

@@ -59,8 +59,11 @@ export async function setTakings(
   const rest = round((taken?.amount ?? 0) - amount)
   if (rows ? !rest : !taken) return
   const [key, day] = rows || !taken ? [`${sale} ${newId()}`, dayText()] : [sale, taken.day]
+  // An order that is completed after its month was booked belongs to this month.
+  const [booked] = await sql`select 1 as one from store_takings
+    where company = ${company} and ymonth = ${day.slice(0, 7)} and voucher <> 0 limit 1`
   await sql`insert into store_takings (company, sale, ymonth, amount)
-    values (${company}, ${key}, ${day.slice(0, 7)}, ${rest})`
+    values (${company}, ${key}, ${booked ? thisMonth() : day.slice(0, 7)}, ${rest})`
 }
 
 /** Until this version, nobody was asked for what the shops had taken and cost, so earlier months are closed without it. */

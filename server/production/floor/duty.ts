@@ -6,7 +6,7 @@ import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/en
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
-import { stepOutKind } from '../../../api/production/structure/routing-rules'
+import { stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -66,6 +66,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         mode,
         env,
         st: '在岗',
+        unit: stepUnit(routing, step),
         in: timeText(ts),
         consume: [],
       })
@@ -115,7 +116,9 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
         energy: estimatedEnergy(step, energyHours, body.energy),
       }
-      if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
+      // The form has named the unit that the step has now.
+      const unit = stepUnit(routing, step)
+      if (shift) await keepShift(change, { ...shift, ...report, unit, st: '已下工' })
       if (shift && hasOutput) {
         const { step: op, in: begun } = shift
         const made = { qty: body.outQty, bad: body.bad, worker: worker.id }

@@ -145,7 +145,7 @@ describe('duty', () => {
     expect(data.hours).toBeCloseTo(25, 1)
     expect((await post('/floor/end-report', report)).data.in).toBeUndefined()
 
-    expect(await get('/floor/ledger')).toMatchObject({ closed: 1, outQty: 900, energyCost: 738 })
+    expect(await get('/floor/ledger')).toMatchObject({ closed: 1, outQty: [{ qty: 900 }], energyCost: 738 })
     expect(await get('/floor/energy')).toMatchObject({
       bySteps: [{ name: '烘烤', shifts: 1, kwh: 900, air: data.hours * 2400, cost: 738 }],
       byWorkers: [{ name: '李小满', hours: data.hours }],

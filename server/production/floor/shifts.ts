@@ -4,6 +4,7 @@ import type { Span } from '../../../api/production/floor/energy'
 import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../api/production/states'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { type Amount, together } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 
@@ -36,50 +37,64 @@ export const shiftTables = [
   alter table shift_sums add column run_hours double precision not null default 0`,
   // Every report asks on which day its worker's shift began.
   `create index shifts_of_worker on shifts (company, worker, day)`,
+  // In which the output counts. `unitsOfShifts` gives it to the shifts that are there, and fills the sums again.
+  `alter table shifts add column unit text not null default '';
+  drop table shift_sums;
+  create table shift_sums (
+    company bigint not null, step text not null, worker text not null, unit text not null, name text not null,
+    demo bigint not null, newest bigint not null, closed bigint not null, powered bigint not null,
+    out_qty double precision not null, hours double precision not null, run_hours double precision not null,
+    kwh double precision not null, air double precision not null, cost double precision not null,
+    primary key (company, step, worker, unit))`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   await countShift({ sql, session }, shift.id, -1)
-  const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy } = shift
+  const { id, code, step, worker, by, st, outQty = 0, unit = '', hours = 0, energy } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
-      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, run_hours, kwh, kwh_cost, air, cost, data)
+      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, unit, hours, run_hours, kwh, kwh_cost, air, cost, data)
     values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
-      ${Boolean(energy)}, 0, ${outQty}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
+      ${Boolean(energy)}, 0, ${outQty}, ${unit}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
       ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
     on conflict (company, id) do update set
-      is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
-      run_hours = excluded.run_hours, kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
+      is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, unit = excluded.unit,
+      hours = excluded.hours, run_hours = excluded.run_hours, kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
   await countShift({ sql, session }, id, 1)
 }
 
 /** Adds the stored shift to the sums, or takes it out of them before it changes. */
 async function countShift({ sql, session }: InCompany, id: number, sign: 1 | -1) {
   await sql`insert into shift_sums
-      (company, step, worker, name, demo, newest, closed, powered, out_qty, hours, run_hours, kwh, air, cost)
-    select company, step, worker, name, demo, id, ${sign} * (1 - is_open), ${sign} * has_energy, ${sign} * out_qty,
+      (company, step, worker, unit, name, demo, newest, closed, powered, out_qty, hours, run_hours, kwh, air, cost)
+    select company, step, worker, unit, name, demo, id, ${sign} * (1 - is_open), ${sign} * has_energy, ${sign} * out_qty,
       ${sign} * has_energy * hours, ${sign} * run_hours, ${sign} * kwh, ${sign} * air, ${sign} * cost
     from shifts where company = ${session.company} and id = ${id}
-    on conflict (company, step, worker) do update set
+    on conflict (company, step, worker, unit) do update set
       name = excluded.name, demo = excluded.demo, newest = excluded.newest, closed = shift_sums.closed + excluded.closed,
       powered = shift_sums.powered + excluded.powered, out_qty = shift_sums.out_qty + excluded.out_qty,
       hours = shift_sums.hours + excluded.hours, run_hours = shift_sums.run_hours + excluded.run_hours, kwh = shift_sums.kwh + excluded.kwh,
       air = shift_sums.air + excluded.air, cost = shift_sums.cost + excluded.cost`
 }
 
+interface Row {
+  data: string
+  unit: string
+}
+
 /** The open shifts of one step, or of all, oldest first. */
 export async function openShifts({ sql, session }: InCompany, code = '') {
   // The bound on `code` leads the database to the index of the open shifts.
-  const rows = await sql<{ data: string }>`
-    select data from shifts
+  const rows = await sql<Row>`
+    select data, unit from shifts
     where company = ${session.company} and is_open = 1 and code >= ${code} and ${code} in ('', code)`
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
 /** When a worker's last shift began, where it began yesterday and has ended today. */
 export async function nightShiftOf({ sql, session }: InCompany, worker: string) {
-  const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
+  const rows = await sql<Row>`
+    select data, unit from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
     order by id + 0 desc limit 1`
   const isNight = ({ in: begun, out = '' }: Shift) => begun < dayText() && out >= dayText()
   return rows
@@ -97,23 +112,23 @@ export async function hasWorkedOn({ sql, session }: InCompany, day: string, work
 
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */
 export async function energyReported({ sql, session }: InCompany, code: string, since: string) {
-  const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and day >= ${dayText(-2, instantOf(since))}
+  const rows = await sql<Row>`
+    select data, unit from shifts where company = ${session.company} and day >= ${dayText(-2, instantOf(since))}
       and is_open = 0 and has_energy = 1 and code = ${code}`
   return rows.map(shiftOf).flatMap(({ in: begun, out }): Span[] => (out ? [{ in: begun, out }] : []))
 }
 
 /** The shifts since that day that are over and made something. */
 export async function shiftsWithOutput({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
+  const rows = await sql<Row>`
+    select data, unit from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
   return rows.map(shiftOf)
 }
 
 /** The shifts since that day that are over. */
 export async function shiftsOver({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and hours > 0`
+  const rows = await sql<Row>`
+    select data, unit from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and hours > 0`
   return rows.map(shiftOf)
 }
 
@@ -131,7 +146,7 @@ export function dailyElectricity({ sql, session }: InCompany, from: string) {
     from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day`
 }
 
-const shiftOf = ({ data }: { data: string }): Shift => JSON.parse(data)
+const shiftOf = ({ data, unit }: Row): Shift => ({ ...JSON.parse(data), unit })
 
 const PAGE = 50
 
@@ -151,8 +166,8 @@ export const shifts: Endpoints<
   'GET /floor/shifts': {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
-      const rows = await sql<{ data: string }>`
-        select data from shifts
+      const rows = await sql<Row>`
+        select data, unit from shifts
         where company = ${session.company} and id < ${Number(query.before ?? Number.MAX_SAFE_INTEGER)}
           and has_energy >= ${query.energy === '1'}
         order by id desc limit ${PAGE + 1}`
@@ -163,12 +178,14 @@ export const shifts: Endpoints<
   'GET /floor/ledger': {
     right: { module: 'mes' },
     async run({ sql, session }) {
-      const [totals] = await sql<LedgerTotals>`
+      const [totals] = await sql<Omit<LedgerTotals, 'outQty'>>`
         select (select count(*) from shifts where company = ${session.company} and day = ${dayText()}) as today,
-          cast(coalesce(sum(closed), 0) as bigint) as closed, coalesce(sum(out_qty), 0) as "outQty",
-          coalesce(sum(cost), 0) as "energyCost", count(distinct step) as steps, count(distinct worker) as workers
+          cast(coalesce(sum(closed), 0) as bigint) as closed, coalesce(sum(cost), 0) as "energyCost",
+          count(distinct step) as steps, count(distinct worker) as workers
         from shift_sums where company = ${session.company}`
-      return { ...totals!, outQty: round(totals!.outQty, 3), energyCost: round(totals!.energyCost) }
+      const made = await sql<Amount>`
+        select unit, sum(out_qty) as qty from shift_sums where company = ${session.company} group by unit`
+      return { ...totals!, outQty: together(made), energyCost: round(totals!.energyCost) }
     },
   },
 

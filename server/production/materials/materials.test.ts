@@ -157,11 +157,15 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
     logStepIssue({ sql, session }, { report: 'PR-1', step: '包装', by: '', semi }),
   )
   const ledger = await get('/lineside/ledger')
-  expect(ledger).toMatchObject({ in: 2525, out: 907, count: 8 })
+  expect(ledger).toMatchObject({ in: [{ qty: 2525 }], out: [{ qty: 907 }], count: 8 })
   expect(ledger.newest.map(({ qty }: { qty: number }) => qty)).toEqual([
     25, -7, -100, -100, -200, -500, 1300, 1200,
   ])
-  expect(await get('/lineside/work')).toMatchObject({ today: 25, assembled: 650, assemblies: { count: 4 } })
+  expect(await get('/lineside/work')).toMatchObject({
+    today: [{ qty: 25 }],
+    assembled: [{ qty: 650 }],
+    assemblies: { count: 4 },
+  })
 })
 
 test('an assembly routing is saved once from one copy, and its reports are paid by the back end', async () => {
@@ -190,7 +194,7 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect(report.data).toEqual({ no: expect.stringMatching(/^ARJ-\d{6}-001$/), wage: 120 })
   expect(await get('/asm/reports')).toMatchObject({
     count: 3,
-    qty: 3720,
+    qty: [{ qty: 3720, unit: '件' }],
     wage: 1056,
     newest: [{ qty: 900, unit: '张' }, {}, {}],
   })

@@ -107,8 +107,8 @@ test('a table is put together from legs that were made at the line, whatever the
   expect(assembly).toMatchObject({ pickSemi: [{ name: '桌腿', qty: 36 }], pickAux: [] })
   await expect(post('/asm/line', { fg: 'T1', qty: 2, wh: '' })).rejects.toThrow('线边仓半成品不足：桌腿')
   expect(await get('/lineside/ledger')).toMatchObject({
-    in: 40,
-    out: 36,
+    in: [{ qty: 40 }],
+    out: [{ qty: 36 }],
     newest: [{ qty: 40 }, { qty: -36 }],
   })
   expect(await get('/mat/cost-cards')).toMatchObject([{ semi: [{ name: '桌腿' }], aux: [] }])

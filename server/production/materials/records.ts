@@ -1,14 +1,15 @@
 /** The lists that other parts of production read or add to. */
-import { round } from '../../../api/money'
 import { outflowsOf } from '../../../api/production/materials/assembly/rules'
 import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
+import { type Amount, together } from '../../../api/warehouse/units'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const
@@ -34,25 +35,57 @@ export const totalsTables = [
   // The logs grow for ever, so their sums are kept beside them.
   `create table line_side_totals (
     company bigint not null, name text not null, total double precision not null, primary key (company, name))`,
+  // `unitsOfLineSide` adds them up again, each unit by itself.
+  `drop table line_side_totals;
+  create table line_side_totals (
+    company bigint not null, name text not null, unit text not null, total double precision not null,
+    primary key (company, name, unit))`,
 ]
 
 type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled'
 
-async function addToTotals({ sql, session }: InCompany, amounts: Partial<Record<Total, number>>) {
-  for (const [name, amount] of Object.entries(amounts)) {
-    await sql`insert into line_side_totals (company, name, total) values (${session.company}, ${name}, ${amount})
-      on conflict (company, name) do update set total = line_side_totals.total + excluded.total`
-  }
+async function addToTotal({ sql, session }: InCompany, name: Total, { qty, unit }: Amount) {
+  await sql`insert into line_side_totals (company, name, unit, total)
+    values (${session.company}, ${name}, ${unit}, ${qty})
+    on conflict (company, name, unit) do update set total = line_side_totals.total + excluded.total`
 }
 
 export async function totalOf({ sql, session }: InCompany, name: Total) {
-  const [row] = await sql<{ total: number }>`
-    select total from line_side_totals where company = ${session.company} and name = ${name}`
-  return round(row?.total ?? 0, 6)
+  return together(
+    await sql<Amount>`select unit, total as qty from line_side_totals
+      where company = ${session.company} and name = ${name}`,
+  )
+}
+
+export async function movements(reading: InCompany) {
+  const [count] = await totalOf(reading, 'movements')
+  return count?.qty ?? 0
+}
+
+const MOVEMENT = { qty: 1, unit: '' }
+
+async function countOutput(change: InCompany, output: SemiOutput) {
+  await addToTotal(change, 'semiIn', output)
+  await addToTotal(change, 'movements', MOVEMENT)
+}
+
+async function countAssembly(change: InCompany, entry: Pick<Assembly, 'st' | 'semi' | 'items' | 'fg'>) {
+  for (const semi of outflowsOf(entry)) {
+    await addToTotal(change, 'semiOut', semi)
+    await addToTotal(change, 'movements', MOVEMENT)
+  }
+  if (ASSEMBLY_STATES[entry.st].made) await addToTotal(change, 'assembled', entry.fg)
+}
+
+/** Adds up what was logged before the totals told units apart. */
+export const unitsOfLineSide: Upgrade = async (change) => {
+  await change.sql`delete from line_side_totals where company = ${change.session.company}`
+  for (const output of await SEMI_OUTPUTS.all(change)) await countOutput(change, output)
+  for (const assembly of await ASSEMBLIES.all(change)) await countAssembly(change, assembly)
 }
 
 export async function logOutput(change: InCompany, output: SemiOutput) {
-  await addToTotals(change, { semiIn: output.qty, movements: 1 })
+  await countOutput(change, output)
   return SEMI_OUTPUTS.put(change, output)
 }
 
@@ -61,8 +94,7 @@ export async function logAssembly(
   entry: Omit<Assembly, 'id' | 'date' | 'at'>,
   now = Date.now(),
 ) {
-  for (const { qty } of outflowsOf(entry)) await addToTotals(change, { semiOut: qty, movements: 1 })
-  if (ASSEMBLY_STATES[entry.st].made) await addToTotals(change, { assembled: entry.fg.qty })
+  await countAssembly(change, entry)
   return ASSEMBLIES.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
 }
 

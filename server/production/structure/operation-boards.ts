@@ -2,14 +2,14 @@
  * The board of one operation, from the work orders, the log of all work and the reports that still wait. Rejected reports
  * count nowhere.
  */
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { percentDone } from '../../../api/production/orders/rules'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
 import type { Report } from '../../../api/production/floor/reports'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
-import { piecesIn } from '../../../api/warehouse/units'
+import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type ReportColumns, reportOf } from '../floor/reports'
@@ -42,13 +42,9 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
         select wo_no, count(*) as cnt, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
         where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status in ${UNCONFIRMED}
         group by wo_no`
-      const today = { cnt: 0, good: 0, bad: 0 }
-      function count(cnt: number, { good, bad }: Pieces, unit?: string) {
-        const each = piecesIn(unit)
-        today.cnt += cnt
-        today.good = exact(today.good + good * each)
-        today.bad = exact(today.bad + bad * each)
-      }
+      const today: Tried[] = []
+      const count = (reports: number, { good, bad }: Pieces, unit = '') =>
+        today.push({ reports, good, all: good + bad, unit })
       for (const pieces of reported)
         count(pieces.cnt, pieces, (await WORKORDERS.get(reading, pieces.wo_no))?.unit)
       const isHere = ({ step }: ProcessLog) => step === word
@@ -86,7 +82,12 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       })
       const all = [...recent.map(reportOf), ...logged.toReversed().map(asReport)]
       return {
-        today,
+        today: {
+          cnt: sum(today, ({ reports }) => reports),
+          good: together(today.map(({ good: qty, unit }) => ({ qty, unit }))),
+          bad: together(today.map(({ good, all, unit }) => ({ qty: all - good, unit }))),
+          rate: today.length ? goodRate(today) : undefined,
+        },
         orders,
         recent: all.toSorted((a, b) => b.wd.localeCompare(a.wd)).slice(0, MOST_RECENT),
       }

@@ -4,7 +4,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Stamps } from '../../../api/lists'
 import { exact, toCents } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { piecesIn } from '../../../api/warehouse/units'
+import { measureOf, piecesIn } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Upgrade } from '../../base/upgrades'
@@ -43,6 +43,21 @@ export const processTables = [
   `create table month_wages (
     company bigint not null, month text not null, worker text not null, pieces double precision not null,
     cents double precision not null, unpriced double precision not null, primary key (company, month, worker))`,
+  // Whoever weighs at one step and counts at another has a row for each.
+  `alter table process_totals rename to totals_of_one_unit;
+  create table process_totals (
+    company bigint not null, rt text not null, step_id bigint not null, person text not null, unit text not null,
+    seq bigint not null, step text not null, name text not null, demo bigint not null, reports bigint not null,
+    qty double precision not null, cents double precision not null, newest bigint not null,
+    primary key (company, rt, step_id, person, unit));
+  insert into process_totals
+    select company, rt, step_id, person, unit, seq, step, name, demo, reports, qty, cents, newest from totals_of_one_unit;
+  drop table totals_of_one_unit;
+  drop table month_wages;
+  create table month_wages (
+    company bigint not null, month text not null, worker text not null, unit text not null,
+    pieces double precision not null, cents double precision not null, unpriced double precision not null,
+    primary key (company, month, worker, unit))`,
 ]
 
 /** Puts a report into the log under the next number. */
@@ -61,26 +76,26 @@ async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
       (company, rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit, newest)
     values (${session.company}, ${rt}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, 0, 1, ${qty},
       ${toCents(wage)}, ${unit}, ${rev})
-    on conflict (company, rt, step_id, person) do update set
+    on conflict (company, rt, step_id, person, unit) do update set
       seq = excluded.seq, step = excluded.step, name = excluded.name, demo = excluded.demo,
       reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
-      cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
+      cents = process_totals.cents + excluded.cents, newest = excluded.newest`
 }
 
 async function addToMonth({ sql, session }: InCompany, { worker, date, qty, unit, rate, wage }: ProcessLog) {
   if (!worker) return
   const pieces = exact(qty * piecesIn(unit))
   const [cents, unpriced] = rate ? [toCents(wage), 0] : [0, pieces]
-  await sql`insert into month_wages (company, month, worker, pieces, cents, unpriced)
-    values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${pieces}, ${cents}, ${unpriced})
-    on conflict (company, month, worker) do update set pieces = month_wages.pieces + excluded.pieces,
+  await sql`insert into month_wages (company, month, worker, unit, pieces, cents, unpriced)
+    values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${measureOf(unit)}, ${pieces}, ${cents}, ${unpriced})
+    on conflict (company, month, worker, unit) do update set pieces = month_wages.pieces + excluded.pieces,
       cents = month_wages.cents + excluded.cents, unpriced = month_wages.unpriced + excluded.unpriced`
 }
 
 /** What workers made and earned from one month to another. `unpriced` pieces are those of steps without a price. */
 export const monthWages = ({ sql, session }: InCompany, from: string, to: string) =>
-  sql<{ month: string; worker: string; pieces: number; cents: number; unpriced: number }>`
-    select month, worker, pieces, cents, unpriced from month_wages
+  sql<{ month: string; worker: string; unit: string; pieces: number; cents: number; unpriced: number }>`
+    select month, worker, unit, pieces, cents, unpriced from month_wages
     where company = ${session.company} and month >= ${from} and month <= ${to}`
 
 /** Whether anybody has earned anything by the piece in these months. */
@@ -90,7 +105,7 @@ export async function isPieceWorkPaid({ sql, session }: InCompany, from: string,
   return some !== undefined
 }
 
-/** Sums up the months that were logged before their sums were kept. */
+/** Sums up the months that were logged before their sums were kept, or were kept for each unit. */
 export const sumMonths: Upgrade = async (change) => {
   await change.sql`delete from month_wages where company = ${change.session.company}`
   for (const log of await PROCESS_LOGS.all(change)) await addToMonth(change, log)

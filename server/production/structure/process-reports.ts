@@ -12,6 +12,7 @@ import {
 import { batchAt } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
+import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -121,8 +122,8 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
-      const { seq, step, unit } = latest(rows[0]!)
-      return { seq, step, unit, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
+      const { seq, step } = latest(rows[0]!)
+      return { seq, step, done: added(rows), wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
     people: [...groupBy(totals, ({ person }) => person).values()]

@@ -73,7 +73,10 @@ test('a report pays by the routing, takes what the line-side store holds, and te
     { reports: 5, wage: 2188.66 },
     { reports: 2, wage: 1580 },
   ])
-  expect(steps.slice(0, 2)).toMatchObject([{ step: '印刷黄' }, { step: '烫金', qty: 59_702, wage: 1791.06 }])
+  expect(steps.slice(0, 2)).toMatchObject([
+    { step: '印刷黄' },
+    { step: '烫金', done: [{ qty: 59_702 }], wage: 1791.06 },
+  ])
   expect(people[0]).toEqual({ by: '李小满', reports: 3, wage: 1697.6 })
 })
 
@@ -234,7 +237,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
   for (const good_qty of [9500, 700]) await post('/prodreport/save', { ...report, good_qty }, app.staff)
   await post('/prodreport/confirm', { id: (await board()).recent[0].id, action: 'reject' })
   expect(await board()).toMatchObject({
-    today: { cnt: 1, good: 9500, bad: 5 },
+    today: { cnt: 1, good: [{ qty: 9500, unit: '件' }], bad: [{ qty: 5 }] },
     orders: [{ wo_no: 'WO-2201', op_seq: 2, rep_good: 9500, progress: 19 }],
     recent: [{ status: '已驳回' }, { status: '待确认' }],
   })
@@ -245,7 +248,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
   await app.database.change(({ sql }) => WORKORDERS.put({ ...plant, sql }, large))
   await post('/prodreport/save', { ...report, wo_no: 'WO-2299', good_qty: 1.5, bad_qty: 0 })
   const { today, orders } = await board()
-  expect(today).toEqual({ cnt: 2, good: 24_500, bad: 5 })
+  expect(today).toMatchObject({ cnt: 2, good: [{ qty: 24_500, unit: '件' }], rate: 99.9 })
   expect(orders).toContainEqual(expect.objectContaining({ wo_no: 'WO-2299', qty: 5, unit: '万张' }))
 
   // What was reported by scanning the step's code is there too.
@@ -255,7 +258,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
     PROCESS_LOGS.put({ ...plant, sql }, { ...scanned!, ...pieces, no: 'PR-9', report: undefined }),
   )
   const after = await board()
-  expect(after.today).toEqual({ cnt: 3, good: 24_800, bad: 5 })
+  expect(after.today).toMatchObject({ cnt: 3, good: [{ qty: 24_800 }], bad: [{ qty: 5 }] })
   expect(after.recent).toContainEqual(
     expect.objectContaining({ good_qty: 300, user_name: '李小满', status: '已确认' }),
   )

@@ -12,6 +12,7 @@ export const PRODUCT_BILLS = list('productBills', {
   key: 'id',
   read: { module: 'fin' },
   of: ({ product_code }) => product_code,
+  held: true,
   demo() {
     const lines = [
       ['P-001', '铜版纸 250g', 0.02, 4],

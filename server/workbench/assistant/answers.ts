@@ -3,11 +3,12 @@ import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isShiftDay, isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { cameTooLate, hasCome, isLate, shiftAt } from '../../../api/hr/attendance-rules'
-import { exact, strictPercent, sum } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
-import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
+import { together } from '../../../api/warehouse/units'
+import type { AnswersApi, DayFigures, Goods, Ranked, Ranking } from '../../../api/workbench/assistant'
 import { FIELD_RECORD_STATES, REPORT_STATES } from '../../../api/production/states'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
@@ -22,7 +23,7 @@ import { attendanceNow } from '../../hr/statistics'
 import { employeesOf, ownRecord } from '../../org/employees'
 import { recordOn } from '../../org/former'
 import { workerId, workersOf } from '../../production/floor/steps'
-import { type Made, madeSince } from '../../production/output'
+import { type Made, madeSince, qualityOf } from '../../production/output'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
 import { stockLevels } from '../../warehouse/levels'
 import { MATERIALS } from '../../warehouse/materials'
@@ -131,8 +132,8 @@ async function whoCounts(reading: Acting, scope: DayFigures['scope']): Promise<C
   }
 }
 
-const total = (made: Made[], field: 'reports' | 'good' | 'bad' | 'finished') =>
-  sum(made, (each) => each[field])
+const total = (made: Made[], field: 'good' | 'bad' | 'finished') =>
+  together(made.map((each) => ({ qty: each[field], unit: each.unit })))
 
 /**
  * A report that waits is among the day's reports, but its pieces count only once it is confirmed. People and departments
@@ -155,7 +156,7 @@ async function production(
   const on = (wanted: string) => made.filter(({ day }) => day === wanted)
   const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
   return {
-    cnt: total(now, 'reports') + waiting.length,
+    cnt: sum(now, ({ reports }) => reports) + waiting.length,
     good: total(now, pieces),
     bad: total(now, 'bad'),
     rate: qualityOf(now),
@@ -168,15 +169,11 @@ async function production(
   }
 }
 
-/** The percentage of good pieces, over all operations. */
-function qualityOf(made: Made[]) {
-  const [good, bad] = [total(made, 'good'), total(made, 'bad')]
-  return good + bad ? strictPercent(good, good + bad, 1) : undefined
-}
-
-/** Two workers of one name are two rows. */
+/** Two workers of one name are two rows. Whoever weighs their work comes after those who count it. */
 async function ranking(reading: Acting, type: Ranking) {
   const made = await madeSince(reading, dayText(type === 'worker' ? 0 : -29))
+  const measures = total(made, 'good').map(({ unit }) => unit)
+  const placeOf = ({ good: [first] }: Ranked) => (first ? measures.indexOf(first.unit) : measures.length)
   const names = type === 'worker' && new Map((await workersOf(reading)).map(({ id, name }) => [id, name]))
   return [...groupBy(made, (each) => each[type])]
     .map(([key, own]) => ({
@@ -185,7 +182,10 @@ async function ranking(reading: Acting, type: Ranking) {
       bad: total(own, 'bad'),
     }))
     .filter(({ k }) => k && k !== '—')
-    .sort((a, b) => b.good - a.good || a.k.localeCompare(b.k))
+    .sort(
+      (a, b) =>
+        placeOf(a) - placeOf(b) || (b.good[0]?.qty ?? 0) - (a.good[0]?.qty ?? 0) || a.k.localeCompare(b.k),
+    )
     .slice(0, 8)
 }
 

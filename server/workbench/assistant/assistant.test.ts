@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { together } from '../../../api/warehouse/units'
 import { newId } from '../../base/ids'
 import { sumDays } from '../../production/old-output'
 import { ROUTINGS } from '../../production/structure/records'
 import { bookShift } from '../../production/shift-pieces'
 import { bookWork } from '../../production/work'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { piecesOf } from '../../testing/plant'
 
 const app = await shareTestApp()
 const [admin, manager, staff] = [
@@ -15,6 +16,8 @@ const [admin, manager, staff] = [
   await app.signIn('manager', OTHER_COMPANY),
   await app.signIn('staff', OTHER_COMPANY),
 ]
+
+const pieces = (qty: number) => [{ qty, unit: '件' }]
 
 test('what was not understood is listed until it is taught or ignored, in one company only', async () => {
   for (const [q, ok] of [
@@ -79,23 +82,27 @@ test("each role hears of its own, its department's or the company's day, with th
   expect(own).toMatchObject({
     scope: 'mine',
     att: { came: 1, firstIn: expect.stringMatching(/^\d\d:\d\d$/) },
-    prod: { cnt: 2, good: 90, bad: 10, rate: 90, prevGood: 40, pending: 1 },
+    prod: { cnt: 2, good: pieces(90), bad: pieces(10), rate: 90, prevGood: pieces(40), pending: 1 },
     ops: { in: { cnt: 1 }, pick: { cnt: 0 }, pending: 1 },
   })
   expect(own.leave).toBeUndefined()
-  expect(await day(manager)).toMatchObject({ scope: 'dept', dept: '车间', prod: { good: 290, people: 2 } })
+  expect(await day(manager)).toMatchObject({
+    scope: 'dept',
+    dept: '车间',
+    prod: { good: pieces(290), people: 2 },
+  })
   expect(await day(admin)).toMatchObject({
     scope: 'company',
     att: { came: 1 },
-    prod: { good: 690, people: 3 },
+    prod: { good: pieces(690), people: 3 },
   })
 
   const ranking = (type: string, token = manager) => app.call(`GET /ai/agg?type=${type}`, { token })
   expect((await ranking('machine')).data!.list).toEqual([
-    { k: '二号机', good: 240, bad: 0 },
-    { k: '一号机', good: 90, bad: 10 },
+    { k: '二号机', good: pieces(240), bad: [] },
+    { k: '一号机', good: pieces(90), bad: pieces(10) },
   ])
-  expect((await ranking('worker')).data!.list.map(({ good }) => good)).toEqual([400, 200, 90])
+  expect((await ranking('worker')).data!.list.map(({ good }) => piecesOf(good))).toEqual([400, 200, 90])
   expect(await ranking('worker', staff)).toMatchObject({ status: 403 })
 })
 
@@ -109,11 +116,12 @@ test('the assistant, the cockpit and the boards name one output, and quality cou
       (await get('GET /cockpit')).work!.output,
       (await get('GET /prod/wo/counts')).output,
       (await get('GET /ai/dash')).prod!.good,
-      sum(operations, ({ good }) => good),
+      together(operations.flatMap(({ good }) => good)),
       oee.total.good,
-    ]
+    ].map(piecesOf)
   }
-  const ownPieces = async (token: string) => (await app.call('GET /ai/dash', { token })).data!.prod!.good
+  const ownPieces = async (token: string) =>
+    piecesOf((await app.call('GET /ai/dash', { token })).data!.prod!.good)
   const before = [...(await figures()), await ownPieces(staff)]
 
   await app.database.change(async ({ sql }) => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { dayText } from '../../../api/times'
+import { goodRate } from '../../../api/warehouse/units'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()
@@ -29,8 +30,8 @@ test('the cockpit agrees with the screens that it leads to', async () => {
     finished: counts.已完工 + chained.made,
   })
   expect(sales!.open).toBe(counts.openOrders)
-  const { checked, ok } = (await app.call('GET /aiqc/board?days=366', { token: admin })).data!.total
-  expect(quality).toMatchObject({ total: checked, pass: ok })
+  const { rate } = (await app.call('GET /aiqc/board?days=366', { token: admin })).data!.total
+  expect(goodRate(quality!)).toBe(rate)
   expect((await ask('GET /qc/insp/stats', admin)).ever).toEqual(quality)
   expect(oee).toBe((await ask('GET /oee/board', admin)).total.oee)
   const { reminders } = await ask('GET /dashboard/cfg', admin)

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
 import { Adding, Filled, Newest, Signed, Text } from '../../../schemas'
 import type { StockRow } from '../../../warehouse/stock'
+import type { Amount as Quantity } from '../../../warehouse/units'
 import type { AssemblyState } from '../../states'
 import type { HourlyFigures } from './routings'
 
@@ -105,8 +106,8 @@ export interface LineSideApi {
   /** The figures of the work page, with the newest six outputs and assemblies. */
   'GET /lineside/work': {
     data: {
-      today: number
-      assembled: number
+      today: Quantity[]
+      assembled: Quantity[]
       /** The semi-finished goods in the line-side store. */
       semis: StockRow[]
       outputs: { count: number; newest: Stored<'semiLogs'>[] }
@@ -114,7 +115,7 @@ export interface LineSideApi {
     }
   }
   /** What ever came in and went out, and the newest twenty movements. */
-  'GET /lineside/ledger': { data: { in: number; out: number; count: number; newest: LedgerRow[] } }
+  'GET /lineside/ledger': { data: { in: Quantity[]; out: Quantity[]; count: number; newest: LedgerRow[] } }
   /** `stock` is what the store holds of the good afterwards. */
   'POST /lineside/output': { body: NewOutput; data: { output: Stored<'semiLogs'>; stock: number } }
   'POST /asm/line': { body: LineAssembly; data: { assembly: Stored<'assemblies'>; stock: number } }

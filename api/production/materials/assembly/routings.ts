@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
 import { Adding, Figure, Filled, Newest, OneOf, type Saving, Signed, Text } from '../../../schemas'
+import type { Amount } from '../../../warehouse/units'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
 
 declare module '../../../lists' {
@@ -132,7 +133,7 @@ export interface AssemblyRoutingsApi {
   'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
   /** Of the reports that the caller sees: their sums, and those among the newest 200. */
   'GET /asm/reports': {
-    data: { count: number; qty: number; wage: number; newest: Stored<'assemblyReports'>[] }
+    data: { count: number; qty: Amount[]; wage: number; newest: Stored<'assemblyReports'>[] }
   }
   'POST /asm/report': { body: NewReport; data: { no: string; wage: number } }
 }

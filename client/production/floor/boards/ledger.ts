@@ -1,12 +1,13 @@
 /** The ledger of shifts and material requests. */
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../../api/production/states'
+import { kpiOf } from '../../../kit/amounts'
 import { button, buttons } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { TOTAL_UNIT } from '../../../shell/industry-words'
+import { made } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
@@ -31,7 +32,7 @@ export async function vShiftLedger() {
           kpi('当前在岗', ON_DUTY.length, '人', '实时'),
           kpi('今日上工', fmt(totals.today), '人次', '累计'),
           kpi('已下工', fmt(totals.closed), '人次', '完成'),
-          kpi('累计产出', fmt(totals.outQty), TOTAL_UNIT, '下工上报'),
+          kpiOf('累计产出', made(totals.outQty), '下工上报'),
         ),
         kpis(
           kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
@@ -63,7 +64,7 @@ export async function vShiftLedger() {
 }
 
 function shiftRow(shift: Shift) {
-  const { step, by, mode, code, seq, st, out, outQty, bad, consume, energy, hours } = shift
+  const { step, by, mode, code, seq, st, out, outQty, unit = '', bad, consume, energy, hours } = shift
   const colour = SHIFT_STATES[st].tone
   return row({
     title: `${step} · ${by}`,
@@ -73,7 +74,7 @@ function shiftRow(shift: Shift) {
     text: [
       `${code} · 第 ${seq} 道 · ${shift.in.slice(0, 10)}`,
       `上工 ${clockOf(shift.in, shift.in)} → ${out ? `下工 ${clockOf(out, shift.in)}` : '在岗中'}`,
-      outQty && `产出 ${fmt(outQty)}${bad ? `（不良 ${bad}）` : ''}`,
+      outQty && `产出 ${fmt(outQty)} ${unit}${bad ? `（不良 ${bad}）` : ''}`,
       consume.length && `消耗 ${listed(consume)}`,
       energy && `能耗 ${listed(energy.rows)} · ¥${energy.cost}（${energy.hours}h）`,
       hours && `在岗时长 ${hours} 小时`,

@@ -1,12 +1,13 @@
 /** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../../api/money'
 import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
 import type { Assembly, NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../../api/production/states'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
+import { together } from '../../../../api/warehouse/units'
+import { figuresText } from '../../../kit/amounts'
 import { actions, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
@@ -63,9 +64,9 @@ export async function vLineWork() {
       },
       html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
       kpisInLine(
-        kpi('半成品总量', fmt(sum(semis, ({ qty }) => qty))),
-        kpi('今日产出', fmt(today)),
-        kpi('已组装入库', fmt(assembled)),
+        kpi('半成品总量', figuresText(together(semis))),
+        kpi('今日产出', figuresText(today)),
+        kpi('已组装入库', figuresText(assembled)),
       ),
       ways(
         enter(),
@@ -233,9 +234,9 @@ export async function vSemiLedger() {
     page(
       { back: toLineWork(), title: '📦 半成品线边库', sub: '入库增加 · 组装减少 · 实时结存' },
       kpis(
-        kpi('入库合计', fmt(ledger.in), '', '累计产出'),
-        kpi('出库合计', fmt(ledger.out), '', '组装消耗'),
-        kpi('当前结存', fmt(sum(semiOfLine(WSTOCK), ({ qty }) => qty)), '', '线边仓在库'),
+        kpi('入库合计', figuresText(ledger.in), '', '累计产出'),
+        kpi('出库合计', figuresText(ledger.out), '', '组装消耗'),
+        kpi('当前结存', figuresText(together(semiOfLine(WSTOCK))), '', '线边仓在库'),
         kpi('流水笔数', fmt(ledger.count), '笔', '入+出'),
       ),
       card(

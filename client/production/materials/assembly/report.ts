@@ -7,11 +7,12 @@ import type {
   ReportFields,
 } from '../../../../api/production/materials/assembly/routings'
 import { assemblyWage } from '../../../../api/production/materials/assembly/rules'
+import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { TOTAL_UNIT } from '../../../shell/industry-words'
+import { made } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -32,6 +33,7 @@ export async function vAsmReport() {
     apiGet('/asm/goods'),
     newestIn('assemblyReports'),
   )
+  const [one, others] = qty
   const routings = ASSEMBLY_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
   const report = form({
     art: field.select('组装工艺', routings, {
@@ -48,9 +50,14 @@ export async function vAsmReport() {
       { back: toLineWork(), title: '📋 组装报工', sub: '组装工时 · 计件工资 · 与定额对比' },
       kpis(
         kpi('报工笔数', fmt(count), '笔', '累计'),
-        kpi('组装数量', fmt(qty), TOTAL_UNIT, '累计'),
+        kpiOf('组装数量', made(qty), '累计'),
         kpi('工资合计', yuan(wage), '', '累计'),
-        kpi('单件工资', money(qty && wage / qty, 3), '', '平均'),
+        kpi(
+          '单件工资',
+          others ? '—' : money(one ? wage / one.qty : 0, 3),
+          '',
+          others ? '有多种单位' : '平均',
+        ),
       ),
       ifMay(
         'mes.edit',

@@ -10,13 +10,15 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { statesWith } from '../../../../api/states'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { StockLevel } from '../../../../api/warehouse/stock'
+import { amountsText } from '../../../kit/amounts'
 import { button, ways } from '../../../kit/buttons'
 import { nowHM, todayHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../../kit/figures'
 import { callout, card, page, type View } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { TOTAL_UNIT } from '../../../shell/industry-words'
+import { dotted } from '../../../kit/texts'
+import { made } from '../../../shell/industry-words'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -76,7 +78,7 @@ export async function vBoard() {
     page(
       { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
       kpis(
-        kpi('今日产量', output.value, output.unit, output.note),
+        kpi('今日产量', output.value, output.unit, dotted(output.others, output.note)),
         ...ofEachState({
           生产中: kpi('在产工单', fmt(counts.running), '', '生产中'),
           待开工: kpi('待开工', fmt(counts.待开工), '', '已派工'),
@@ -172,7 +174,7 @@ export async function vBoardTV() {
           ${button('退出大屏', () => show('vBoard'), 'small')}
         </header>
         ${kpis(
-          kpi(`今日产量（${output.unit}）`, output.value),
+          kpi(`今日产量（${output.unit}）`, output.value, '', output.others),
           kpi('在产工单', fmt(counts.running)),
           kpi('运行产线', `${running}/${LINES.length}`),
           kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
@@ -209,9 +211,11 @@ function tvProgress(workOrder: WorkOrder) {
 
 /** Only the demonstration's lines have an output of their own. A real company's is what was reported. */
 function todaysOutput({ output }: Counts) {
-  return isDemoCompany()
-    ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: '万印', note: '产线合计' }
-    : { value: fmt(output), unit: TOTAL_UNIT, note: '末道工序完成数' }
+  if (isDemoCompany())
+    return { value: sum(LINES, ({ out }) => out).toFixed(1), unit: '万印', others: '', note: '产线合计' }
+  const [first, ...rest] = made(output)
+  const others = rest.length ? `另有 ${amountsText(rest)}` : ''
+  return { value: fmt(first!.qty), unit: first!.unit, others, note: '末道工序完成数' }
 }
 
 /** How the plant stands. */

@@ -1,9 +1,9 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import { html, nothing } from 'lit-html'
-import { strictPercent } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
+import { kpiOf } from '../../../kit/amounts'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
@@ -13,7 +13,7 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { asStored } from '../../../shell/demo-words'
-import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
+import { made, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
@@ -98,13 +98,12 @@ function openBoard(key: string, kind: Kind) {
   })
 }
 
-function figures({ cnt, good, bad }: OperationBoard['today']) {
-  const all = good + bad
+function figures({ cnt, good, bad, rate }: OperationBoard['today']) {
   return kpis(
     kpi('今日报工', cnt, '笔'),
-    kpi('良品', fmt(good), TOTAL_UNIT),
-    kpi('不良', fmt(bad), TOTAL_UNIT, '', bad ? 'dn' : ''),
-    all ? kpi('合格率', strictPercent(good, all, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
+    kpiOf('良品', made(good)),
+    kpiOf('不良', made(bad), '', bad.length ? 'dn' : ''),
+    rate === undefined ? kpi('合格率', '—', '', '暂无数据') : kpi('合格率', rate.toFixed(1), '%'),
   )
 }
 

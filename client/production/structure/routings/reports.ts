@@ -11,6 +11,7 @@ import {
   wageOf,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
+import { amountsText } from '../../../kit/amounts'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
@@ -165,7 +166,7 @@ export async function vProcLogs() {
     steps,
     [
       ['工序', ({ seq, step }) => `${seq}.${step}`],
-      ['完成数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
+      ['完成数量', ({ done }) => amountsText(done), 'n'],
       ['工资合计', ({ wage }) => yuan(wage), 'n'],
     ],
     { none: '暂无报工' },

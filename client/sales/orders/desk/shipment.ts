@@ -45,6 +45,9 @@ interface Shipping {
   chosen: { party?: string; goods?: string; whId?: string }
   /** What was last written by itself into "发货数量（展示）". */
   shownQuantity: string
+  /** What one of the wanted goods is worth, and what was last written by itself into "金额（元）". */
+  each?: number
+  shownAmount?: number
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
@@ -64,7 +67,8 @@ export async function vShipNew(wanted?: Wanted) {
     whId: row?.wh ?? goodsStores()[0]?.id,
   }
   const shownQuantity = wanted && row ? `${wanted.qty} ${row.unit}` : ''
-  const shipping: Shipping = { customers, orders, chosen, shownQuantity }
+  const worth = wanted && row && { each: wanted.amount / wanted.qty, shownAmount: wanted.amount }
+  const shipping: Shipping = { customers, orders, chosen, shownQuantity, ...worth }
   const entry: Form<ShipmentFields> = form(shipmentFields(shipping, wanted), (draft) =>
     followChoices(shipping, entry, draft),
   )
@@ -146,17 +150,21 @@ function locationsOf({ goods, whId }: Shipping['chosen']) {
 
 /**
  * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
- * to be shown is the one that leaves the store, unless somebody words it otherwise.
+ * to be shown is the one that leaves the store, and the amount is for that, unless somebody enters them otherwise.
  */
 function followChoices(
   shipping: Shipping,
   entry: Form<ShipmentFields>,
-  { party, order, goods, whId, qtyN, qty = '' }: Draft<ShipmentFields>,
+  { party, order, goods, whId, qtyN, qty = '', amount }: Draft<ShipmentFields>,
 ) {
   const before = shipping.chosen
   const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
   if (quantity !== shipping.shownQuantity && qty === shipping.shownQuantity) entry.set({ qty: quantity })
   shipping.shownQuantity = quantity
+  if (goods !== before.goods) shipping.each = undefined
+  const worth = shipping.each && qtyN ? round(qtyN * shipping.each) : undefined
+  if (worth !== shipping.shownAmount && amount === shipping.shownAmount) entry.set({ amount: worth })
+  shipping.shownAmount = worth
   const picked = goods === before.goods ? undefined : stockByKey(goods)
   shipping.chosen = { party, goods, whId: picked?.wh ?? whId }
   if (party !== before.party)

@@ -1,16 +1,22 @@
 /** Puts the back end's figures into sentences. A line that begins with two wide blanks adds to the one above it. */
-import { exact, percent, sum } from '../../../../api/money'
+import { exact, percent } from '../../../../api/money'
 import type { StockSummary } from '../../../../api/warehouse/ledger'
+import { type Amount, together } from '../../../../api/warehouse/units'
 import type { DayFigures, Goods, Ranked, Ranking } from '../../../../api/workbench/assistant'
+import { amountsText, figuresText } from '../../../kit/amounts'
 import { fmt } from '../../../kit/figures'
-import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
+import { made, worded } from '../../../shell/industry-words'
 import type { Topic } from '../understanding/replies'
 
 type Lines = (string | false | 0 | undefined)[]
 
 const joined = (lines: Lines) => lines.filter(Boolean).join('\n')
 const where = ({ dept }: DayFigures) => (dept ? `· ${dept}` : '')
-const rejects = (bad: number) => (bad ? `，不良 ${bad} ${TOTAL_UNIT}` : '')
+const amounts = (all: readonly Amount[]) =>
+  made(all)
+    .map(({ qty, unit }) => `${qty} ${unit}`)
+    .join('、')
+const rejects = (bad: readonly Amount[]) => (bad.length ? `，不良 ${amounts(bad)}` : '')
 
 export function dayText(topic: Topic, figures: DayFigures) {
   const parts = {
@@ -42,27 +48,33 @@ function attendance(figures: DayFigures): Lines {
 function production(figures: DayFigures): Lines {
   if (!figures.prod) return ['🏭 产量：暂无数据']
   const { cnt, good, bad, rate, people, prevGood, pending } = figures.prod
-  const done = `报工 ${cnt} 笔，完成 ${good} ${TOTAL_UNIT}`
-  const quality = bad ? `${rejects(bad)}（良品率 ${rate}%）` : '，无不良'
-  const gap = Math.abs(exact(good - prevGood))
-  const [word, sign] = good >= prevGood ? '多+' : '少-'
+  const done = `报工 ${cnt} 笔，完成 ${amounts(good)}`
+  const quality = bad.length ? `${rejects(bad)}（良品率 ${rate}%）` : '，无不良'
   return [
     figures.scope === 'mine'
       ? `🏭 你今天${done}${rejects(bad)}`
       : `🏭 产量${where(figures)}：${done}${quality}${people ? `，${people} 人参与` : ''}`,
-    prevGood
-      ? `　　比昨天${word} ${gap} ${TOTAL_UNIT}（${sign}${percent(gap, prevGood)}%）`
-      : good > 0 && '　　昨天没有报工记录',
+    prevGood.length
+      ? `　　比昨天${prevGood.map((before) => change(before, good)).join('，')}`
+      : good.length > 0 && '　　昨天没有报工记录',
     rate !== undefined && rate < 95 && '　　⚠ 良品率低于 95%，建议查一下不良原因',
     pending && `　　${pending} 笔报工待确认`,
   ]
+}
+
+/** "多 200 件（+20%）" */
+function change({ qty: before, unit }: Amount, today: readonly Amount[]) {
+  const qty = today.find((each) => each.unit === unit)?.qty ?? 0
+  const gap = Math.abs(exact(qty - before))
+  const [word, sign] = qty >= before ? '多+' : '少-'
+  return `${word} ${gap} ${unit}（${sign}${percent(gap, before)}%）`
 }
 
 function month(figures: DayFigures): Lines {
   if (!figures.prod) return ['🏭 产量：暂无数据']
   const { monthGood: good, monthBad: bad, monthRate: rate } = figures.prod
   return [
-    `🏭 本月累计${where(figures)}：完成 ${good} ${TOTAL_UNIT}${rejects(bad)}`,
+    `🏭 本月累计${where(figures)}：完成 ${amounts(good)}${rejects(bad)}`,
     rate !== undefined && `　　本月良品率 ${rate}%`,
   ]
 }
@@ -92,15 +104,21 @@ const MEDALS = ['🥇', '🥈', '🥉']
 export function rankingText(type: Ranking, rows: Ranked[]) {
   const [first, second] = rows
   if (!first) return '近30天没有相关记录'
-  const all = sum(rows, ({ good }) => good)
+  // Only what is counted alike can be compared.
+  const [total, others] = together(rows.flatMap(({ good }) => good))
+  const [best = 0, next = 0] = rows.map(({ good }) => good[0]?.qty)
   return joined([
     worded(TITLES[type]),
     ...rows.map(
       ({ k, good, bad }, at) =>
-        `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${fmt(good)} ${TOTAL_UNIT}${bad ? `（不良 ${bad}）` : ''}`,
+        `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${amountsText(made(good))}${bad.length ? `（不良 ${figuresText(bad)}）` : ''}`,
     ),
-    second && type === 'worker' && `　　${first.k} 领先第二 ${exact(first.good - second.good)} ${TOTAL_UNIT}`,
-    second && type === 'machine' && `　　${first.k} 占前8总产出 ${percent(first.good, all)}%`,
+    ...(second && total && !others
+      ? [
+          type === 'worker' && `　　${first.k} 领先第二 ${exact(best - next)} ${total.unit}`,
+          type === 'machine' && `　　${first.k} 占前8总产出 ${percent(best, total.qty)}%`,
+        ]
+      : []),
   ])
 }
 

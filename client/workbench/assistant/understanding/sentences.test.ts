@@ -180,12 +180,20 @@ test('a question names goods by their whole name, or by what people call them', 
 })
 
 test('the day and the rankings in sentences', () => {
-  const today = { cnt: 3, good: 900, bad: 100, rate: 90, people: 2, pending: 1 }
+  const pieces = (qty: number) => [{ qty, unit: '件' }]
+  const milk = { qty: 50, unit: 'kg' }
+  const today = { cnt: 3, good: pieces(900), bad: pieces(100), rate: 90, people: 2, pending: 1 }
   const figures: DayFigures = {
     scope: 'dept',
     dept: '印刷车间',
     att: { came: 2, total: 3, late: 1, due: 3 },
-    prod: { ...today, prevGood: 1200, monthGood: 2100, monthBad: 100, monthRate: 95.5 },
+    prod: {
+      ...today,
+      prevGood: pieces(1200),
+      monthGood: pieces(2100),
+      monthBad: pieces(100),
+      monthRate: 95.5,
+    },
     stock: { cnt: 4, low: 0 },
     appr: { pending: 2 },
   }
@@ -204,11 +212,16 @@ test('the day and the rankings in sentences', () => {
   const own = { came: 1, total: 1, late: 0, absent: true, lateMin: 120, firstIn: '10:00' }
   expect(dayText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
   expect(dayText('month', figures)).toContain('本月良品率 95.5%')
+  const dairy = { ...today, good: [...pieces(900), milk], prevGood: [...pieces(800), { ...milk, qty: 100 }] }
+  expect(dayText('prod', { ...figures, prod: { ...figures.prod!, ...dairy } })).toMatch(
+    /完成 900 件、50 kg，.*\n　　比昨天多 100 件（\+13%），少 50 kg（-50%）/,
+  )
   const rows = [
-    { k: '甲', good: 3000, bad: 0 },
-    { k: '乙', good: 1000, bad: 2 },
+    { k: '甲', good: pieces(3000), bad: [] },
+    { k: '乙', good: pieces(1000), bad: pieces(2) },
   ]
   expect(rankingText('worker', rows)).toBe(
     '🏆 今天产量排名\n  🥇 甲：3,000 件\n  🥈 乙：1,000 件（不良 2）\n　　甲 领先第二 2000 件',
   )
+  expect(rankingText('worker', [...rows, { k: '丙', good: [milk], bad: [] }])).not.toContain('领先')
 })

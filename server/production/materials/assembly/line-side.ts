@@ -1,5 +1,4 @@
 /** Semi-finished output into the line-side store, and its assembly into finished goods. */
-import { sum } from '../../../../api/money'
 import {
   routingOf,
   hourlyFigures,
@@ -19,6 +18,7 @@ import {
 } from '../../../../api/production/materials/assembly/line-side'
 import { dayText } from '../../../../api/times'
 import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../../api/warehouse/rules'
+import { together } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { monthly, nextCount, padded } from '../../../base/numbers'
@@ -40,6 +40,7 @@ import {
   edit,
   logAssembly,
   logOutput,
+  movements,
   read,
   SEMI_COST,
   SEMI_OUTPUTS,
@@ -50,7 +51,7 @@ export const lineSide: Endpoints<LineSideApi> = {
   'GET /lineside/work': {
     right: read,
     run: async (reading) => ({
-      today: sum(await SEMI_OUTPUTS.all(reading, { during: dayText() }), ({ qty }) => qty),
+      today: together(await SEMI_OUTPUTS.all(reading, { during: dayText() })),
       assembled: await totalOf(reading, 'assembled'),
       semis: semiOfLine(await lineStock(reading)),
       outputs: {
@@ -73,7 +74,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       return {
         in: await totalOf(reading, 'semiIn'),
         out: await totalOf(reading, 'semiOut'),
-        count: await totalOf(reading, 'movements'),
+        count: await movements(reading),
         newest: semiLedger(outputs.toReversed(), assemblies.toReversed()).slice(0, 20),
       }
     },

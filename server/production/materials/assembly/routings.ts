@@ -17,7 +17,7 @@ import { dayText, thisMonth, timeText } from '../../../../api/times'
 import { isEdit } from '../../../../api/edits'
 import { ByCode } from '../../../../api/production/structure/routings'
 import { Saving } from '../../../../api/schemas'
-import { piecesIn } from '../../../../api/warehouse/units'
+import { together } from '../../../../api/warehouse/units'
 import { declared, edited } from '../../../base/edits'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
@@ -37,7 +37,7 @@ const ASSEMBLY_REPORTS = list('assemblyReports', {
 })
 
 const summed = ASSEMBLY_REPORTS.derived(({ filedBy, qty, unit, wage }) => {
-  return { worker: workerId(filedBy), pieces: qty * piecesIn(unit), wage }
+  return { worker: workerId(filedBy), qty, unit, wage }
 })
 
 export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
@@ -80,7 +80,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const seen = (await summed(reading)).filter(({ worker }) => seesWagesOf(reading.session, worker))
       return {
         count: seen.length,
-        qty: sum(seen, ({ pieces }) => pieces),
+        qty: together(seen),
         wage: sum(seen, ({ wage }) => wage),
         newest: (await ASSEMBLY_REPORTS.shown(reading, { newest: 200 })).toReversed(),
       }

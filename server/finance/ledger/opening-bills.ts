@@ -1,0 +1,70 @@
+/** What customers owed when the books began belongs among the receivables, too: there it is collected. */
+import { sum, toYuan, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { dayText, instantOf } from '../../../api/times'
+import { audit } from '../../base/audit'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
+import { changeBill } from '../../sales/orders/bills'
+import { openedIn } from './balances'
+import { balancesByParty } from './parties'
+
+/** The opening balances that name a customer whose bills are less than what the books say, by what is missing in cents. */
+export async function unbilledOpenings(reading: InCompany) {
+  const { sql, session } = reading
+  const opened = await sql<{ who: string; cents: number }>`
+    select who, debit - credit as cents from fin_opening_parties
+    where company = ${session.company} and code = ${RECEIVABLE} and debit > credit`
+  if (!opened.length) return []
+  const bills = await sql<{ party: string; customer: string; cents: number }>`
+    select party, customer, sum(amount - received) as cents from receivables
+    where company = ${session.company} and received < amount group by party, customer`
+  const billed = new Map<string, number>()
+  for (const { party, customer, cents } of bills) {
+    const name = foldedName((party && (await CUSTOMERS.get(reading, party))?.name) || customer)
+    billed.set(name, (billed.get(name) ?? 0) + Number(cents))
+  }
+  const debtors = await balancesByParty(reading, RECEIVABLE)
+  return opened.flatMap(({ who, cents }) => {
+    const owed = debtors.get(foldedName(who))?.end ?? 0
+    const missing = Math.min(Number(cents), owed - (billed.get(foldedName(who)) ?? 0))
+    return missing > 0 ? [{ who, missing }] : []
+  })
+}
+
+export async function billOpenings(change: Acting) {
+  const debts = await unbilledOpenings(change)
+  if (!debts.length) refuse('期初欠款都已登记应收')
+  const bill_date = dayText(-1, instantOf(`${await openedIn(change)}-01`))
+  for (const { who, missing } of debts) {
+    const customer = await customerNamed(change, who)
+    const { user, name } = change.session
+    await changeBill(change, undefined, {
+      id: newId(),
+      party: customer?.id ?? '',
+      customer: customer?.name ?? who,
+      amount: missing,
+      received: 0,
+      receipted: 0,
+      order_no: '',
+      invoice_no: '',
+      bill_date,
+      due_date: dayText(daysOfTerm(customer?.term ?? USUAL_TERM), instantOf(bill_date)),
+      typed_by: name,
+      typed_by_id: user,
+      paid_by: '',
+      paid_at: '',
+      paid_cents: 0,
+    })
+  }
+  await audit(
+    change,
+    '期初欠款登记应收',
+    `${debts.length} 家 ${yuan(toYuan(sum(debts, ({ missing }) => missing)))}`,
+  )
+  return { billed: debts.length }
+}
