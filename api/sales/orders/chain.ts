@@ -169,12 +169,22 @@ export const Finish = Adding(
   }),
 )
 
+/** Goods in stock, how much of them an order wants, and what that is sold for. */
+export interface Held {
+  sku: string
+  name: string
+  qty: number
+  unit: string
+  wanted: number
+  worth: number
+}
+
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   /**
    * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
-   * that are still to be made, how much of it the order wants, and what that is sold for.
+   * that are still to be made; `promised` was made for other orders, which it names.
    */
   'GET /so/detail': {
     data: {
@@ -182,7 +192,8 @@ export interface ChainOrdersApi {
       items: OrderLine[]
       wos: WorkOrderSummary[]
       stopped: string
-      atHand: { sku: string; name: string; qty: number; unit: string; wanted: number; worth: number }[]
+      atHand: Held[]
+      promised: (Held & { whose: string })[]
     }
   }
   /** With a `question`, nothing was saved. */

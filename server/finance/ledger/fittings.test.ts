@@ -40,6 +40,10 @@ test('goods that were made for one order and leave for an urgent one take their 
   keep(first, { 5001: 2000, 1403: -2000 })
   await finish(40)
   const urgent = await order('海外贸易行', 30)
+  expect(await get(`/so/detail?id=${urgent.id}`)).toMatchObject({
+    atHand: [],
+    promised: [{ qty: 40, wanted: 30, worth: 1500, whose: `${usual.order_no} 木语橱柜` }],
+  })
   const goods = { sku: 'HY-1', whId: 'WH-02', loc: '', carrier: '', qtyN: 30, qty: '30 件', amount: 1500 }
   await post('/sales/shipment/save', { party: urgent.party, order: urgent.order_no, ...goods, st: '已发货' })
   await post('/so/deliver', { order_id: urgent.id })
