@@ -46,6 +46,8 @@ export interface OrderLine {
   billed_qty?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
+  /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
+  brought?: { qty: number; cents: number }
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has

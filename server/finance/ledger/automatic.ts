@@ -106,12 +106,12 @@ export async function postCostOf(change: Posting, order: string, share = 1) {
 
 /**
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
- * or else to the cost of sales.
+ * or else to the cost of sales. Answers the cents.
  */
 export async function postCostOfLost(change: Posting, order: string, amount: number, to?: string) {
   const held = await heldInWork(change, order)
   const cost = Math.min(toCents(amount), held)
-  if (cost <= 0) return
+  if (cost <= 0) return 0
   await leaveWork(change, order, cost / held, to)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
@@ -122,10 +122,11 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
     ],
   })
   if (to) await postLateCost(change, to)
+  return cost
 }
 
 /** What the books hold in production for an order, in cents. */
-async function heldInWork({ sql, session }: Posting, order: string) {
+export async function heldInWork({ sql, session }: Posting, order: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${session.company} and code = '5001' and memo = ${order}`
   return sum(lines, ({ cents }) => cents)

@@ -39,13 +39,16 @@ test('goods that were made for one order and leave for an urgent one take their 
   const finish = await make(usual.id)
   keep(first, { 5001: 2000, 1403: -2000 })
   await finish(40)
-  const urgent = await order('海外贸易行', 30)
+  const urgent = await order('海外贸易行', 50)
   expect(await get(`/so/detail?id=${urgent.id}`)).toMatchObject({
     atHand: [],
-    promised: [{ qty: 40, wanted: 30, worth: 1500, whose: `${usual.order_no} 木语橱柜` }],
+    promised: [{ qty: 40, wanted: 40, worth: 2000, whose: `${usual.order_no} 木语橱柜` }],
   })
   const goods = { sku: 'HY-1', whId: 'WH-02', loc: '', carrier: '', qtyN: 30, qty: '30 件', amount: 1500 }
   await post('/sales/shipment/save', { party: urgent.party, order: urgent.order_no, ...goods, st: '已发货' })
+  // The rest of the urgent order is under way when these are billed.
+  const finishUrgent = await make(urgent.id)
+  keep(first, { 5001: 400, 1403: -400 })
   await post('/so/deliver', { order_id: urgent.id })
   keep(first, { 1122: 1500, 6001: -1500 })
   keep(first, { 6401: 600, 5001: -600 })
@@ -53,6 +56,10 @@ test('goods that were made for one order and leave for an urgent one take their 
 
   // What is left of the usual order leaves in two parts, and what it has lost is made anew.
   on(`${second}-02`)
+  await finishUrgent(20)
+  await post('/so/deliver', { order_id: urgent.id })
+  keep(second, { 1122: 1000, 6001: -1000 })
+  keep(second, { 6401: 400, 5001: -400 })
   await finish(60)
   await post('/so/deliver', { order_id: usual.id })
   keep(second, { 1122: 3500, 6001: -3500 })

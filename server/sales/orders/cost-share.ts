@@ -6,20 +6,34 @@ import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
+import { heldInWork } from '../../finance/ledger/automatic'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { CHAIN_WORK } from './records'
 
 /**
  * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
- * after that. Nothing where no work order says what it has taken.
+ * after that. It is the `usual` one where no work order says what it has taken.
  */
-export async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
+export async function shareOfBill(
+  change: InCompany,
+  order: ChainOrder,
+  sent: readonly OrderLine[],
+  usual: number,
+) {
+  const own = (await costShare(change, order, sent)) ?? usual
+  const brought = sum(sent, (line) => line.brought?.cents ?? 0)
+  const held = brought && (await heldInWork(change, order.order_no))
+  // What was made for other orders and sent on this one leaves whole.
+  return held ? Math.min(1, (brought + (held - brought) * own) / held) : own
+}
+
+async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
   let [leaving, held] = [0, 0]
   for (const { item, pieces, perOne } of await costsOf(reading, order)) {
-    const { billed_qty: known, delivered_qty, lost_qty = 0 } = sent[item]!
+    const { billed_qty: known, delivered_qty, lost_qty = 0, brought } = sent[item]!
     // Bills of older versions didn't say so, but told of all that had left.
     const billed_qty = known ?? (order.billed ? order.items[item]!.delivered_qty : 0)
-    const left = delivered_qty - billed_qty
+    const left = Math.max(0, delivered_qty - billed_qty - (brought?.qty ?? 0))
     leaving += perOne * left
     held += perOne * Math.max(left, pieces - billed_qty - lost_qty)
   }
