@@ -5,7 +5,8 @@ import { findChromium } from './scripts/chromium.mjs'
 const postgres = 'server/testing/postgres.ts'
 /** A busy machine is slow, not wrong. */
 const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 40_000 } } }
-const server = { include: ['server/**/*.test.ts'], ...patience }
+const onOneDay = { execArgv: [`--import=${new URL('test/one-day.mjs', import.meta.url)}`] }
+const server = { include: ['server/**/*.test.ts'], ...patience, ...onOneDay }
 
 /** The libraries that the previews of files load. */
 const readers = ['dompurify', 'fflate', 'mammoth', '@e965/xlsx', 'pdfjs-dist/legacy/build/pdf{,.worker}.mjs']
@@ -21,7 +22,7 @@ export default defineConfig({
       inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed, ...readingSources] }),
       // What is timed runs when everything else has ended.
       inBrowser({ name: 'speed', include: [speed], sequence: { groupOrder: 1 } }),
-      { test: { name: 'rules', include: ['api/**/*.test.ts', ...readingSources] } },
+      { test: { name: 'rules', include: ['api/**/*.test.ts', ...readingSources], ...onOneDay } },
       { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
       {
         test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },
@@ -32,6 +33,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: [postgres, 'test/build.mjs'],
           ...patience,
+          ...onOneDay,
           // A road leads several people through many screens.
           testTimeout: 300_000,
         },

@@ -25,6 +25,7 @@ import {
   watchTables,
 } from './testing/access'
 import { COMPANY, openTestApp, OTHER_COMPANY, type TestApp } from './testing/app'
+import { JSON_COLUMNS } from './testing/json-columns'
 import { repliesTo } from './testing/replies'
 import { unfitting } from './testing/typed-json'
 
@@ -68,7 +69,7 @@ const FORMS = (
 ).split(' ')
 
 const KEY = 7007007
-const SECRET = '{"secret":"甲方机密"}'
+const SECRET = '甲方机密'
 const OTHER = 8008008
 
 for (const { open = [], across = [], values, forms = [] } of declared) {
@@ -129,7 +130,7 @@ test.each([
     const byQuery = queryOf(key) ? await ask(queryOf(key)) : undefined
     if (byQuery?.status === 500) faults.push(`${key}${queryOf(key)} fails, perhaps on a row of company KEY`)
     const text = JSON.stringify([reply, byQuery])
-    if (text.includes('甲方机密')) faults.push(`${key} shows ${text}`)
+    if (text.includes(SECRET)) faults.push(`${key} shows ${text}`)
     // Reading only the tables that were written to keeps the test's time in proportion to the system's size.
     for (const [table, rows] of await dump(user, await writtenTables())) {
       if (rows !== before.get(table)) faults.push(`${key} changes ${difference(before.get(table)!, rows)}`)
@@ -450,8 +451,10 @@ async function plant(table: string, columns: Column[]) {
     const given = VALUES[`${table}.${name}`] ?? VALUES[name]
     if (given !== undefined) return `'${given}'`
     if (has_default) return undefined
-    if (/blob|bytea/i.test(type)) return `'甲方机密'`
-    return is_key || !/text/i.test(type) ? `'${KEY}'` : `'${SECRET}'`
+    if (/blob|bytea/i.test(type)) return `'${SECRET}'`
+    if (is_key || !/text/i.test(type)) return `'${KEY}'`
+    const place = `${table}.${name}`
+    return place === 'list_rows.data' || place in JSON_COLUMNS ? `'{"secret":"${SECRET}"}'` : `'${SECRET}'`
   }
   const filled = columns.filter((column) => valueOf(column) !== undefined)
   const names = filled.map(({ name }) => `"${name}"`)

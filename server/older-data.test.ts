@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import type { Session } from '../api/shell/session'
 import { type Database, openDatabase } from './base/database'
+import { sources } from './base/lists'
 import { moveDemoOn } from './demo-days'
 import { COMPANY, openTestApp, PASSWORD } from './testing/app'
-import { olderData } from './testing/older-data'
-import { misfits } from './testing/stored-json'
+import { JSON_COLUMNS } from './testing/json-columns'
+import { OLDER, olderData, upgradedData } from './testing/older-data'
+import { misfits, storedJson } from './testing/stored-json'
 
 /** What is stored is the same on both engines. */
 const onSqlite = test.runIf(process.env.ENGINE !== 'postgres')
@@ -82,15 +84,22 @@ test('the older demonstration moves on by a day, also where an upgrade has given
   await app.close()
 })
 
-onSqlite.each(['older-factory', 'older-rows'])(
-  'what is stored in %s has each field that the types of today ask for',
-  async (name) => {
-    const app = await openTestApp(await olderData(name))
+onSqlite(
+  'what older versions have stored fits the types of today, in each list and each column of JSON',
+  async () => {
+    const places = await Promise.all(OLDER.map(upgradedData))
+    const stored = places.flatMap(({ folder }) => [...storedJson(folder)])
+    for (const { drop } of places) await drop()
     const advice =
       'Older rows don’t fit. Bring them into today’s form by an entry in their subsystem’s `upgrades`, or make the field optional ' +
       '(docs/reference.md, "Rows that are stored already")'
-    expect(await misfits(app.database), advice).toEqual([])
-    await app.close()
+    expect(misfits(stored), advice).toEqual([])
+
+    const listed = [...sources].flatMap(([name, { begin }]) => (begin ? name : [])) // the others are tables
+    const filled = new Set(stored.map(({ place }) => place))
+    const empty = [...listed, ...Object.keys(JSON_COLUMNS)].filter((place) => !filled.has(place))
+    const command = 'No older rows. Add some of today’s: `npm run older-rows -- <the test that stores them>`'
+    expect(empty, command).toEqual([])
   },
 )
 

@@ -13,6 +13,8 @@ export interface BackEnd {
   process: ChildProcess
   /** What it has printed. */
   said: string
+  /** Settles when it serves, or has ended. */
+  ready: Promise<void>
 }
 
 const started: BackEnd[] = []
@@ -28,22 +30,29 @@ export function newFolder() {
   return folder
 }
 
-export async function start(settings: Record<string, string>): Promise<BackEnd> {
+export async function start(settings: Record<string, string>) {
+  const backEnd = launch(settings)
+  await backEnd.ready
+  return backEnd
+}
+
+/** `start` without waiting for it. */
+export function launch(settings: Record<string, string>): BackEnd {
   const child = spawn(process.execPath, ['dist/server/main.js'], {
     env: { ...process.env, PORT: '0', DATABASE_URL: '', DEMO_PASSWORD: PASSWORD, ...settings },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  const backEnd = { address: '', process: child, said: '' }
-  started.push(backEnd)
-  await new Promise<void>((ready) => {
-    child.once('close', () => ready())
+  const ready = new Promise<void>((go) => {
+    child.once('close', () => go())
     for (const stream of [child.stdout, child.stderr])
       stream.on('data', (text) => {
         backEnd.said += text
         backEnd.address = /http:\S+:\d+/.exec(backEnd.said)?.[0] ?? ''
-        if (backEnd.address) ready()
+        if (backEnd.address) go()
       })
   })
+  const backEnd = { address: '', process: child, said: '', ready }
+  started.push(backEnd)
   return backEnd
 }
 

@@ -49,7 +49,7 @@ export interface House {
   /** Stops the server; `start` brings it back with its data. */
   stop(signal?: NodeJS.Signals): Promise<void>
   start(): Promise<void>
-  /** In a house with a `clock`: sets the time of the back end, and of the devices that are opened from now on. */
+  /** Sets the time of the back end, and of the devices that are opened from now on. */
   setClock(time: string): void
   /** What the server has printed: without a gateway, SMS codes appear there. */
   printed(): string
@@ -59,7 +59,7 @@ export interface House {
 
 /**
  * One for all tests of a file. Each of them also fails by any fault on its pages. With a `clock`, such as
- * "2031-12-17 10:00", the back end and the devices begin at that time of the company in place of today's.
+ * "2031-12-17 10:00", the back end and the devices begin at that time of the company in place of the test's.
  */
 export async function openHouse({
   flags = [] as string[],
@@ -77,10 +77,10 @@ export async function openHouse({
   let server: ChildProcess
   let printed = ''
   const leadFile = join(folder, 'clock-lead')
-  let lead = 0
+  let lead: number
 
-  function setClock(time: string) {
-    lead = instantOf(time) - Date.now()
+  function setTime(time: number) {
+    lead = time - machineTime()
     // The back end must never read half a file.
     writeFileSync(`${leadFile}.new`, String(lead))
     renameSync(`${leadFile}.new`, leadFile)
@@ -94,10 +94,8 @@ export async function openHouse({
         DATA_DIR: folder,
         DEMO_PASSWORD: PASSWORD,
         DATABASE_URL: '',
-        ...(clock && {
-          NODE_OPTIONS: `--import=${new URL('clock.mjs', import.meta.url)}`,
-          CLOCK_LEAD_FILE: leadFile,
-        }),
+        NODE_OPTIONS: `--import=${new URL('clock.mjs', import.meta.url)}`,
+        CLOCK_LEAD_FILE: leadFile,
         ...settings,
       },
       stdio: ['ignore', 'pipe', 'inherit'],
@@ -115,7 +113,7 @@ export async function openHouse({
     await once(server, 'exit')
   }
 
-  if (clock) setClock(clock)
+  setTime(clock ? instantOf(clock) : Date.now())
   await start()
   afterEach(() => expect(faults.splice(0)).toEqual([]))
   afterAll(async () => {
@@ -127,7 +125,7 @@ export async function openHouse({
     address,
     start,
     stop,
-    setClock,
+    setClock: (time) => setTime(instantOf(time)),
     open: (looks = {}) => openDevice(browser, address, faults, lead, looks),
     printed: () => printed,
     faults: () => faults.splice(0),
@@ -150,8 +148,8 @@ async function openDevice(
 ) {
   // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
-  if (ownClock) await context.clock.install()
-  if (lead) await context.addInitScript(`(${shiftClock})(() => ${lead})`)
+  if (ownClock) await context.clock.install({ time: machineTime() + lead })
+  else await context.addInitScript(`(${shiftClock})(() => ${lead})`)
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: industry }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
   if (!setsUpCosting) Object.assign(known, { ly_wiz_later: '1' })
@@ -181,6 +179,9 @@ async function openDevice(
   await page.waitForURL('**/local.html')
   return page
 }
+
+/** What browsers and back ends take for the time, unless they are told another one as the tests are. */
+const machineTime = () => Math.round(performance.timeOrigin + performance.now())
 
 /**
  * While a screen loads, the one before it can still be tapped. A person waits for what they asked for; so does each tap

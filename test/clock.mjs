@@ -8,9 +8,9 @@ import { readFileSync } from 'node:fs'
 export function shiftClock(lead) {
   const machineNow = Date.now
   const now = () => machineNow() + lead()
+  Date.now = now
   globalThis.Date = new Proxy(Date, {
     construct: (Plain, given, made) => Reflect.construct(Plain, given.length ? given : [now()], made),
-    get: (Plain, name) => (name === 'now' ? now : Reflect.get(Plain, name)),
   })
 }
 

@@ -76,6 +76,7 @@ export const TOLL_STATES: Record<TollStatus, { done?: true; unbilled?: true }> =
   已完成: { done: true, unbilled: true },
   已结算: { done: true },
 }
+
 export const MOST_PICTURE_BYTES = 5 * 1024 * 1024
 
 export const isMerchantNumber = (text: string) => /^\d{8,12}$/.test(text)

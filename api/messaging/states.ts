@@ -5,6 +5,9 @@ export const ANNOUNCEMENT_STATES: Record<AnnouncementState, { published?: true; 
   scheduled: { scheduled: true },
   draft: {},
 }
+/** It was never published, and won't be by itself. */
+export const isDraft = ({ st }: { st: AnnouncementState }) =>
+  !ANNOUNCEMENT_STATES[st].published && !ANNOUNCEMENT_STATES[st].scheduled
 
 export type ReleaseState = '待审批' | '已放行' | '已驳回'
 export const RELEASE_STATES: Record<ReleaseState, { tone: 'amber' | 'green' | 'red'; waiting?: true }> = {

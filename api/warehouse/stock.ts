@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
+import { Adding, type ById, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 
 declare module '../lists' {
   interface Lists {
@@ -71,6 +71,8 @@ export interface StockDocument {
   rel: string
   at: string
   st: string
+  /** It can be taken back, as when its quantity was mistyped. */
+  undoable?: true
 }
 
 export const Booking = Type.Object({
@@ -120,6 +122,8 @@ export interface DocumentPage {
 export interface DocumentsApi {
   /** `all` is what there is of the goods in all, as in a `StockLevel`. */
   'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
+  /** Takes back what a document has moved. The record for which it moved follows. */
+  'POST /wms/doc/undo': { body: ById; data: null }
   /** Asks for what is below its safety line to be bought. */
   'POST /wms/doc/replenish': { data: { no: string; items: number } }
   /** Takes a `DocumentQuery`. */

@@ -3,7 +3,7 @@ import type { Edit } from '../edits'
 import type { TodoItems } from './todos'
 
 /** The tiles in the company's order, by key; `s` 0 hides one. */
-export const Layout = Type.Object({
+export const LayoutFields = Type.Object({
   layout: Type.Array(
     Type.Object({
       k: Type.String({ minLength: 1, maxLength: 40 }),
@@ -12,7 +12,7 @@ export const Layout = Type.Object({
     { maxItems: 200, title: '工作台布局' },
   ),
 })
-export type Layout = Static<typeof Layout>['layout']
+export type Layout = Static<typeof LayoutFields>['layout']
 
 export interface Banner {
   id: number

@@ -1,7 +1,7 @@
 /** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
 import { html, nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
-import { BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
+import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
 import { button } from '../kit/buttons'
@@ -226,9 +226,9 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
     ),
     card(
       '订单状态分布',
-      (['待确认', ...BRANCH_STEPS] as const).map((status) =>
-        barRow(status, byStatus[status] ?? 0, most, COLOURS[status]),
-      ),
+      (Object.keys(BRANCH_STATES) as BranchStatus[])
+        .filter((status) => !BRANCH_STATES[status].cancelled)
+        .map((status) => barRow(status, byStatus[status] ?? 0, most, COLOURS[status])),
     ),
   ]
 }

@@ -4,8 +4,6 @@ import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { sum } from '../../api/money'
 import { type Amount, together } from '../../api/warehouse/units'
-import { link } from '../kit/buttons'
-import { ask } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
@@ -22,13 +20,6 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
 
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const
-
-/** The way out for whoever has mistyped a figure of their own. */
-export const takeBack = (request: () => Promise<Reply<null>>, reload: () => unknown) =>
-  link('撤回', async () => {
-    if (await ask('撤回这条记录？\n数字填错时，撤回后重新录入'))
-      await saved(request(), { done: '已撤回', next: reload })
-  })
 
 export const small = (text: View) => html`<small class="under">${text}</small>`
 

@@ -118,6 +118,10 @@ export function ask(text: View, yes = '确定'): Promise<boolean> {
   })
 }
 
+/** A figure far above the awaited one may be a slip of the finger, so its user is asked. */
+export const isMeant = async (typed: number, awaited: number, question: View) =>
+  typed <= 1.1 * awaited || ask(question)
+
 /** A question for one line of text; null when the user cancels. */
 export function askText(text: View, value = '', { password = false } = {}): Promise<string | null> {
   return new Promise((done) => {

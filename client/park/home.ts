@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import { isStopped } from '../../api/equipment/devices/rules'
+import { PATROL_STATES, type PatrolState } from '../../api/equipment/states'
 import { percent } from '../../api/money'
+import { statesWith } from '../../api/states'
 import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi, rateText } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
@@ -97,11 +99,12 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
 }
 
 function patrolWay(patrols: Figures['patrols']) {
-  const count = (st: string) => patrols?.tasks.filter((task) => task.st === st).length ?? '—'
+  const count = (states: PatrolState[]) =>
+    patrols?.tasks.filter(({ st }) => states.includes(st)).length ?? '—'
   return way(
     '🧭 日常巡检',
     () => show('vInspect'),
-    line(`${count('待巡检')} 项待巡检 · ${count('异常')} 项异常`),
+    line(`${count(statesWith(PATROL_STATES, 'open'))} 项待巡检 · ${count(['异常'])} 项异常`),
   )
 }
 

@@ -151,14 +151,19 @@ export async function readNoticesOf(
     and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
-/** A record has been decided on, so everybody who was asked to is done with it. Call this before telling the outcome. */
+/**
+ * A record has been decided on, so everybody who was asked to is done with it. Call this before telling the outcome.
+ * `content` names one event where the record's other notices still hold.
+ */
 export async function settleNoticesOf(
   { sql, session }: InCompany,
   kind: NoticeKind,
   record: string | number,
+  content = '',
 ) {
   await sql`update notices set is_read = 1
-    where company = ${session.company} and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
+    where company = ${session.company} and is_read = 0 and kind = ${kind} and record = ${record.toString()}
+      and (${content} = '' or content = ${content})`
 }
 
 export async function notifyAdmins(

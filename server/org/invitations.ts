@@ -1,6 +1,6 @@
 /** How people join a company: with a code and a manager's approval, or invited by name and phone. */
-import { INVITING } from '../../api/org/duties'
 import { randomInt } from 'node:crypto'
+import { INVITING } from '../../api/org/duties'
 import {
   type Applicant,
   Application,
@@ -11,22 +11,25 @@ import {
   NewCode,
   type SentInvite,
 } from '../../api/org/people'
+import { DAY, timeText } from '../../api/times'
 import { countAttempt } from '../base/attempts'
 import { type Caller, hashOf, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
-import { hashPassword } from '../base/passwords'
 import { checkPassword, TOO_MANY_GUESSES } from '../base/guesses'
-import { DAY, timeText } from '../../api/times'
+import { hashPassword } from '../base/passwords'
 import { settleNoticesOf } from '../messaging/notices'
 import { logOrg } from './log'
 import { checkedName } from './people'
 import { linkRecords } from './record-links'
 import { checkInvited, guarded } from './standing'
 
-/** An application holds the password of a new account, or the `user_id` of an applicant who already has one. */
+/**
+ * An application holds the password of a new account, or the `user_id` of an applicant who already has one. Whoever is invited
+ * by name and phone stands in `invites`, one of the session's tables.
+ */
 export const invitationsTables = [
   `create table invite_codes (
     code text primary key, company bigint not null, dept text not null, expires_at bigint not null);
@@ -179,13 +182,13 @@ export async function admit(
   { id, phone, role, deptName, pos, ...edit }: Newcomer,
 ) {
   const { company } = session
-  const asked = await takeApplication(sql, company, id)
-  if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
-  const user = asked.user_id ?? (await newAccount(sql, asked, phone))
-  if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
+  const application = await takeApplication(sql, company, id)
+  if (await isMember(sql, company, phone, application.user_id ?? 0)) refuse('该手机号已是本企业成员')
+  const user = application.user_id ?? (await newAccount(sql, application, phone))
+  if (application.user_id && phone !== application.phone) refuse('申请人已有账号，手机号只能由本人更换')
   const name = checkedName(edit.name)
   // The applicant confirms a corrected number with the password: it may be the approver's own.
-  const corrected = phone === asked.phone ? null : phone
+  const corrected = phone === application.phone ? null : phone
   await guarded({ sql, session }, async () => {
     await sql`insert into members (company, user_id, name, role, dept, pos, new_phone)
       values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos}, ${corrected})`
@@ -201,7 +204,7 @@ export async function turnDown(sql: Sql, session: Caller, id: number) {
   await logOrg(sql, session, '员工', '拒绝加入', name)
 }
 
-interface Asked {
+interface StoredApplication {
   user_id: number | null
   account: string | null
   name: string
@@ -210,11 +213,11 @@ interface Asked {
 }
 
 async function takeApplication(sql: Sql, company: number, id: number) {
-  const [asked] = await sql<Asked>`
+  const [application] = await sql<StoredApplication>`
     delete from applications where company = ${company} and id = ${id}
     returning user_id, account, name, phone, password`
   await settleNoticesOf({ sql, session: { company } }, '账号', id)
-  return asked ?? refuse('该申请已被处理')
+  return application ?? refuse('该申请已被处理')
 }
 
 /** Sixty bits in letters that can be read out and typed. */
@@ -238,16 +241,16 @@ async function isMember(sql: Sql, company: number, phone: string, user = 0) {
 }
 
 /** The phone may have got an account since the application, whose password the applicant hasn't proven. */
-async function newAccount(sql: Sql, asked: Asked, phone: string) {
-  const { password } = asked
+async function newAccount(sql: Sql, application: StoredApplication, phone: string) {
+  const { password } = application
   // A login that only repeats the number isn't kept.
-  const account = asked.account === asked.phone ? null : asked.account
+  const account = application.account === application.phone ? null : application.account
   const [taken] = await sql`select id from users where phone = ${phone}`
   if (taken) refuse('该手机号已有账号，请拒绝本次申请，并请对方用该账号的密码重新申请')
   const [sameLogin] = await sql`select id from users where account = ${account}`
   if (sameLogin) refuse(`账号「${account}」已被他人使用，请拒绝本次申请，并请对方换一个账号重新申请`)
   const id = newId()
   await sql`insert into users (id, account, phone, password, created_at)
-    values (${id}, ${account}, ${phone === asked.phone ? phone : null}, ${password}, ${Date.now()})`
+    values (${id}, ${account}, ${phone === application.phone ? phone : null}, ${password}, ${Date.now()})`
   return id
 }

@@ -47,8 +47,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
   const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
-  const duties = all.filter((duty) => duty.worker === worker)
-  const begun = duties.length ? duties.map(({ ts }) => ts) : night
+  const begun = all.filter((duty) => duty.worker === worker).map(({ ts }) => ts)
+  if (!begun.length && night) begun.push(night)
   const now = Date.now()
   return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
 }
@@ -112,7 +112,9 @@ async function beyondLastShifts(
   const nothing = { unit, good: 0, bad: 0, machine: '', worker: '' }
   let rest = entered
   for (const { day, unreported } of before) {
-    const [good, bad] = [Math.min(rest.good, unreported.good), Math.min(rest.bad, unreported.bad)]
+    // What a report takes back, below 0, stays on its own day.
+    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], unreported[of]))
+    const [good, bad] = [named('good'), named('bad')]
     if (!good && !bad) continue
     await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, reported: { good, bad } })
     rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }

@@ -12,6 +12,7 @@ import { refuseForeignData } from '../base/upgrades'
 import { ensureDemo } from '../demo'
 import { endpoints, tables, upgrades } from '../subsystems'
 import { newDatabase } from './postgres-database'
+import { refuseUnknownJson } from './stored-json'
 
 export const PASSWORD = 'demo-pass-1'
 /** The demonstration company, and the other company of the same people. */
@@ -77,6 +78,7 @@ export async function openTestApp(place?: Place): Promise<TestApp> {
     },
     async close() {
       for (const each of [...beside, app, database]) await each.close()
+      if (place.folder) refuseUnknownJson(place.folder)
       await place.drop()
     },
   }
@@ -156,9 +158,13 @@ export interface Place {
   drop(): Promise<void>
 }
 
-/** An empty database of the engine under test. */
+/** An empty database of the engine under test. `npm run older-rows` wants to read it when its test has ended. */
 export async function freshDatabase(): Promise<Place> {
   if (process.env.ENGINE === 'postgres') return { ...(await newDatabase()), folder: '' }
-  const folder = mkdtempSync(join(tmpdir(), 'factory-test-'))
-  return { url: '', folder, drop: async () => rmSync(folder, { recursive: true, force: true }) }
+  const { KEPT_DATABASES } = process.env
+  const folder = mkdtempSync(join(KEPT_DATABASES || tmpdir(), 'factory-test-'))
+  const drop = async () => {
+    if (!KEPT_DATABASES) rmSync(folder, { recursive: true, force: true })
+  }
+  return { url: '', folder, drop }
 }

@@ -20,9 +20,12 @@ export async function openBooks(app: TestApp, company: number) {
   const kept = new Map(months.map((month) => [month, new Map<string, number>()]))
   function keep(month: string, lines: Record<string, number>) {
     expect(Object.values(lines).reduce((sum, amount) => sum + amount, 0)).toBeCloseTo(0)
-    for (const [, book] of [...kept].filter(([other]) => other >= month))
-      for (const [code, amount] of Object.entries(lines))
+    for (const [later, book] of [...kept].filter(([other]) => other >= month))
+      for (const [account, amount] of Object.entries(lines)) {
+        // A new year begins with the old one's profit.
+        const code = /^6|^4103/.test(account) && later.slice(0, 4) > month.slice(0, 4) ? '4104' : account
         book.set(code, Math.round(((book.get(code) ?? 0) + amount) * 100) / 100)
+      }
   }
   const keptOn = (month: string, code: string) => kept.get(month)!.get(code) ?? 0
 

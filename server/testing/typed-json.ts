@@ -7,7 +7,7 @@ import { join } from 'node:path'
 export interface Typed {
   /** Where it stands, as the complaint names it. */
   place: string
-  /** What it should be, in terms of `Api`, `Lists` and `StoredJson`. */
+  /** What it should be, in terms of `Api`, `Lists` and `Columns`. */
   type: string
   json: string
 }
@@ -17,7 +17,8 @@ const from = (file: string) => JSON.stringify(join(ROOT, file))
 const HEAD = [
   `import type { Api } from ${from('api/contract')}`,
   `import type { Lists } from ${from('api/lists')}`,
-  `import type { StoredJson } from ${from('server/testing/stored-json')}`,
+  `import type { JSON_COLUMNS } from ${from('server/testing/json-columns')}`,
+  'type Columns = typeof JSON_COLUMNS',
   'declare function fits<Type>(json: Type): void',
 ]
 
@@ -61,5 +62,5 @@ function compile(lines: string[]) {
 const shortened = (text: string, called: string) =>
   text
     .trim()
-    .replace(/ in type '\{.*?\}'(?= but )/, ` in ${called}`)
-    .replace(/^Type '\{.*?\}'(?= is )/, `Something in ${called}`)
+    .replace(/ in type '\{.*?'(?= but )/, ` in ${called}`)
+    .replace(/^Type '\{.*?'(?= is )/, `Something in ${called}`)

@@ -265,6 +265,18 @@ async function takeFrom(change: Booker, held: readonly Held[], wanted: number, r
   return used
 }
 
+/** So many goods of the batch never came. */
+export const takeOffBatch = async (
+  change: Booker,
+  { sku, batch_no, qty, rel }: Pick<BatchMove, 'sku' | 'batch_no' | 'qty' | 'rel'>,
+) =>
+  takeFrom(
+    change,
+    (await batchesOf(change, sku)).filter((each) => each.batch_no === batch_no),
+    qty,
+    rel,
+  )
+
 /** A work order gives back this share of what it has drawn of a material: each batch has its own again. */
 export async function returnToBatches(change: Booker, wo: string, sku: string, share: number) {
   const { sql, session } = change

@@ -11,22 +11,46 @@ interface Writing extends InCompany {
 }
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
-type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string }
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string; undo?: string; cost?: number }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const {
+    kind,
+    mat,
+    sku,
+    qty,
+    unit,
+    loc,
+    wh = '',
+    by,
+    rel,
+    vid = '',
+    at = timeText(),
+    st,
+    undo = '',
+    cost = 0,
+  } = document
   const no = document.no ?? (await documentNumber(change))
-  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, 0)`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo}, ${cost}, 0)`
   if (kind !== '盘盈' && kind !== '盘亏')
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
+
+/** What the newest document of this movement tells has given way to another one, so it can't be taken back any more. */
+export const settleDocument = (
+  { sql, session }: InCompany,
+  { sku, wh, qty, rel }: Pick<StockDocument, 'sku' | 'wh' | 'qty' | 'rel'>,
+) =>
+  sql`update stock_docs set undo = '' where company = ${session.company} and id = (
+    select max(id) from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
+      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '')`
 
 /** The documents of these codes whose `rel` is exactly that text, newest first. */
 export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {

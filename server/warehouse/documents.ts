@@ -25,13 +25,14 @@ import { VENDORS } from './vendors'
 import { addDocument, documentNumber } from './document-log'
 import { bookStock } from './stock'
 import { stockAt, stockRowOf } from './stock-rows'
+import { moveBack, onUndo } from './undoing'
 import { handOut, takeBackGoods } from './wanted'
 import { WAREHOUSES } from './warehouses'
 
 const read = { module: 'wms' } as const
 const edit = { module: 'wms', edit: true } as const
 
-export const documents: Endpoints<DocumentsApi> = {
+export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/book': {
     right: edit,
     body: NewBooking,
@@ -192,7 +193,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     return left
   }
   const source = order && kind === '入库' ? await takeBackGoods(change, order, { sku, name, qty, unit }) : rel
-  const paper = { by, rel: source.trim() || '—', vid }
+  const paper = { no: await documentNumber(change), by, rel: source.trim() || '—', vid }
   let now
   if (kind === '调拨') {
     const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
@@ -204,14 +205,19 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
     if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
     // Goods that a customer sends back cost as much less as they did when they were sold.
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: order ? 'sale' : 'hand', ...paper })
+    const as = order ? 'sale' : 'hand'
+    // What was taken off the line may have been an order's, which has let it go.
+    const undo = order ? `return ${order}` : wh === LINE_STORE ? undefined : 'hand'
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as, undo, ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
   return now.lines[0]!.row!
 }
 
+onUndo('hand', (change, _, papers) => moveBack(change, papers, { as: 'hand', vid: papers[0].vid }))
+
 type Total = { total: number }
-type Columns = Omit<StockDocument, 'by'> & { handler: string }
+type Columns = Omit<StockDocument, 'by'> & { handler: string; undo: string }
 
 function documentOf({
   id,
@@ -227,6 +233,7 @@ function documentOf({
   rel,
   at,
   st,
+  undo,
 }: Columns): StockDocument {
   return {
     id,
@@ -242,5 +249,6 @@ function documentOf({
     rel,
     at,
     st,
+    undoable: undo ? true : undefined,
   }
 }

@@ -19,6 +19,7 @@ import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
 import { uninvoicedTables } from './uninvoiced'
+import { undoing } from './undoing'
 import {
   batchesAtTheirGoods,
   batchesWithinStores,
@@ -34,6 +35,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
     warehouses,
     documents,
+    undoing,
     transfers,
     counts,
     ledger,

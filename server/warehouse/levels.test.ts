@@ -11,9 +11,8 @@ const app = await shareTestApp()
 
 test('a safety line holds for all stores together, wherever somebody reads of it', async () => {
   const { inside, post, get } = await openCompany(app, 941)
-  const [kraft, glue] = await Promise.all(
-    ['牛皮纸', '白胶'].map((name) => post('/mat/save', material({ name, unit: '张', min: 600, price: 1 }))),
-  )
+  const create = (name: string) => post('/mat/save', material({ name, unit: '张', min: 600, price: 1 }))
+  const [kraft, glue] = [await create('牛皮纸'), await create('白胶')]
   const cold = await post('/wms/warehouse/save', { name: '冷库', type: '冷库', mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }) // prettier-ignore
   const holding = (sku: string, wh: string, qty: number) =>
     inside((change) => stockShelf(change, [{ sku, wh, qty }]))

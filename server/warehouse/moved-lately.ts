@@ -195,6 +195,14 @@ async function allOf({ sql, session }: Entering, moves: readonly Earlier[]) {
   return all
 }
 
+/** It was entered wrongly, so nobody is asked any more whether theirs is the same. */
+export const forgetMoved = (
+  { sql, session }: InCompany,
+  { sku, wh, qty, rel }: Pick<Earlier, 'sku' | 'wh' | 'qty' | 'rel'>,
+) =>
+  sql`delete from stock_moves
+    where company = ${session.company} and sku = ${sku} and wh = ${wh} and qty = ${qty} and rel = ${rel}`
+
 const timeOf = (at: number) => {
   const text = timeText(at)
   return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`

@@ -92,24 +92,27 @@ const setLeft = ({ sql, session }: InCompany, { id, qty }: Left) =>
   sql`update goods_origins set qty = ${qty} where company = ${session.company} and id = ${id}`
 
 /**
- * A movement by hand gives way to a record's own, or the record `usedBy` gives goods back. What was taken lies in front
- * again, so that whoever comes next takes the very same; what had been brought is gone.
+ * A movement by hand gives way to a record's own, or that of a `record` is taken back. What it had taken lies in front
+ * again, so that whoever comes next takes the very same; what it had brought is gone. Answers of which batches.
  */
-export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, usedBy = '') {
+export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, record = '') {
   const { sql, session } = change
   let missing = Math.abs(qty)
+  const gone: Pick<Left, 'batch_no' | 'qty'>[] = []
   if (qty < 0) {
     const newest = (await leftOf(change, sku)).toReversed()
-    for (const each of [...newest.filter(({ origin }) => !origin), ...newest]) {
+    for (const each of [...newest.filter(({ origin }) => origin === record), ...newest]) {
       const taken = Math.min(each.qty, missing)
       missing = round(missing - taken, 6)
       each.qty = round(each.qty - taken, 6)
-      if (taken) await setLeft(change, each)
+      if (!taken) continue
+      await setLeft(change, each)
+      if (each.batch_no) gone.push({ batch_no: each.batch_no, qty: taken })
     }
-    return
+    return gone
   }
   const uses = await sql<{ id: number; origin: string; qty: number }>`
-    select id, origin, qty from goods_uses where company = ${session.company} and used_by = ${usedBy} and sku = ${sku}
+    select id, origin, qty from goods_uses where company = ${session.company} and used_by = ${record} and sku = ${sku}
     order by id desc limit 20`
   for (const { id, origin, qty: used } of [...uses, { id: 0, origin: '', qty: Infinity }]) {
     const back = Math.min(used, missing)
@@ -120,6 +123,7 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, use
     if (id)
       await sql`update goods_uses set qty = ${round(used - back, 6)} where company = ${session.company} and id = ${id}`
   }
+  return gone
 }
 
 /**

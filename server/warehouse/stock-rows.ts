@@ -41,6 +41,9 @@ export const stockTables = [
     select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
     group by company, sku, wh, loc`,
   `drop index stock_that_is_low`,
+  // By whom a document is taken back, with the record that it belongs to, and what its goods have cost, in yuan.
+  `alter table stock_docs add column undo text not null default '';
+  alter table stock_docs add column cost double precision not null default 0`,
 ]
 
 type Columns = StockRow & { place: number; version: number }

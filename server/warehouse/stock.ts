@@ -14,8 +14,16 @@ import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finan
 import type { Posted } from '../finance/ledger/vouchers'
 import { notify } from '../messaging/notices'
 import { holdersIn, seeingTo } from '../org/people'
-import { batchesOf, drawBatches, leftOfBatch, moveBatches, type NewBatch, receiveBatch } from './batches'
-import { addDocument, documentNumber } from './document-log'
+import {
+  batchesOf,
+  drawBatches,
+  leftOfBatch,
+  moveBatches,
+  type NewBatch,
+  receiveBatch,
+  takeOffBatch,
+} from './batches'
+import { addDocument, documentNumber, settleDocument } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
@@ -50,7 +58,7 @@ export interface StockLine {
   wo?: string
   /**
    * What the line cost, in yuan; 0 for what came out of production, 'parts' for goods that were put together from the
-   * lines before it.
+   * lines before it. What is taken back leaves at what it had cost, below 0.
    */
   paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
@@ -120,6 +128,10 @@ export interface Movement
   shipment?: string
   /** The caller notifies the store's keeper by itself. */
   told?: true
+  /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */
+  undo?: string
+  /** It takes back what the documents of its number have moved. They tell of it themselves. */
+  undoes?: true
 }
 
 export interface Booked {
@@ -158,23 +170,24 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
     for (const [at, line] of lines.entries()) {
       const stands = there.has(line.sku) && { qty: 0, batch: undefined }
-      const batched = hadLeft && replaced.some(({ sku }) => sku === line.sku)
+      const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
       const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
       booked.push(await bookLine(change, own, movement))
     }
   })
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
+  const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   let { no = '' } = movement
-  for (const { row, moved } of log ? booked : []) {
+  for (const { row, moved, cost = 0 } of log && !movement.undoes ? booked : []) {
     if (!row || !moved || isBookedByStore(row, moved, booked)) continue
     no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
     const { name: mat, sku, unit, wh } = row
     const { loc = row.loc, st = `已${kind}` } = movement
     const goods = { mat, sku, qty: Math.abs(moved), unit }
-    await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st })
+    const { undo } = movement
+    await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st, undo, cost: Math.abs(cost) })
   }
-  const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
@@ -227,6 +240,7 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
       short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
     }
   })
+  for (const move of moves) await settleDocument(change, move)
   const as = reason as Movement['as']
   await bookStock({ ...change, entry: undefined }, lines, {
     as,
@@ -310,13 +324,18 @@ async function bookLine(
 
 /** Keeps where goods have come from, and for whom they leave. */
 async function noteOrigin(
-  change: InCompany,
+  change: Booker,
   { batched, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'>,
   { drawn, made = '' }: { drawn: { batch_no: string; qty: number }[]; made?: string },
-  { as, no: paper = '', serves, shipment }: Movement,
-) {
-  if (batched === 'undone') return noteUndone(change, goods)
+  { as, no: paper = '', rel, serves, shipment, undoes }: Movement,
+): Promise<unknown> {
   const record = serves?.no ?? ''
+  if (batched === 'undone') {
+    const gone = await noteUndone(change, goods, shipment ?? record)
+    // Somebody may have given them a batch since.
+    for (const part of undoes ? gone : []) await takeOffBatch(change, { ...part, sku: goods.sku, rel })
+    return
+  }
   // What a work order gives back still comes from its purchases.
   if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
   if (goods.qty < 0) {

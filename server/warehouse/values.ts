@@ -40,7 +40,7 @@ interface Value {
 interface Moved {
   /** Comes in when positive, in the unit of the code's oldest row. */
   qty: number
-  /** In cents; 0 for what the company has made. */
+  /** In cents; 0 for what the company has made, and below that where it is taken back. */
   paid?: number
   /** What the master says of one, in cents. It is asked only where no goods in stock tell. */
   price: () => Promise<number>
@@ -149,5 +149,7 @@ function valueAfter(
   // A shelf that is empty forgets nothing: what comes back has cost what it did.
   if (now <= 0) return { qty: 0, cents: 0, unpriced: 0, last: cents ? cents / qty : last }
   const left = now / qty
-  return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left, last }
+  // What is taken back leaves at what it had cost, whatever the others did.
+  const rest = paid === undefined ? cents - Math.round(cents * (1 - left)) : Math.max(0, cents + paid)
+  return { qty: now, cents: rest, unpriced: unpriced * left, last }
 }

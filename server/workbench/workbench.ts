@@ -7,7 +7,8 @@ import {
   Cards,
   type Figure,
   type IndustryHome,
-  Layout,
+  type Layout,
+  LayoutFields,
   NewBanner,
   OneBanner,
   type Reminder,
@@ -67,10 +68,10 @@ export const home = (
 
   'POST /dashboard/layout': {
     right,
-    body: Editing({}, Layout),
+    body: Editing({}, LayoutFields),
     async run({ sql, session, body }) {
       const before = { layout: (await setUpOf(sql, session.company)).layout ?? [] }
-      const layout = JSON.stringify(edited(Layout, before, body).layout)
+      const layout = JSON.stringify(edited(LayoutFields, before, body).layout)
       await sql`insert into workbenches (company, layout) values (${session.company}, ${layout})
         on conflict (company) do update set layout = excluded.layout`
       return null

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startPostgres } from '../../server/testing/postgres'
 import { newDatabase } from '../../server/testing/postgres-database'
 import { newStore } from '../../server/testing/materials'
-import { type BackEnd, newFolder, send, signIn, start, stop } from '../back-ends'
+import { type BackEnd, launch, newFolder, send, signIn, start, stop } from '../back-ends'
 
 /** The names of the warehouses that the test has added to the six of the demonstration. */
 async function added(backEnd: BackEnd, token: string): Promise<string[]> {
@@ -70,10 +70,11 @@ test('a back end that is up before its database waits for it', async () => {
   const server = await startPostgres()
   onTestFinished(server.remove)
   await server.stop()
-  const starting = start({ DATABASE_URL: server.url, DATA_DIR: newFolder() })
-  await pause(3000)
+  const early = launch({ DATABASE_URL: server.url, DATA_DIR: newFolder() })
+  await expect.poll(() => early.said).toContain('数据库暂时无法连接')
   await server.start()
-  expect((await starting).said).toMatch(/数据库暂时无法连接.*数据库已恢复连接.*\/factory\//s)
+  await early.ready
+  expect(early.said).toMatch(/数据库已恢复连接.*\/factory\//s)
   const refused = await start({ DATABASE_URL: `${server.url}-none`, DATA_DIR: newFolder() })
   expect(refused.said).toContain('数据库拒绝连接，请检查 DATABASE_URL')
 })
@@ -83,10 +84,13 @@ test('stopping waits for a slow upload', async () => {
   const first = await start(settings)
   const token = await signIn(first)
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-  const upload = request(`${first.address}/api/wms/warehouse/save`, { method: 'POST', headers })
+  // The back end says that it has begun to read.
+  const asking = { ...headers, expect: '100-continue' }
+  const upload = request(`${first.address}/api/wms/warehouse/save`, { method: 'POST', headers: asking })
   const body = JSON.stringify(newStore('slow'))
+  upload.flushHeaders()
+  await once(upload, 'continue')
   upload.write(body.slice(0, 20))
-  await pause(500)
   const stopped = stop(first, 'SIGTERM')
   await pause(12_000)
   upload.end(body.slice(20))

@@ -40,6 +40,12 @@ test('goods that an order awaits come in by its arrival, a shipment leads on to 
   if (!('order_no' in sold)) throw new Error('the order was not taken')
   const booking = { kind: '入库', sku, qty: 100, wh: 'WH-02', loc: '', rel: '', by: '' } as const
   await owner.send('POST /wms/doc/book', { ...booking, seen })
+  // Only a part of the order is there yet, or wanted.
+  await page.goto(`${house.address}local.html`)
+  await tap(page, '业务全链路')
+  await tap(page, /^发货$/)
+  await fill(page, { 出库数量: '60' })
+  await expect.poll(() => page.getByLabel('金额（元）').inputValue()).toBe('60')
   await page.goto(`${house.address}local.html?go=erp`)
   await tap(page, '成品销售')
   await tap(page, '新建发货单')

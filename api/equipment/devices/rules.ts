@@ -45,7 +45,8 @@ export function statusAfter({ st, disposal }: Pick<Device, 'st' | 'disposal'>, e
 
 /** Its point check is overdue. A device that is out of use isn't checked. */
 export const isUnchecked = ({ st, next }: Pick<Device, 'st' | 'next'>, today = dayText()) =>
-  Boolean(DEVICE_STATES[st].unchecked) || (st !== '停用' && next !== '' && next < today)
+  Boolean(DEVICE_STATES[st].unchecked) ||
+  ((isUsable({ st }) || isStopped({ st })) && next !== '' && next < today)
 
 export function planStatus({ next }: Pick<MaintenancePlan, 'next'>, now = Date.now()) {
   return next < dayText(0, now) ? '已逾期' : next <= dayText(3, now) ? '即将到期' : '正常'

@@ -11,6 +11,8 @@ export const OpeningText = Adding(
 )
 
 export interface OpeningTotals {
+  /** The month with whose first day they belong; empty before there are any. */
+  period: string
   debit_total: number
   credit_total: number
   balanced: boolean

@@ -34,6 +34,8 @@ export interface PickRequest {
   /** The work order for which it is, where the worker's step has one. */
   wo?: string
   issuedAt?: string
+  /** The pick of its work order as which it was counted. */
+  pick?: string
 }
 
 /** What has left the stock for a step, by an issued request or with a quick report. */

@@ -16,7 +16,8 @@ import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, RECORDING, small, takeBack } from '../pieces'
+import { takeBack } from '../../shell/taking-back'
+import { bars, RECORDING, small } from '../pieces'
 
 export function vEnergy() {
   state.v = 'energy'

@@ -18,7 +18,8 @@ import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { bars, sizesOf, takeBack } from '../pieces'
+import { takeBack } from '../../shell/taking-back'
+import { bars, sizesOf } from '../pieces'
 
 export function vAIQC() {
   state.v = 'aiqc'

@@ -20,7 +20,7 @@ import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { takeBack } from '../pieces'
+import { takeBack } from '../../shell/taking-back'
 
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工', return: '客户退货' }
 const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_STATES) as InspectionResult[])]

@@ -5,8 +5,10 @@ import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
 import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
+import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
+import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt, progress, tinted } from '../../kit/figures'
@@ -30,16 +32,18 @@ type Reload = () => unknown
 
 const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
 
-/** What changes the books at once. */
-const BOOKS: HealthCheck['action'][] = [
-  'openingImport',
-  'openingBills',
-  'depreciation',
-  'stockGap',
-  'shops',
-  'tollFees',
-  'vInitWiz',
-]
+/** What an action asks of whoever takes it, where its own screen wouldn't say so. */
+const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
+  openingImport: BOOKKEEPING,
+  openingBills: BOOKKEEPING,
+  depreciation: BOOKKEEPING,
+  stockGap: BOOKKEEPING,
+  shops: BOOKKEEPING,
+  tollFees: BOOKKEEPING,
+  vInitWiz: BOOKKEEPING,
+  vSalary: 'hr.edit',
+  vWms: 'wms.edit',
+}
 
 export function vFinHealth() {
   state.v = 'health'
@@ -88,7 +92,7 @@ function checkRow(check: HealthCheck, reload: Reload) {
     text: hint,
     end:
       isOpen &&
-      (may(BOOKKEEPING) || !BOOKS.includes(action)) &&
+      may(RIGHTS[action] ?? 'everyone') &&
       button(
         actionName,
         () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(check, reload)),
@@ -133,6 +137,9 @@ async function importOpenings(reload: Reload) {
   async function opImport(replace: boolean) {
     const { text } = pasted.draft
     if (!text) return toast('请先粘贴数据', false)
+    const { period } = shown
+    if (period && period < ymd().slice(0, 7) && !(await ask(`${carriedOn(period)}\n\n仍要改动期初余额？`)))
+      return
     const seen = seenOf(shown, 'debit_total', 'credit_total')
     const reply = await settled(apiPost('/fin/opening/import', { text, replace, seen }))
     Object.assign(shown, reply.data)
@@ -159,6 +166,10 @@ async function importOpenings(reload: Reload) {
     { id: 'finOpening' },
   )
 }
+
+/** Other programs want new opening balances for each year. */
+const carriedOn = (period: string) =>
+  `账簿从 ${period} 开始，期初余额是那个月初的。以后每月、每年自动结转，新的一年不用再导入；改动它会改变此后每个月的余额。`
 
 function held(count: number, { debit_total, credit_total, balanced, diff }: OpeningTotals) {
   return facts(

@@ -12,7 +12,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
-  6401: '主营业务成本（手工出库、客户退货、旧价格）',
+  6401: '主营业务成本（手工出库、客户退货、供应商折让、旧价格）',
   6602: '管理费用（损耗、自用）',
   6711: '营业外支出（火灾、被盗等损失）',
   2202: '应付账款（手工入库的货还没有记账、退回供应商）',

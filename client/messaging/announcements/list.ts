@@ -1,11 +1,12 @@
 /** The list of announcements, and one of them with its schedule and its confirmation. */
 import { html, nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
+import { type AnnouncementState, isDraft } from '../../../api/messaging/states'
 import { backendAddress } from '../../kit/backend'
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
@@ -19,6 +20,12 @@ import { attachedFiles } from '../attachments'
 import { countAnnouncements, countTodos } from '../notices/badges'
 import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
+
+const MARKS: Record<AnnouncementState, View> = {
+  published: nothing,
+  scheduled: tag('⏰ 待发布', 'amber'),
+  draft: tag('草稿'),
+}
 
 const listReach = reach()
 
@@ -56,17 +63,14 @@ function announcementRow(announcement: ListedAnnouncement) {
   ]
   return row({
     title: titleOf(announcement),
-    mark: [
-      st === 'scheduled' ? tag('⏰ 待发布', 'amber') : st === 'draft' ? tag('草稿') : nothing,
-      tag(type, type === '公告' ? 'blue' : type === '制度' ? 'pur' : 'green'),
-    ],
+    mark: [MARKS[st], tag(type, type === '公告' ? 'blue' : type === '制度' ? 'pur' : 'green')],
     text: [
       dotted(...about),
       `${body.replaceAll('\n', ' ')}…`,
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
     buttons:
-      may({ role: 'manager', module: 'notice', edit: true }) && st !== 'draft'
+      may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement)
         ? pinButton(top, () => togglePin(announcement))
         : undefined,
     open: () => show('vAnnDetail', id),
@@ -76,7 +80,7 @@ function announcementRow(announcement: ListedAnnouncement) {
 export async function vAnnDetail(id: number) {
   state.v = 'anndetail'
   const [announcement] = await ready([], apiGet(`/ann/detail?id=${id}`))
-  const { title, body, imgUrl, files, reads, top, st, needRead, isRead } = announcement
+  const { title, body, imgUrl, files, reads, top, needRead, isRead } = announcement
   const awaitsMe = needRead && !isRead
   c(
     page(
@@ -91,7 +95,7 @@ export async function vAnnDetail(id: number) {
         '',
         html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
           <div class="buttons">
-            ${may({ role: 'manager', module: 'notice', edit: true }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : nothing}
+            ${may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement) ? pinButton(top, () => togglePin(announcement)) : nothing}
             ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
           </div>`,
       ),
@@ -103,22 +107,25 @@ export async function vAnnDetail(id: number) {
 
 function publication(announcement: Announcement, maySchedule: boolean) {
   const { id, st, when } = announcement
-  if (st === 'published') return nothing
-  if (st === 'draft')
-    return callout(
-      html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => publishNow(id))}`)}`,
-      'gray',
-    )
-  return [
-    callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
-    maySchedule
-      ? actions(
-          button('立即发布', () => publishNow(id), 'main'),
-          button('改时间', () => reschedule(announcement)),
-          button('取消定时', () => cancelSchedule(id), 'danger'),
-        )
-      : nothing,
-  ]
+  const shown: Record<AnnouncementState, () => View> = {
+    published: () => nothing,
+    draft: () =>
+      callout(
+        html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => publishNow(id))}`)}`,
+        'gray',
+      ),
+    scheduled: () => [
+      callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
+      maySchedule
+        ? actions(
+            button('立即发布', () => publishNow(id), 'main'),
+            button('改时间', () => reschedule(announcement)),
+            button('取消定时', () => cancelSchedule(id), 'danger'),
+          )
+        : nothing,
+    ],
+  }
+  return shown[st]()
 }
 
 function confirm(id: number) {

@@ -13,6 +13,7 @@ import { avatar } from '../avatar'
 import { isSendKey } from '../chats/window/send-key'
 import '../chats/window/chat.css'
 
+/** So many messages are shown at first, and as many more at each tap. */
 const SPAN = 100
 
 export async function vFriendChat(fid: number, name: string) {
@@ -57,6 +58,7 @@ export async function vFriendChat(fid: number, name: string) {
     if (!msgs.length) return empty('还没有消息，打个招呼吧 👋', undefined, '💬')
     const older = () => ((most += SPAN), load())
     return [
+      // The first message of two friends has the id 1.
       msgs[0]!.id > 1 ? html`<p class="day">${link('更早的消息', older)}</p>` : nothing,
       msgs.map(
         ({ from_uid, content }) =>

@@ -4,7 +4,7 @@ import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
 import { MRP } from '../../../api/purchasing/duties'
 import { kindOf } from '../../../api/sales/customers/party-rules'
-import { SEES_INVOICES } from '../../../api/sales/orders/duties'
+import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
 import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
@@ -69,7 +69,11 @@ const KINDS = {
 
   // Whoever was given an operation reports on it, also where they may not see the work order.
   生产: {
-    open: (no) => (!may('mes.view') ? show('vReport') : no ? show('vWoOps', no) : show('vWorkOrders')),
+    open(no) {
+      // The chain's work orders have a list of their own.
+      if (no?.startsWith('MO-') && may(SEES_CHAIN_WORK)) return bringIntoSight(show('vChain', 'wo'), no)
+      return !may('mes.view') ? show('vReport') : no ? show('vWoOps', no) : show('vWorkOrders')
+    },
   },
   派工: {
     needs: 'mes.view',

@@ -1,5 +1,7 @@
 /** The choice of the work order on which a step's pieces count. */
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
+import { rest } from '../../../api/purchasing/amounts'
+import { ask } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { apiGet, settled } from '../../shell/rest'
@@ -36,6 +38,16 @@ export function orderPreset(orders: readonly StepOrder[]) {
 export function orderChosen(orders: readonly StepOrder[], chosen?: string) {
   if (!orders.length) return undefined
   return chosen === NONE ? '' : chosen
+}
+
+/** Whether so many pieces are meant, where the order lacks far fewer at this step: they are paid as soon as they are sent. */
+export function isPlausible(orders: readonly StepOrder[], chosen: string | undefined, qty: number) {
+  const order = orders.find(({ no }) => no === chosen)
+  if (!order || order.apart) return true
+  const left = rest(order.qty, order.done)
+  const text = `本次报 ${fmt(qty)}，${order.no} 的这道工序只差 ${fmt(left)}\n报工后即计入工资，数量对吗？`
+  // Somewhat more than was planned is usual here.
+  return !left || qty <= 2 * left || ask(text)
 }
 
 /** The work orders that fit a step. Its page opens without them too, where there is no network. */

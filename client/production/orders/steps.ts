@@ -15,7 +15,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
-import { ask, say } from '../../kit/dialogs'
+import { ask, isMeant, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -270,7 +270,7 @@ export async function vFinishIn(woNo: string) {
       card(
         '',
         receipt.view('确认入库', (values) =>
-          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest),
+          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest, unit),
         ),
       ),
       button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
@@ -286,8 +286,10 @@ async function endReceipts(no: string, rest: string) {
   })
 }
 
-function submitReceipt(receipt: NewReceipt, awaited: number) {
+async function submitReceipt(receipt: NewReceipt, awaited: number, unit: string) {
   const rest = round(awaited - receipt.qty, 6)
+  const far = `本次入库 ${fmt(receipt.qty)} ${unit}，待入库只有 ${fmt(awaited)} ${unit}\n确认按实际数量入库？`
+  if (!(await isMeant(receipt.qty, awaited, far))) return false
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
     refused: redraw,

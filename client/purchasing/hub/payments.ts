@@ -10,7 +10,7 @@ import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/r
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { myConfirm } from '../../kit/dialogs'
+import { isMeant, myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
@@ -112,10 +112,13 @@ export async function proofForm(no: string) {
     if (payment.offset !== offset) entry.set({ cash: cashLeft() })
     box.redraw()
   }
-  const save = () => {
+  const save = async () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
     const proof = { ...others, no, seen: { offset: payment.offset }, cash, way }
-    return sendUnless(proofFault(payment, proof), entry, () =>
+    const far = `实付 ${yuan(cash)}，应付只有 ${yuan(cashLeft())}\n付款单确认后不可撤销。金额对吗？`
+    const fault = proofFault(payment, proof)
+    if (!fault && !(await isMeant(cash, cashLeft(), far))) return undefined
+    return sendUnless(fault, entry, () =>
       savedOrRefreshed(
         apiPost('/pur/pay/confirm', proof),
         { done: `已确认付款 ${yuan(cash)}，凭证已归档`, next: () => (box.close(), showHub('付款单')) },

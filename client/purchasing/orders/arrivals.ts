@@ -8,7 +8,7 @@ import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/pur
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
-import { ask, say } from '../../kit/dialogs'
+import { ask, isMeant, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
@@ -92,7 +92,7 @@ async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => P
   const { unit } = line
   const awaited = rest(line.qty, line.got)
   const far = `本次到货 ${fmt(total)} ${unit}，待收只有 ${fmt(awaited)} ${unit}\n确认按实到数量登记？`
-  if (total > 1.1 * awaited && !(await ask(far))) return
+  if (!(await isMeant(total, awaited, far))) return
   const rejected = (no: string) =>
     `不合格 ${round(total - good, 6)} → 退货单 ${no}\n不合格率 ${rejectRate(arrival)}%`
   return savedOrRefreshed(

@@ -13,10 +13,11 @@ import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, newest, show } from '../../shell/routing'
+import { backTo, c, here, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { takeBack } from '../../shell/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
@@ -104,6 +105,18 @@ export async function vWInOut() {
             ['关联', ({ rel }) => rel],
             ['经手', ({ by }) => by],
             ['时间', ({ at }) => shortTime(at)],
+            may('wms.edit') &&
+              documents.list.some(({ undoable }) => undoable) && [
+                '操作',
+                (each) =>
+                  each.undoable
+                    ? takeBack(
+                        () => apiPost('/wms/doc/undo', { id: each.id }),
+                        redraw,
+                        ` ${each.no} ${each.mat} ${movedAmount(each)}`,
+                      )
+                    : nothing,
+              ],
           ]),
           olderDocuments(documents, { wh: shownWarehouse }, draw),
         ]),

@@ -28,7 +28,7 @@ export function documentKindTag(kind: string) {
 
 /** A document's quantity with the sign of its direction. */
 export function movedAmount(document: StockDocument) {
-  return `${SIGNS[document.kind] ?? ''}${amount(document)}`
+  return `${(document.qty && SIGNS[document.kind]) || ''}${amount(document)}`
 }
 
 /** The newest documents of the log that fit the query. */

@@ -5,6 +5,7 @@ import { timeText } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
+import { settleNoticesOf } from '../../messaging/notices'
 
 export const inspectionTables = [
   `create table inspection_orders (
@@ -41,6 +42,21 @@ export async function raiseInspection(change: InCompany, goods: Goods, found?: F
       ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
       ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0)`
   return { id, qc_no }
+}
+
+/** The goods never came: their order goes, and what somebody may have found of them. One that still waits goes first. */
+export async function dropInspection(
+  change: InCompany,
+  { source_type, source_no, sku = '', qty }: Omit<Goods, 'mat_name'>,
+) {
+  const { sql, session } = change
+  const [gone] =
+    await sql<InspectionOrder>`delete from inspection_orders where company = ${session.company} and id = (
+      select id from inspection_orders where company = ${session.company} and source_type = ${source_type}
+        and source_no = ${source_no} and sku = ${sku} and qty = ${qty}
+      order by case when hat = '' then 0 else 1 end, id desc limit 1)
+    returning *`
+  if (gone) await settleNoticesOf(change, '质检', gone.qc_no)
 }
 
 type Listener = (change: Acting, order: InspectionOrder) => Promise<unknown>

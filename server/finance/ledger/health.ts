@@ -94,7 +94,7 @@ async function openingChecks(reading: InCompany, balances: Balances) {
   const isNew = balances.get('4001')!.end < 0
   return checks('总账', 'openingImport', '导入期初', {
     期初余额: judged(
-      `已录 ${list.length} 个科目，借贷平衡`,
+      `已录 ${list.length} 个科目，借贷平衡；以后每月、每年自动结转`,
       !list.length && isNew && ['na', '账从股东投入开始，没有期初余额'],
       !list.length && ['missing', '还没有导入期初余额'],
       !balanced && ['part', `期初借贷不平，差 ${diff.toFixed(2)} 元`],
@@ -216,7 +216,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       !isKept &&
         inBooks > 0 && [
           'part',
-          '账上有存货，仓库还没有录入：请先录入期初库存，不要补凭证',
+          '账上有存货，仓库还没有录入：请仓库先录入期初库存，不要补凭证',
           { action: 'vWms', actionName: '去录入' },
         ],
       !isSettled && [
@@ -239,7 +239,7 @@ async function wagesCheck(reading: InCompany, month: string, balances: Balances)
   if (!isOpen) return ['na', '没有待记账的工资']
   return [
     'missing',
-    `${month} 的工资还没有发放，发放后才记入该月`,
+    `${month} 的工资还没有发放，人事发放后才记入该月`,
     { action: 'vSalary', actionName: '去发放' },
   ]
 }

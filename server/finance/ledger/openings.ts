@@ -11,7 +11,7 @@ import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { firstMonth } from './balances'
+import { firstMonth, openedIn } from './balances'
 import { billOpenings } from './opening-bills'
 import { EDIT, figureOf, READ } from './requests'
 
@@ -83,12 +83,14 @@ export async function putOpening(
     on conflict (company, code) do update set debit = excluded.debit, credit = excluded.credit`
 }
 
-export async function openingsOf({ sql, session }: InCompany) {
+export async function openingsOf(reading: InCompany) {
+  const { sql, session } = reading
   const rows = await sql<Opening>`
     select code, debit, credit from fin_openings where company = ${session.company} order by code`
   const [debit, credit] = [sum(rows, (row) => row.debit), sum(rows, (row) => row.credit)]
   return {
     list: rows.map((row) => ({ code: row.code, debit: toYuan(row.debit), credit: toYuan(row.credit) })),
+    period: await openedIn(reading),
     debit_total: toYuan(debit),
     credit_total: toYuan(credit),
     balanced: debit === credit,

@@ -90,7 +90,7 @@ async function isSettledBefore(change: Posting, { id, number }: FinanceInvoice, 
   if (more <= 0) return false
   const before = (await debitsByHand(change, name)).find(({ debit }) => debit >= more)
   if (!before) return false
-  const question = `发票 ${number} 比 ${name} 的未付货款多 ${roundedYuan(toYuan(more))}。是已经付过或折让的（${before.vno}），还是价格高了？`
+  const question = `发票 ${number} 比 ${name} 的未付货款多 ${roundedYuan(toYuan(more))}。这部分已经付过或折让了（${before.vno}）吗？不是的话，按涨价计入成本。`
   return isSame(change, { id: `settled ${id}`, question, same: '已付过或折让' })
 }
 

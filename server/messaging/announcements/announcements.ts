@@ -12,6 +12,7 @@ import {
   NewTime,
 } from '../../../api/messaging/announcements'
 import { Switch } from '../../../api/messaging/attachments'
+import { isDraft } from '../../../api/messaging/states'
 import { ById } from '../../../api/schemas'
 import { dayText, instantOf, shortDay, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -150,7 +151,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     body: NewTime,
     async run(change) {
       const announcement = await unpublished(change, change.body.id)
-      if (announcement.st === 'draft') refuse('草稿只能立即发布')
+      if (isDraft(announcement)) refuse('草稿只能立即发布')
       const when = checkedTime(change.body.when)
       await store(change, { ...announcement, when })
       await audit(change, '修改公告定时', `${announcement.title} → ${when}`)
@@ -177,7 +178,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       const { id, on } = change.body
       const announcement = await seen(change, id)
       if (announcement.top === on) return null
-      if (on && announcement.st === 'draft') refuse('草稿发布后才能置顶')
+      if (on && isDraft(announcement)) refuse('草稿发布后才能置顶')
       if (on) await checkRoomAtTop(change)
       await store(change, { ...announcement, top: on })
       await audit(change, on ? '置顶公告' : '取消置顶公告', announcement.title)
@@ -202,7 +203,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     body: ById,
     async run(change) {
       const announcement = await seen(change, change.body.id)
-      if (announcement.st === 'draft') refuse('草稿还没有发布，不能催读')
+      if (isDraft(announcement)) refuse('草稿还没有发布，不能催读')
       const unread = await unreadOf(change, announcement, addressed(announcement, await addressees(change)))
       if (!unread.length) refuse('全员已读，无需催读')
       const reached = unread.filter(({ userId }) => userId)

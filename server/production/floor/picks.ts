@@ -1,7 +1,7 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
 import { sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
-import { withIssued } from '../../../api/production/floor/issued'
+import { coveredBy, withIssued } from '../../../api/production/floor/issued'
 import {
   Issue,
   NewPickRequest,
@@ -27,12 +27,13 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
 import { stockNamed } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
+import { moveBack, onUndo } from '../../warehouse/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { weightOf } from '../../warehouse/weights'
 import { logStepIssue } from '../materials/records'
 import { onlyOrderAt } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
-import { countPick } from '../orders/picks'
+import { countPick, undoPick } from '../orders/picks'
 import { keepPick } from '../orders/progress'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
@@ -105,6 +106,7 @@ export const picks: Endpoints<PicksApi> = {
       const request = await waitingRequest(change, body.no)
       const { no, code, rt, step, worker, by, items, wo } = request
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
+      const pick = workOrder && (await countPick(change, workOrder.no, { items: items.map(pickedItem), by }))
       const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
         as: 'issue',
         no,
@@ -112,14 +114,14 @@ export const picks: Endpoints<PicksApi> = {
         order: workOrder?.order,
         rel: [`领料 ${step}`, workOrder?.no].filter(Boolean).join(' '),
         serves: { ...(workOrder ? { kind: 'work', no: workOrder.no } : { kind: 'request', no }), ends: true },
+        undo: `request ${no}`,
       })
-      const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
+      const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText(), pick: pick?.no }
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
-      if (workOrder) await countPick(change, workOrder.no, { items: items.map(pickedItem), by })
-      else await hand(change, dutyKey(code, worker), items)
+      if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
       const user = Number(worker.replace(/^u/, '')) || 0
       await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
@@ -190,6 +192,30 @@ export const picks: Endpoints<PicksApi> = {
     },
   },
 }
+
+onUndo('request', async (change, no, papers) => {
+  const { sql, session } = change
+  const [row] =
+    await sql<Stored>`select data from pick_requests where company = ${session.company} and no = ${no}`
+  const { pick, issuedAt: _, ...request } = requestOf(row ?? refuse('领料单不存在'))
+  const { code, worker, by, step, items } = request
+  if (pick) await undoPick(change, pick, papers)
+  else {
+    const key = dutyKey(code, worker)
+    const { issued } = (await ON_DUTY.get(change, key)) ?? (await HELD_MATERIAL.get(change, key)) ?? {}
+    const isUsed = coveredBy(issued, items).some((held, at) => held < items[at]!.qty)
+    if (isUsed) refuse(`${by} 已用掉一部分，不能撤回`)
+    await moveBack(change, papers, { as: 'issue', serves: { kind: 'request', no } })
+    const back = items.map((item) => ({ ...item, qty: -item.qty }))
+    await hand(change, key, back)
+  }
+  await PICK_LOGS.remove(change, no)
+  // It waits again: the store issues it anew, or turns it down.
+  await sql`update pick_requests set is_waiting = 1, data = ${JSON.stringify({ ...request, st: '待发料' })}
+    where company = ${session.company} and no = ${no}`
+  const user = userOf({ id: worker, name: by }) ?? []
+  await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料', no)
+})
 
 async function waitingRequest({ sql, session }: InCompany, no: string) {
   const [stored] = await sql<Stored>`

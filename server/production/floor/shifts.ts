@@ -91,16 +91,14 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
-/** When a worker's last shift began, where it began yesterday and has ended today. */
+/** When the worker's last shift began, if that was yesterday and it has ended today. */
 export async function nightShiftOf({ sql, session }: InCompany, worker: string) {
-  const rows = await sql<Row>`
+  const [last] = await sql<Row>`
     select data, unit from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
     order by id + 0 desc limit 1`
-  const isNight = ({ in: begun, out = '' }: Shift) => begun < dayText() && out >= dayText()
-  return rows
-    .map(shiftOf)
-    .filter(isNight)
-    .map(({ in: begun }) => instantOf(begun))
+  if (!last) return undefined
+  const { in: begun, out = '' } = shiftOf(last)
+  return begun < dayText() && out >= dayText() ? instantOf(begun) : undefined
 }
 
 /** Whether the worker has begun a shift on that day. */

@@ -12,6 +12,7 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
@@ -35,11 +36,27 @@ export async function issueFor(
     by: pick.by,
     rel: `${no} 生产领料`,
     serves: { kind: 'work', no },
+    undo: `pick ${pick.no}`,
   })
   // What it cost is known only now that it has left the stock. The demonstration goes by its own price book.
   if (pick.costs) await PICKS.put(change, { ...pick, costs: [lines[0]!.cost || pick.costs[0] || null] })
   return lines[0]!.row!
 }
+
+/** The work order has never had what was picked. */
+export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
+  const { wo: no } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
+  const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
+  await PICKS.remove(change, pickNo)
+  await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
+  const workOrder = await WORKORDERS.get(change, no)
+  if (workOrder && !(await PICKS.count(change, no)))
+    await WORKORDERS.put(change, { ...workOrder, matDone: false })
+  const work = workOrder ? undefined : await chainedOf(change, no)
+  if (work?.issued && (await toIssue(change, work)).some(({ qty }) => qty))
+    await CHAIN_WORK.put(change, { ...work, issued: false })
+}
+onUndo('pick', undoPick)
 
 /** Counts what has left the stores as a pick of this work order, which has begun by now. */
 export async function countPick(

@@ -1,5 +1,5 @@
 /** A work order's way: dispatch, pick, report and receipt. */
-import { DISPATCHING } from '../../../api/production/duties'
+import { DISPATCHING, PLANNING } from '../../../api/production/duties'
 import { exact, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods } from '../../../api/production/orders/rules'
@@ -13,21 +13,24 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { dropInspection } from '../../equipment/quality/door'
+import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
+import { orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
 import { documentNumber } from '../../warehouse/document-log'
 import { bookStock, madeUpLine } from '../../warehouse/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock-rows'
+import { moveBack, onUndo } from '../../warehouse/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../taken-over'
@@ -178,6 +181,7 @@ export const steps: Endpoints<StepsApi> = {
         rel: `${no} 完工入库`,
         told: true,
         serves: { kind: 'work', no, rest: true },
+        undo: `made ${no}`,
       })
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       await WORKORDERS.put(change, {
@@ -222,6 +226,26 @@ export const steps: Endpoints<StepsApi> = {
     },
   },
 }
+
+onUndo('made', async (change, no, papers) => {
+  const [{ mat, sku, qty, unit, wh }] = papers
+  const workOrder = await workOrderOf(change, no)
+  const { receipt } = workOrder
+  if (!receipt) return refuse('该工单没有入库记录')
+  // Before the goods leave, or their order would be thought to have lost them.
+  await orderNotReceived(change, workOrder, qty)
+  await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })
+  const received = rest(receipt.qty, qty)
+  await WORKORDERS.put(change, {
+    ...workOrder,
+    inDone: false,
+    receipt: received ? { ...receipt, qty: received } : undefined,
+  })
+  const store = await warehouseOf(change, wh)
+  const text = `${mat} ${qty} ${unit} · ${store.name} · ${no} 请按实际数量重新入库`
+  await notifyThoseWho(change, PLANNING, '↩ 成品入库登记有误，已撤回', text, '生产', no)
+})
 
 /** The demonstration's goods go by the first word of their product. Elsewhere that would hide their size and colour. */
 const goodsName = (reading: InCompany, { prod }: WorkOrder) =>

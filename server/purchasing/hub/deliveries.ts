@@ -15,19 +15,20 @@ import {
 } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
-import { type Endpoints, refuseFor } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
-import { raiseInspection } from '../../equipment/quality/door'
-import { notify } from '../../messaging/notices'
+import { dropInspection, raiseInspection } from '../../equipment/quality/door'
+import { notify, notifyThoseWho } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { logArrival } from '../orders/arrivals'
+import { dropArrival, logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'
 import { servedToo } from '../same-purchase'
 import { endHubOrder } from './ending'
@@ -197,6 +198,7 @@ async function takeIn(
     as: 'purchase',
     no,
     rel: `${po} 验收入库`,
+    undo: `receipt ${grn}`,
     serves: { kind: 'purchase', no: po, rest: true },
     vid: supId,
     vendor: sup,
@@ -204,6 +206,34 @@ async function takeIn(
     summary: `采购入库 ${no} ${sup}`,
   })
 }
+
+onUndo('receipt', async (change, grn, papers) => {
+  const receipt = (await GOODS_RECEIPTS.get(change, grn)) ?? refuse('验收单不存在')
+  const { po, lines } = receipt
+  const { order, receipts, payments } = await fileOf(change, po)
+  const { supId: vid, sup: vendor } = order
+  const serves = { kind: 'purchase', no: po } as const
+  await moveBack(change, papers, {
+    as: 'purchase',
+    vid,
+    vendor,
+    serves,
+    summary: `撤回采购入库 ${grn} ${vendor}`,
+  })
+  for (const { name, qty: total, ok: good } of lines) {
+    const sku = order.items.find((item) => item.name === name)?.sku ?? ''
+    await dropArrival(change, { po, sku, total, good })
+    await dropInspection(change, { source_type: 'purchase', source_no: grn, sku, qty: total })
+  }
+  for (const note of await INBOUND_NOTES.all(change, { of: po }))
+    if (note.grn === grn) await INBOUND_NOTES.remove(change, note.no)
+  await GOODS_RECEIPTS.remove(change, grn)
+  const file = { order, receipts: receipts.filter(({ no }) => no !== grn), payments }
+  if (!order.ended) order.st = file.receipts.length ? '部分验收' : '待验收'
+  await saveOrder(change, file)
+  const text = `${po} ${vendor} · ${grn}${payments.length ? '，已有付款单，请按更正后的验收付款' : ''}`
+  await notifyThoseWho(change, [...BUYERS, PAYING], '↩ 验收登记有误，已撤回', text, '采购单', po)
+})
 
 async function tellOfRejected(change: Acting, { no: po, sup }: Order, counted: Counted[]) {
   const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)

@@ -22,14 +22,15 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { raiseInspection } from '../../equipment/quality/door'
+import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { balancesByParty } from '../../finance/ledger/parties'
-import { notify, notifyThoseWho } from '../../messaging/notices'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { ownerOf, whoSeesTo } from '../../org/people'
 import { addDocument } from '../../warehouse/document-log'
-import { bookStock, madeUpLine, type StockLine } from '../../warehouse/stock'
+import { bookStock, madeUpLine, type Movement, type StockLine } from '../../warehouse/stock'
 import { codesNamed, stockAt } from '../../warehouse/stock-rows'
+import { dropPaper, moveBack, onUndo } from '../../warehouse/undoing'
 import { VENDORS } from '../../warehouse/vendors'
 import { demoInspections } from '../demo'
 import { endHubOrder } from '../hub/ending'
@@ -129,13 +130,18 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
       refuseFor(arrivalFault(change.body))
 
+      const { no } = await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
       if (good > 0) {
         const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
-        await takeIn(change, line, { wh, qty: good, loc }, `${po} 质检合格入库`)
+        await takeIn(
+          change,
+          line,
+          { wh, qty: good, loc },
+          { rel: `${po} 质检合格入库`, undo: `arrival ${no}` },
+        )
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
-      await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
       const { qc_no } = await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total },
@@ -155,7 +161,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       })
 
       const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
-      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付')
+      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', no)
       const rate = rejectRate(change.body)
       if (bad > 0) {
         const people = [
@@ -183,7 +189,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         const loc = await placeFor(change, sku, wh)
         const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
         const goods = line ?? { ...sentBack, no: sentBack.po }
-        await takeIn(change, goods, { wh, qty, loc }, `${no} 让步接收入库`)
+        await takeIn(change, goods, { wh, qty, loc }, { rel: `${no} 让步接收入库` })
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
@@ -212,7 +218,18 @@ export const waitingReturns: Waiting<'return'> = {
 /** By this, suppliers are rated and materials traced, whichever way they were bought. */
 export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'no' | 'at'>) {
   const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
-  await ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
+  return ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
+}
+
+/** It never came. Without its number, the newest of the same goods is meant. */
+export async function dropArrival(
+  change: InCompany,
+  { po, sku, total, good }: Pick<Inspection, 'po' | 'sku' | 'total' | 'good'>,
+) {
+  const own = (await ARRIVAL_INSPECTIONS.all(change, { of: sku })).findLast(
+    (each) => each.po === po && each.total === total && each.good === good,
+  )
+  if (own) await ARRIVAL_INSPECTIONS.remove(change, own.no)
 }
 
 /**
@@ -251,18 +268,50 @@ function takeIn(
   change: Acting,
   order: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'sku' | 'mat' | 'unit' | 'price'>,
   place: Pick<StockLine, 'wh' | 'qty' | 'loc'>,
-  rel: string,
+  paper: Pick<Movement, 'rel' | 'undo'>,
 ) {
-  const { no, vid, vendor, sku, mat, unit, price = 0 } = order
+  const { sku, mat, unit, price = 0 } = order
   const fresh = { name: mat, unit, ...madeUpLine(change, 20) }
-  return bookStock(change, [{ ...place, sku, unit, fresh, paid: place.qty * price }], {
+  const line = { ...place, sku, unit, fresh, paid: place.qty * price }
+  return bookStock(change, [line], { ...paper, ...purchaseOf(order) })
+}
+
+const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'mat'>) =>
+  ({
     as: 'purchase',
-    rel,
     vid,
     serves: { kind: 'purchase', no, rest: true },
     vendor,
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
-  })
+  }) as const
+
+onUndo('arrival', async (change, no, papers) => {
+  const { po, vid, vendor, sku, mat, unit, total, good } =
+    (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
+  const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
+  if (!line) return refuse('采购单不存在')
+  const bad = round(total - good, 6)
+  if (bad) await dropReturn(change, { po, sku, qty: bad })
+  const purchase = purchaseOf({ no: po, vid, vendor, mat })
+  await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
+  await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: total })
+  await ARRIVAL_INSPECTIONS.remove(change, no)
+  const got = rest(line.got, total)
+  await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
+  await settleNoticesOf(change, '应付', no)
+  const text = `${po} ${vendor} ${mat} 合格 ${good}${unit}，请按更正后的到货核对付款`
+  await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付')
+})
+
+/** What an arrival that never was had sent back. */
+async function dropReturn(change: Acting, { po, sku, qty }: Pick<PurchaseReturn, 'po' | 'sku' | 'qty'>) {
+  const own = (await RETURNS.all(change)).findLast(
+    (each) => each.po === po && each.sku === sku && each.qty === qty,
+  )
+  if (!own) return
+  if (!RETURN_STATES[own.st].open) refuse(`不合格品的退货单 ${own.no} 已处理，不能撤回到货`)
+  await RETURNS.remove(change, own.no)
+  await dropPaper(change, own)
 }
 
 async function sendBack(

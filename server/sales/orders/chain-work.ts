@@ -11,15 +11,17 @@ import {
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
-import { leftOf } from '../../../api/sales/orders/rules'
-import { WO, WO_STATES } from '../../../api/sales/orders/states'
+import { rest } from '../../../api/purchasing/amounts'
+import { leftOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { SO, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { raiseInspection } from '../../equipment/quality/door'
+import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { notifyThoseWho } from '../../messaging/notices'
 import { toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
@@ -28,9 +30,11 @@ import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
+import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { matsOf } from './chain-making'
-import { goodsOf, orderOf, storeMade } from './chain-store'
+import { goodsOf, orderOf, storeMade, storeOrder } from './chain-store'
+import { SENT_ALREADY } from './dispatch'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
 import { CHAIN_WORK, drawnFor, newestAndOpen } from './records'
@@ -127,12 +131,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
-      const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
+      const report = { wd: dayText(), op_name: FINISHED, good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
       // Pieces that were reported at the product's last step have been counted as made already.
-      let reported = 0
-      for (const log of await PROCESS_LOGS.all(change, { of: work.wo_no }))
-        reported += await productsIn(change, log, log.finished, unit)
+      const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
       const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - reported, 6)))
       const made = { qty: finished, bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
@@ -153,17 +155,56 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
+const FINISHED = '完工入库'
+
+onUndo('finish', async (change, record, papers) => {
+  const [id, place] = record.split('/').map(Number)
+  const work = await workOf(change, id!)
+  const report = work.reports[place!] ?? refuse('没有这次完工')
+  const { order_id, wo_no: no, item, reports, done_qty, status } = work
+  const { good_qty, bad_qty, wd: day } = report
+  const order = await orderOf(change, order_id)
+  const line = order.items[item]!
+  // Before the goods leave, or their order would be thought to have lost them.
+  const items = order.items.with(item, { ...line, produced_qty: rest(line.produced_qty, good_qty) })
+  if (items[item]!.produced_qty < line.delivered_qty) refuse(SENT_ALREADY)
+  const isOpen = order.status === SO.made && items.some(unmadeOf)
+  await storeOrder(change, { ...order, items, status: isOpen ? SO.making : order.status })
+  await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
+  const { sku, qty, unit } = goodsOf(order, item, good_qty)
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })
+
+  // What was reported at the product's last step has been made all the same.
+  const logs = await PROCESS_LOGS.all(change, { of: no })
+  const atSteps = logs.filter(({ step }) => step !== FINISHED)
+  const made = rest(done_qty, good_qty)
+  const kept = Math.max(made, await finishedBy(change, atSteps, line.unit))
+  const finished = rest(await finishedBy(change, logs, line.unit), kept)
+  const undone = { qty: -finished, bad: -bad_qty, unit: line.unit, day }
+  if (finished || bad_qty)
+    await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
+  const after = {
+    ...work,
+    done_qty: made,
+    reports: reports.with(place!, { ...report, op_name: `${FINISHED}（已撤回）`, good_qty: 0, bad_qty: 0 }),
+  }
+  await CHAIN_WORK.put(change, { ...after, status: status === WO.made && leftOf(after) ? WO.making : status })
+  const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
+  await notifyThoseWho(change, MAKING, '↩ 完工登记有误，已撤回', text, '生产', no)
+})
+
 /** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
 async function storeGoods(
   change: Acting,
-  { wo_no }: ChainWorkOrder,
+  { id, wo_no, reports }: ChainWorkOrder,
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
 ) {
   const rel = `完工入库 ${wo_no}`
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
   const serves = { kind: 'work', no: wo_no, rest: true } as const
-  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves })
+  const undo = `finish ${id}/${reports.length}`
+  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves, undo })
   const batch_no = lines[0]!.batch!
   await raiseInspection(change, {
     source_type: 'finish',
@@ -207,6 +248,13 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
   const unissued = !work.issued && work.mats.length > 0
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
+}
+
+/** How many products have left their last step by these reports. */
+async function finishedBy(reading: InCompany, logs: readonly ProcessLog[], unit: string) {
+  let all = 0
+  for (const log of logs) all += await productsIn(reading, log, log.finished, unit)
+  return all
 }
 
 /** Pieces of a report in the unit in which their product is ordered; 0 where they can't be converted to that. */

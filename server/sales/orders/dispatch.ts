@@ -8,6 +8,7 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import { rest } from '../../../api/purchasing/amounts'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
@@ -87,6 +88,23 @@ export async function orderReceived(
   await storeMade(change, order, items)
 }
 
+export const SENT_ALREADY = '这批货已发给客户，不能撤回'
+
+/** Goods of production turned out not to have come. */
+export async function orderNotReceived(
+  change: InCompany,
+  { order: id, item }: Pick<WorkOrder, 'order' | 'item'>,
+  qty: number,
+) {
+  const row = await ORDERS.get(change, id)
+  const order = row && (await chainOrderOf(change, row))
+  if (!order || !isDispatched(order)) return
+  const items = withMade(order.items, -qty, item)
+  if (items.some((line) => line.produced_qty < line.delivered_qty)) refuse(SENT_ALREADY)
+  const status = order.status === SO.made && items.some(unmadeOf) ? SO.making : order.status
+  await storeOrder(change, { ...order, items, status })
+}
+
 /**
  * The order's lines with so many more pieces of production, which were made for the line `item`. Work orders from before
  * each product had its own fill the lines in turn; the last takes what is over.
@@ -137,6 +155,20 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   const sent = await inLineUnit(change, line, shipped)
   await storeOrder(change, withDelivered(order, item, sent))
   return Math.max(0, round(sent - Math.max(0, line.qty - line.delivered_qty), 6))
+}
+
+/** The sales desk hadn't shipped these goods. Answers whether the order is billed by its deliveries. */
+export async function orderNotShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
+  const order = await chainOrderOf(change, row)
+  const item = order ? lineServed(order, shipped) : -1
+  const line = order?.items[item]
+  if (!order || !line) return false
+  const delivered_qty = rest(line.delivered_qty, await inLineUnit(change, line, shipped))
+  const { billed_qty = order.billed ? line.delivered_qty : 0 } = line
+  if (delivered_qty < billed_qty)
+    refuse('这批货已登记应收，不能撤回\n客户没有收到的部分，请开「入库单」登记为客户退回')
+  await storeOrder(change, { ...order, items: order.items.with(item, { ...line, delivered_qty }) })
+  return true
 }
 
 /** What is shipped of an order's line, in the line's unit. */

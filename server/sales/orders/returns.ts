@@ -4,16 +4,22 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { round } from '../../../api/money'
+import { round, roundedYuan, sum, toCents } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
-import { raiseInspection } from '../../equipment/quality/door'
-import { notifyThoseWho } from '../../messaging/notices'
+import type { Acting, InCompany } from '../../base/lists'
+import { dropInspection, raiseInspection } from '../../equipment/quality/door'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { moveBack, onUndo } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
-import { SHIPMENTS } from './records'
+import { CUSTOMERS } from '../customers/parties'
+import { changeBill, postSaleChange, raiseReceivable, receivableRows } from './bills'
+import { CHAIN_ORDERS, SHIPMENTS } from './records'
 
 /** After half a year, nobody sends goods back. */
 const since = () => dayText(-180)
@@ -28,6 +34,15 @@ export async function isAllBack(reading: InCompany, order: string) {
   return own.length > 0 && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)
 }
 
+const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
+
+/** So much of a shipment's goods, in the unit in which they were sent; 0 where that can't be told. */
+async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, { qty, unit }: Goods) {
+  const converted = sentIn && (await inStockUnitIfKnown(reading, { qty, unit }, { sku, unit: sentIn }))
+  return converted ? wholePieces(converted, unit, sentIn) : 0
+}
+type Goods = { qty: number; unit: string }
+
 whoHasGoods({
   async sent(reading, wanted) {
     return (await sent(reading))
@@ -41,9 +56,9 @@ whoHasGoods({
     const shipment = await SHIPMENTS.get(change, no)
     if (shipment?.sku !== sku) return refuse(`没有发货单 ${no}`)
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
-    const returned = sentIn && (await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: sentIn }))
+    const returned = await asSent(change, shipment, { qty, unit })
     if (returned) {
-      const all = round(back + wholePieces(returned, unit, sentIn), 6)
+      const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
       if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
       await SHIPMENTS.put(change, { ...shipment, back: all })
@@ -57,9 +72,61 @@ whoHasGoods({
       unit,
       qty,
     })
-    const goods = `${cus} ${source} · ${name} ${qty} ${unit}`
+    const goods = `${labelOf(shipment)} · ${name} ${qty} ${unit}`
     await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     return `客户退货 ${source} · ${cus}`
   },
 })
+
+onUndo('return', async (change, no, papers) => {
+  const [{ mat, sku, qty, unit }] = papers
+  const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
+  await moveBack(change, papers, { as: 'sale' })
+  await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
+  const returned = await asSent(change, before, { qty, unit })
+  const { order, back = 0 } = before
+  const shipment = await SHIPMENTS.put(change, { ...before, back: rest(back, returned) || undefined })
+  const again = await billAgain(change, shipment, returned)
+  const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
+  await settleNoticesOf(change, '应收', order, goods)
+  await settleNoticesOf(change, '订单', order, goods)
+  const title = '↩ 客户退货登记有误，已撤回'
+  const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
+  await notifyThoseWho(change, BOOKKEEPING, title, `${goods}，${bill}`, '应收', order)
+  await notifyThoseWho(change, SELLING, title, goods, '订单', order)
+})
+
+/** What so many of a shipment's goods were sold for. */
+const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * qty) / qtyN : 0)
+
+/**
+ * So many goods of the shipment have stayed with the customer after all. If their order was billed less by just what had
+ * come back, they are owed again. Any other amount was taken off for a reason that nobody has noted, so the finance office
+ * decides on it. Answers by how much the bill has risen.
+ */
+async function billAgain(change: Acting, shipment: Shipment, qty: number) {
+  const { order: order_no, party = '', cus, at } = shipment
+  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
+  if (!order?.credited) return 0
+  const { credited } = order
+  const stillBack = sum(await SHIPMENTS.all(change, { of: order_no }), (each) =>
+    worthOf(each, each.back ?? 0),
+  )
+  if (Math.abs(credited - stillBack - worthOf(shipment, qty)) >= 1) return 0
+  const amount = round(credited - stillBack)
+  const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
+  const bill = bills.find(({ bill_date }) => bill_date === at) ?? bills[0]
+  if (bill) {
+    await postSaleChange(change, bill, toCents(amount))
+    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) })
+    return amount
+  }
+  // It was deleted when everything had come back.
+  const customer = await CUSTOMERS.get(change, party)
+  const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+  const sale = { party, customer: customer?.name ?? cus, order_no, due_date }
+  await raiseReceivable(change, sale, { amount, rest: amount, share: 0 })
+  await CHAIN_ORDERS.put(change, { ...order, credited: round(credited - amount) })
+  return amount
+}

@@ -24,7 +24,7 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { stack } from '../../structure/pieces'
 import { apartNote, quantity, stockCell, wrapping } from '../pieces'
-import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
+import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
@@ -177,7 +177,7 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     }
     if (shown !== String(picked.values())) return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
     const inputs = picked.read()
-    if (!inputs) return undefined
+    if (!inputs || !(await isPlausible(loaded.orders, wo, qty))) return undefined
     const order = { wo: orderChosen(loaded.orders, wo), seen: seenOf(newest, 'newest') }
     const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
     return saved(apiPost('/floor/quick-report', report), {

@@ -26,7 +26,7 @@ import { backTo, c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
+import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
 import { apartNote } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
@@ -76,7 +76,7 @@ export async function vProcReport(code: string) {
     ...typed
   }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
-    if (!by) return
+    if (!by || !(await isPlausible(orders, wo, qty))) return
     await saved(
       apiPost('/proc/report', {
         rt: code,

@@ -2,12 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
+import { rest } from '../../../../api/purchasing/amounts'
 import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
-import { sheet } from '../../../kit/dialogs'
+import { isMeant, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
 import { fmt, kpi, kpis, progress, tinted } from '../../../kit/figures'
@@ -62,7 +63,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
         open && !unissued
           ? ifMay(
               MAKING,
-              button('完工', () => finishWorkOrder({ id, done_qty }, reload), 'small main'),
+              button('完工', () => finishWorkOrder({ id, done_qty, qty, unit }, reload), 'small main'),
             )
           : nothing,
       ],
@@ -85,9 +86,14 @@ async function issueMaterials(wo_id: number, next: Reload) {
   })
 }
 
-async function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: Reload) {
+async function finishWorkOrder(
+  work: Pick<WorkOrderSummary, 'id' | 'done_qty' | 'qty' | 'unit'>,
+  next: Reload,
+) {
   await here(loadLists(WAREHOUSES))
   const stores = goodsStores()
+  const { unit } = work
+  const left = rest(work.qty, work.done_qty)
   const entry = form({
     good_qty: field.number('完工数量（合格品）', { min: 0 }),
     bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
@@ -100,8 +106,10 @@ async function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, 
   sheet(
     '完工',
     (box) =>
-      entry.view('确定', ({ good_qty = 0, bad_qty = 0, wh }) => {
+      entry.view('确定', async ({ good_qty = 0, bad_qty = 0, wh }) => {
         if (!good_qty && !bad_qty) return toast('数量无效', false)
+        const far = `本次完工 ${fmt(good_qty)} ${unit}，工单还差 ${fmt(left)} ${unit}\n确认按实际数量登记？`
+        if (!(await isMeant(good_qty, left, far))) return undefined
         const made = { wo_id: work.id, good_qty, bad_qty, wh, seen: seenOf(work, 'done_qty') }
         return saved(apiPost('/wo/finish', made), {
           done: ({ batch_no, unissued }) =>

@@ -18,7 +18,7 @@ const amounts = (all: readonly Amount[]) =>
     .join('、')
 const rejects = (bad: readonly Amount[]) => (bad.length ? `，不良 ${amounts(bad)}` : '')
 
-export function dayText(topic: Topic, figures: DayFigures) {
+export function dayFiguresText(topic: Topic, figures: DayFigures) {
   const parts = {
     att: [attendance],
     prod: [production],

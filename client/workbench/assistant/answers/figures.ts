@@ -12,12 +12,12 @@ import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { goodsAsked } from '../understanding/commands'
 import { type Choice, tell, wayTo } from '../conversation'
-import { dayText, leftText, rankingText, stockText } from './figure-texts'
+import { dayFiguresText, leftText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Reply, Topic } from '../understanding/replies'
 
 export async function tellDay(topic: Topic) {
   if (topic === 'att' || topic === 'all') await enrolNewcomers()
-  await answer(apiGet('/ai/dash'), (figures) => dayText(topic, figures))
+  await answer(apiGet('/ai/dash'), (figures) => dayFiguresText(topic, figures))
 }
 
 /** Whoever has just joined gets a record before heads are counted, as on the personnel screens. */

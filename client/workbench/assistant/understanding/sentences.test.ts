@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../../api/workbench/assistant'
 import { commandKind, goodsAsked, goodsIn, reportIn, similarGoods } from './commands'
-import { dayText, rankingText } from '../answers/figure-texts'
+import { dayFiguresText, rankingText } from '../answers/figure-texts'
 import { DESTINATIONS } from './keywords'
 import { replyTo } from './resolve'
 
@@ -197,7 +197,7 @@ test('the day and the rankings in sentences', () => {
     stock: { cnt: 4, low: 0 },
     appr: { pending: 2 },
   }
-  expect(dayText('all', figures).split('\n')).toEqual([
+  expect(dayFiguresText('all', figures).split('\n')).toEqual([
     '👥 出勤· 印刷车间：打卡 2 人（在册 3 人，出勤率 67%），迟到 1 人',
     '　　⚠ 出勤率偏低，建议问一下缺勤原因',
     '🏭 产量· 印刷车间：报工 3 笔，完成 900 件，不良 100 件（良品率 90%），2 人参与',
@@ -208,12 +208,14 @@ test('the day and the rankings in sentences', () => {
     '📝 审批：2 单待审批',
   ])
   // Before the shift and on a day off, nobody is missed.
-  expect(dayText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain('偏低')
+  expect(dayFiguresText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain(
+    '偏低',
+  )
   const own = { came: 1, total: 1, late: 0, absent: true, lateMin: 120, firstIn: '10:00' }
-  expect(dayText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
-  expect(dayText('month', figures)).toContain('本月良品率 95.5%')
+  expect(dayFiguresText('att', { ...figures, scope: 'mine', att: own })).toMatch('晚到 120 分钟，按旷工计')
+  expect(dayFiguresText('month', figures)).toContain('本月良品率 95.5%')
   const dairy = { ...today, good: [...pieces(900), milk], prevGood: [...pieces(800), { ...milk, qty: 100 }] }
-  expect(dayText('prod', { ...figures, prod: { ...figures.prod!, ...dairy } })).toMatch(
+  expect(dayFiguresText('prod', { ...figures, prod: { ...figures.prod!, ...dairy } })).toMatch(
     /完成 900 件、50 kg，.*\n　　比昨天多 100 件（\+13%），少 50 kg（-50%）/,
   )
   const rows = [
