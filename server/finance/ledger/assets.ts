@@ -329,7 +329,7 @@ function monthsInTerm({ buy_date, dep_years }: AssetRecord, from: string, to: st
 }
 
 /** The register as it is today. */
-export const assetsOf = async (reading: InCompany, begin?: string) =>
+const assetsOf = async (reading: InCompany, begin?: string) =>
   (await everyAsset(reading, begin)).filter(isHere)
 
 /**
