@@ -62,6 +62,8 @@ export const NOTICE_KINDS = [
   'dev',
   '办公报修',
   'fire',
+  '消防设备',
+  '摄像头',
   '门禁',
   'visitor',
   '接待',
