@@ -23,6 +23,8 @@ export const NOTICE_KINDS = [
   // What people tell each other.
   '公告',
   '消息',
+  '催读',
+  '好友',
   '放行',
   '社区',
   '日志',

@@ -102,7 +102,8 @@ async function reckon(reading: InCompany) {
     const cost = costOf(job, config)
     // One order counts in 万本 and the next in 本, and a product has one cost.
     const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)
-    return { ...job, cost: { ...cost, qty, unit } }
+    const worked = cost.qty ? (cost.worked * qty) / cost.qty : cost.worked
+    return { ...job, cost: { ...cost, qty, worked, unit } }
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {

@@ -21,7 +21,7 @@ import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
-import { type Balance, balancesOf, onNormalSide } from './balances'
+import { type Balance, balancesOf, onNormalSide, openedIn } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
 import { unbilledOpenings } from './opening-bills'
 import { openingsOf } from './openings'
@@ -204,7 +204,9 @@ async function closingChecks(reading: Acting, balances: Balances) {
       ],
     ),
   })
-  const unbilled = await unbilledGoods(reading, `${last}-01`)
+  // Whoever closes late still hears of them. What left before the books began stands in the opening balances.
+  const [since] = [monthBefore(period, 3), await openedIn(reading)].toSorted().toReversed()
+  const unbilled = await unbilledGoods(reading, `${since}-01`)
   const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
   const shipped = checks('月末结账', 'vAR', '登记应收', {
     无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
