@@ -64,6 +64,7 @@ export const NOTICE_KINDS = [
   'dev',
   '办公报修',
   'fire',
+  '告警结果',
   '消防设备',
   '摄像头',
   '门禁',

@@ -123,6 +123,7 @@ const KINDS = {
   dev: { open: (id = '') => bringIntoSight(show('vHome'), id) },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
   fire: { sign: '🔥', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
+  告警结果: { open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
   消防设备: { sign: '🧯', open: (id = '') => bringIntoSight(show('vParkFire', 'dev'), id) },
   摄像头: { sign: '📹', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkCam', 'live'), id) },
   门禁: {
