@@ -156,7 +156,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await app.database.change(async ({ sql }) => {
     const cost = (await WORK_COSTS.get({ sql, session }, large.wo_no))!
     expect(cost.settled).toBe(period)
-    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01' })
+    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01', summed: '2020-01' })
   })
   await send('POST /cost/wo/calc', {})
   await send('POST /cost/wo/to-sheet', {})
