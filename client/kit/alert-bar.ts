@@ -2,10 +2,17 @@
 import { html, render } from 'lit-html'
 import { $ } from './dom'
 
-/** It stays for so many milliseconds, or until its button is pressed. */
-export function alertBar(text: string, label: string, act: () => unknown, stays?: number) {
+interface Manner {
+  /** For so many milliseconds. Without it, the bar stays until its button is pressed. */
+  stays?: number
+  /** Good news needs no sound. */
+  calm?: boolean
+}
+
+export function alertBar(text: string, label: string, act: () => unknown, { stays, calm }: Manner = {}) {
   $('.alert-bar')?.remove()
   const bar = Object.assign(document.createElement('div'), { className: 'alert-bar', role: 'alert' })
+  bar.classList.toggle('calm', calm === true)
   render(html`<span>${text}</span><button @click=${() => (bar.remove(), act())}>${label}</button>`, bar)
   document.body.append(bar)
   // In the browser's top layer the bar stands above sheets too.
@@ -14,7 +21,8 @@ export function alertBar(text: string, label: string, act: () => unknown, stays?
     bar.showPopover()
   }
   if (stays) setTimeout(() => bar.remove(), stays)
-  beep()
+  if (!calm) beep()
+  return bar
 }
 
 function beep() {

@@ -5,6 +5,7 @@ import { access } from './access'
 import { cameras } from './cameras'
 import { fire } from './fire'
 import { office } from './office'
+import { silence } from './silence'
 import { store } from './store'
 
-export const park: Subsystem<ParkApi> = joinedTopics(access, cameras, fire, office, store)
+export const park: Subsystem<ParkApi> = joinedTopics(access, cameras, fire, office, store, silence)

@@ -79,13 +79,21 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
   expect(asked).toBe(0)
   await waiting.getByText('处理').click()
   await page.getByRole('heading', { name: '消防管理' }).waitFor()
-  await tap('返回园区')
+  await tap('返回待办')
+  await waiting.waitFor()
+  await page.goto(`${house.address}local.html?go=park`)
   await page.getByRole('button', { name: /消防联动.*有告警.*待处置 1 条/ }).waitFor()
   // The card's title opens it too.
   await page.getByText('消防联动', { exact: true }).click()
   await tap('告警处置')
   await page.getByRole('button', { name: '处置', exact: true }).click()
   await page.locator('.row', { hasText: /已处置.*沈海棠/s }).waitFor()
+  // Whoever was called learns how it ended.
+  await phone
+    .getByRole('alert')
+    .filter({ hasText: '消防告警已处置' })
+    .getByRole('button', { name: '知道了' })
+    .click()
   await tap('返回园区')
   await page.getByRole('button', { name: /消防联动.*正常/ }).waitFor()
 })

@@ -16,7 +16,7 @@ export function watchForOrders({ heard, look }: Record<'heard' | 'look', () => u
     const fresh = received - (known ??= received)
     if (fresh <= 0) return
     known = received
-    alertBar(`🔔 有 ${fresh} 个新订单！`, '去看 ›', look, BAR_STAYS)
+    alertBar(`🔔 有 ${fresh} 个新订单！`, '去看 ›', look, { stays: BAR_STAYS })
     heard()
   }
   // The first answer only tells how many there are already.

@@ -120,9 +120,12 @@ const KINDS = {
   维修: { open: within('vDevices') },
   // What a patrol has found, for whom it is to put right.
   巡检: { open: within('vRectify') },
-  dev: { open: () => show('vHome') },
+  dev: { open: (id = '') => bringIntoSight(show('vHome'), id) },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
   fire: { sign: '🔥', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
+  告警结果: { open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
+  消防设备: { sign: '🧯', open: (id = '') => bringIntoSight(show('vParkFire', 'dev'), id) },
+  摄像头: { sign: '📹', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkCam', 'live'), id) },
   门禁: {
     sign: '🚪',
     needs: 'park.view',

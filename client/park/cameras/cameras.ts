@@ -121,7 +121,7 @@ function liveTab(list: Camera[], reload: Reload) {
 
 function tile(camera: Camera) {
   const { id, name, brand, ip, online, ai_enabled } = camera
-  return html`<button class="cam-tile" @click=${() => openBigView(camera)}>
+  return html`<button class="cam-tile" data-record=${id} @click=${() => openBigView(camera)}>
     <span class="cam-picture">
       <img data-camera=${id} alt="" />
       <i class=${online ? 'online' : ''}>${online ? '在线' : '离线'}</i>

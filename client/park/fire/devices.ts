@@ -70,10 +70,14 @@ function unwatched(devices: FireDevice[]) {
 }
 
 function deviceCard(device: FireDevice) {
-  const { name, type, location, battery } = device
+  const { id, name, type, location, battery } = device
   const { text, colour } = fireStatusOf(device)
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
-  return html`<button class="kpi park-card park-device ${colour}" @click=${() => showDevice(device)}>
+  return html`<button
+    class="kpi park-card park-device ${colour}"
+    data-record=${id}
+    @click=${() => showDevice(device)}
+  >
     <span class="label">${name}</span>
     <strong class="toned">${readingText(device)}</strong>
     <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>

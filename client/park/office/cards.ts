@@ -15,7 +15,7 @@ import { controlDevice, powerSwitch, protocolName, type Send, slider } from './c
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
 export function deviceCard(device: OfficeDevice, { redraw, reload }: { redraw(): void; reload(): unknown }) {
-  const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
+  const { id, name, room, protocol, online, owner_id, owner_name, claimable, state } = device
   const send: Send = async (order) => {
     const stillShown = screenNow()
     const warn = await controlDevice(device, order, '操作失败')
@@ -24,7 +24,7 @@ export function deviceCard(device: OfficeDevice, { redraw, reload }: { redraw():
   }
   const uses = owner_id || may('office.view')
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
-  return html`<section class="card device ${state.on ? 'on' : ''}">
+  return html`<section class="card device ${state.on ? 'on' : ''}" data-record=${id}>
     <header>
       <div>
         <b>${name}</b> ${owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing}

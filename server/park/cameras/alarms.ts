@@ -12,7 +12,7 @@ import { inTurns, orRefusal } from '../../outside/rounds'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { isDemo } from './demo'
 import { motionBetween } from './motion'
-import type { CameraRow } from './records'
+import { type CameraRow, isPatrolled } from './records'
 import { sharedStill, typeOf } from './watching'
 
 export const alarmsTables = [
@@ -72,11 +72,9 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
 
 /** Keeps `online` true to life, and compares what each watching camera sees with what it saw in the round before. */
 export async function patrol(database: Database) {
-  // Clouds count every picture, so theirs are taken only for motion detection.
-  const cameras =
-    await database.sql<CameraRow>`select * from cameras where access_type = 'direct' or ai_enabled = 1`
+  const cameras = await database.sql<CameraRow>`select * from cameras`
   await inTurns(
-    cameras.filter((camera) => !isDemo(camera)),
+    cameras.filter((camera) => isPatrolled(camera) && !isDemo(camera)),
     async (camera) => {
       const still = await sharedStill(database, camera)
       if (camera.ai_enabled)

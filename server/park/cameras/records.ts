@@ -11,6 +11,7 @@ import { encipher } from '../../base/secrets'
 import { audit } from '../../base/audit'
 import { stopStream } from '../../outside/cameras/streams'
 import { RUNS_PARK, SEES_PARK } from '../rights'
+import { silenceEnded } from '../silence'
 
 export const recordsTables = [
   `create table cameras (
@@ -30,6 +31,10 @@ export interface CameraRow extends Required<CameraFields> {
   /** What the last patrol saw, in base 64. */
   last_greys: string
 }
+
+/** Clouds count every picture, so the patrol looks through theirs only for motion detection. */
+export const isPatrolled = ({ access_type, ai_enabled }: CameraRow) =>
+  access_type === 'direct' || ai_enabled === 1
 
 export const records: Endpoints<CameraRecordsApi> = {
   'GET /park/cam/list': {
@@ -87,6 +92,7 @@ export const records: Endpoints<CameraRecordsApi> = {
     async run({ sql, session, body, after }) {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`
+      await silenceEnded(sql, { company: session.company, kind: '摄像头', device: id })
       await audit({ sql, session }, '删除摄像头', name)
       after(() => stopStream(id))
       return null

@@ -11,10 +11,11 @@ import { frameOf, greysOf } from '../../outside/cameras/ffmpeg'
 import { openStream, readStream } from '../../outside/cameras/streams'
 import { orRefusal } from '../../outside/rounds'
 import { SEES_PARK } from '../rights'
+import { fellSilent, silenceEnded } from '../silence'
 import { accountOf } from './clouds'
 import { DEMO_INPUT, demoStill, isDemo } from './demo'
 import { motionBetween } from './motion'
-import { cameraOf, type CameraRow, sourceOf } from './records'
+import { cameraOf, type CameraRow, isPatrolled, sourceOf } from './records'
 
 export const watching: Endpoints<WatchingApi> = {
   'GET /park/cam/snapshot': {
@@ -134,9 +135,13 @@ const inTheClear = (camera: CameraRow) => ({
   rtsp_url: decipher(camera.rtsp_url),
 })
 
-async function noteOnline(change: Database['change'], { company, id, online }: CameraRow, isOnline: boolean) {
+async function noteOnline(change: Database['change'], camera: CameraRow, isOnline: boolean) {
+  const { company, id, name, location, online } = camera
   if (Boolean(online) === isOnline) return
-  await change(
-    ({ sql }) => sql`update cameras set online = ${isOnline} where company = ${company} and id = ${id}`,
-  )
+  await change(async ({ sql }) => {
+    await sql`update cameras set online = ${isOnline} where company = ${company} and id = ${id}`
+    const silent = { company, kind: '摄像头', device: id } as const
+    if (isOnline) await silenceEnded(sql, silent)
+    else if (isPatrolled(camera)) await fellSilent(sql, { ...silent, name, place: location })
+  })
 }

@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { type FireAlarm, type FireAlarmsApi, type FireDevice, Handling } from '../../../api/park/fire'
 import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES, HANDLINGS, OPS } from '../../../api/park/fire/labels'
-import { timeText } from '../../../api/times'
+import { MINUTE, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -71,8 +71,27 @@ export const openAlarms: Waiting<'alarm'> = {
 
 export type Watched = Pick<FireDevice, 'id' | 'name' | 'type' | 'location' | 'unit' | 'demo'>
 
-/** Answers the new alarm, or nothing while the device's last one for this rule is still open. */
-export async function raiseAlarm(sql: Sql, company: number, device: Watched, rule: Watch, reading: number) {
+/** Steam clears slowly. Whoever has found out that there is no fire isn't called again by each report meanwhile. */
+const QUIET = 5 * MINUTE
+
+/**
+ * Answers the new alarm, or nothing while the device's last one for this rule is still open. `lasts` says that the
+ * reading before was as bad.
+ */
+export async function raiseAlarm(
+  sql: Sql,
+  company: number,
+  device: Watched,
+  rule: Watch,
+  reading: number,
+  lasts = false,
+) {
+  if (lasts) {
+    const [settled] =
+      await sql`select id from fire_alarms where company = ${company} and device_id = ${device.id}
+      and rule_id = ${rule.id} and status >= 2 and handled_at > ${timeText(Date.now() - QUIET)} limit 1`
+    if (settled) return undefined
+  }
   const { name, location, unit } = device
   const what =
     rule === CALL_POINT

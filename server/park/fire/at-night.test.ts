@@ -42,6 +42,7 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   const device = { location: '喷漆房', gateway: '', protocol: 'http', unit: '' }
   for (const [type, code] of [
     ['smoke', 'SM-1'],
+    ['smoke', 'SM-2'],
     ['water', 'WT-1'],
     ['manual', 'MN-1'],
   ])
@@ -99,6 +100,11 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   await report('MN-1', 0)
   await report('MN-1', 1)
   expect(await heard('MN-1：有人报警')).toEqual(all)
+
+  // Whom the company names hears in place of the caretakers. Whoever is in danger hears all the same.
+  await by(OWNER, 'POST /park/fire/notify/save', { was: { targets: '' }, now: { targets: '会计' } })
+  await report('SM-2', 30)
+  expect(await heard('SM-2')).toEqual(['仓管员', '会计'])
 
   // Everybody sees it. Once it is confirmed, it is news all the more to whoever hasn't read it.
   const alarms: { id: number; title: string }[] = await by('操作工', 'GET /park/fire/alarms')

@@ -106,9 +106,10 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
       const named: number[] = JSON.parse(receivers)
       const people = (await activeMembers(change)).map(({ id }) => id).filter((id) => named.includes(id))
       // The others also stand in when everyone who was named has left.
-      const usual = people.length ? [] : await caretakers(change)
+      const chosen = people.length ? people : await caretakers(change)
       for (const alarm of alarms) {
-        const to = people.length ? people : [...usual, ...(alarm.there?.users ?? [])]
+        // Whoever is in danger hears of it, whomever the company has named.
+        const to = [...chosen, ...(alarm.there?.users ?? [])]
         await notify(change, to, titleOf(alarm), alarm.detail, 'fire', alarm.id)
       }
     } else {

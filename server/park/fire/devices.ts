@@ -3,11 +3,12 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { type FireDevice, type FireDevicesApi, NewFireDevice } from '../../../api/park/fire'
 import { isSwitchable, TYPE_NAMES } from '../../../api/park/fire/labels'
 import { timeText } from '../../../api/times'
-import { Json } from '../../base/database'
+import { type Change, Json } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK } from '../rights'
+import { fellSilent, silenceEnded } from '../silence'
 import { CALL_POINT } from './rules'
 
 /** `online` is what the gateway said at `last_report`; it holds only until the silence has lasted too long. */
@@ -23,6 +24,21 @@ export const devicesTables = [
 
 /** A device whose last report is older than this time text is offline. */
 export const silentSince = () => timeText(Date.now() - 10 * 60_000)
+
+/** No gateway reports its own silence, so the clock has to notice it. A device that has never reported isn't missed. */
+export async function missDevices({ sql }: Change) {
+  const changed = await sql<FireDevice & { company: number; missed: number | null }>`
+    select d.company, d.id, d.name, d.location, d.online, d.last_report, s.device as missed from fire_devices d
+    left join silent_devices s on s.company = d.company and s.kind = '消防设备' and s.device = d.id
+    where d.demo = 0 and d.last_report <> ''
+      and (d.online = 1 and d.fault = 0 and d.last_report > ${silentSince()}) = (s.device is not null)`
+  for (const { company, id, name, location, online, last_report, missed } of changed) {
+    const silent = { company, kind: '消防设备', device: id } as const
+    const why = online && last_report > silentSince() ? '故障' : '离线'
+    const place = location ? `${location} · ${why}` : why
+    await (missed ? silenceEnded(sql, silent) : fellSilent(sql, { ...silent, name, place }))
+  }
+}
 
 export const devices: Endpoints<FireDevicesApi> = {
   'GET /park/fire/list': {

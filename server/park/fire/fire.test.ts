@@ -105,8 +105,17 @@ test('readings below the limit raise one alarm, which reaches people until someb
   await handle('resolve')
   expect(await handle('false')).toMatchObject({ ok: false, msg: '该告警已由陈国梁处理' })
   expect([(await deviceOf('WT-1')).status, (await manager.must('GET /todo/board')).total]).toEqual([1, 0])
-  await report({ code: 'WT-1', val1: 0 })
-  expect((await admin.must('GET /park/fire/alarms')).map(({ status }) => status)).toEqual([0, 2])
+  const states = async () => (await admin.must('GET /park/fire/alarms')).map(({ status }) => status)
+  await report({ code: 'WT-1', val1: 1 })
+  expect(await states()).toEqual([2])
+  await report({ code: 'WT-1', val1: 2 })
+  await report({ code: 'WT-1', val1: 1 })
+  expect(await states()).toEqual([0, 2])
+  const { id } = (await admin.must('GET /park/fire/alarms'))[0]!
+  await admin.must('POST /park/fire/alarm/handle', { id, action: 'false' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6 * 60_000 })
+  await report({ code: 'WT-1', val1: 1 })
+  expect(await states()).toEqual([0, 3, 2])
 })
 
 test('a bad item costs the others nothing, a missing reading is no 0, and silence means offline', async () => {
@@ -121,7 +130,7 @@ test('a bad item costs the others nothing, a missing reading is no 0, and silenc
   expect([data.accepted, data.skipped.map(({ index }: { index: number }) => index)]).toEqual([1, [0, 1, 2]])
   await report({ code: 'HY-1', val1: '', fault: 1 })
   expect(await deviceOf('HY-1')).toMatchObject({ val1: 0.4, status: 3, online: 1 })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20 * 60_000 })
   expect([(await deviceOf('HY-1')).online, (await admin.must('GET /park/fire/stats')).online]).toEqual([0, 0])
 })
 

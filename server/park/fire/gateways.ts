@@ -76,6 +76,9 @@ const numberOf = (value: unknown) =>
 async function takeReadings(change: Change, company: number, items: unknown[], ring: () => void) {
   const { sql } = change
   const [rules, now] = [[CALL_POINT, ...(await rulesOf(sql, company))], timeText()]
+  const devices = await sql<{ code: string; val1: number | null }>`
+    select code, val1 from fire_devices where company = ${company} and demo = 0`
+  const lastOf = new Map(devices.map(({ code, val1 }) => [code, val1]))
   const raised: Raised[] = []
   let there: Promise<Presence> | undefined
   const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
@@ -86,9 +89,12 @@ async function takeReadings(change: Change, company: number, items: unknown[], r
       where company = ${company} and code = ${code} and demo = 0 returning id, name, type, location, unit, demo`
     if (!device) return `没有编号为 ${code} 的消防设备`
     if (reading === null) return undefined
+    const last = lastOf.get(code) ?? null
+    lastOf.set(code, reading)
     for (const rule of rules) {
-      const alarm =
-        isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
+      if (!isBroken(rule, device.type, reading)) continue
+      const lasts = last !== null && isBroken(rule, device.type, last)
+      const alarm = await raiseAlarm(sql, company, device, rule, reading, lasts)
       if (!alarm) continue
       if (isDetector(device.type)) there ??= presenceOf({ sql, session: { company } })
       raised.push(isDetector(device.type) ? await callRoll(sql, company, alarm, await there!) : alarm)

@@ -1,12 +1,13 @@
 /** Fire safety: gateways report readings, rules raise alarms, people handle them and switch the equipment. */
 import { joined } from '../../../api/joined'
 import type { FireApi } from '../../../api/park/fire'
+import { MINUTE } from '../../../api/times'
 import type { Subsystem } from '../../base/subsystem'
 import { alarms, alarmsTables, openAlarms } from './alarms'
 import { channels, channelsTables } from './channels'
 import { commands, commandsTables, expireCommands } from './commands'
 import { fillDemoCompany, fireDemo } from './demo'
-import { devices, devicesTables } from './devices'
+import { devices, devicesTables, missDevices } from './devices'
 import { serveFireGateways } from './gateways'
 import { rules, rulesTables } from './rules'
 
@@ -20,7 +21,7 @@ export const fire: Subsystem<FireApi> = {
     fireChannels: channelsTables,
   },
   demo: { fire: fillDemoCompany },
-  jobs: { expireCommands },
+  jobs: { expireCommands, missFireDevices: { every: MINUTE, run: missDevices } },
   attach: serveFireGateways,
   waiting: [openAlarms],
 }

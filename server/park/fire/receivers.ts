@@ -20,7 +20,7 @@ export async function caretakers(within: InCompany) {
   return [...admins.map(({ id }) => id), ...settling, ...officers]
 }
 
-/** Whoever was told of the alarm may still stand outside. This notice names no record: it asks for nothing. */
+/** Whoever was told of the alarm may still stand outside. */
 export async function tellOutcome(change: Acting, { id, title, detail }: FireAlarm, outcome: string) {
   const { sql, session } = change
   const told = await sql<{ id: number }>`select user_id as id from members m
@@ -34,6 +34,7 @@ export async function tellOutcome(change: Acting, { id, title, detail }: FireAla
     people,
     `✅ 消防告警${outcome} · ${title}`,
     `${detail.split('\n', 1)[0]}\n处理人：${session.name}`,
-    'fire',
+    '告警结果',
+    id,
   )
 }

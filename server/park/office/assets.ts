@@ -7,7 +7,8 @@ import { Editing } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { type DeviceRow, deviceSeenBy, devicesSeenBy, MANAGE } from './devices'
+import { RUNS_OFFICE } from '../rights'
+import { type DeviceRow, deviceSeenBy, devicesSeenBy } from './devices'
 import { storedSettings } from './settings'
 import { countTickets } from './tickets'
 
@@ -18,7 +19,7 @@ export const assets: Endpoints<AssetsApi> = {
   },
 
   'POST /home/asset/save': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     body: Editing(ByStoredId.properties, AssetFields),
     async run({ sql, session, body }) {
       const { id, ...device } = await deviceSeenBy(sql, session, body.id)

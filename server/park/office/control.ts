@@ -12,11 +12,11 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { notify, notifyThoseWho } from '../../messaging/notices'
 import { DRIVERS } from '../../outside/office'
 import { type Reading, type Target, NotDone } from '../../outside/office/driver'
+import { fellSilent, silenceEnded } from '../silence'
 import { commandsFor, effectOf, type Order, stateAfter } from './commands'
-import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, MANAGE, seesAll } from './devices'
+import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, seesAll } from './devices'
 import { settingsOf } from './settings'
 
 export const controlTables = [
@@ -153,15 +153,11 @@ export async function noteState(sql: Sql, device: DeviceRow, online: boolean, re
   const state = stateAfter(device.type, JSON.parse((now ?? device).state), reading)
   await sql`update office_devices set state = ${JSON.stringify(state)}, online = ${online}
     where company = ${company} and id = ${id} and protocol = ${device.protocol} and dev_id = ${device.dev_id}`
-  if (now?.online && !online) await tellOffline(sql, now)
+  const silent = { company, kind: 'dev', device: id } as const
+  if (now?.online && !online)
+    await fellSilent(sql, { ...silent, name: now.name, place: now.room, keeper: now.owner_id })
+  if (online) await silenceEnded(sql, silent)
   return state
-}
-
-/** A personal device's owner hears that it has dropped out, and whoever keeps the public ones hears of those. */
-function tellOffline(sql: Sql, { company, name, room, owner_id }: DeviceRow) {
-  const change = { sql, session: { company } }
-  const notice = [`设备离线：${name}`, `${name}（${room || '未分区域'}）连不上了`, 'dev'] as const
-  return owner_id ? notify(change, owner_id, ...notice) : notifyThoseWho(change, MANAGE, ...notice)
 }
 
 export const dropOldLogs = (sql: Sql, now: number) =>

@@ -6,8 +6,9 @@ import { DAY, dayText, timeText } from '../../../api/times'
 import type { Change, Sql } from '../../base/database'
 import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { RUNS_OFFICE } from '../rights'
 import type { Order } from './commands'
-import { addDevice, MANAGE } from './devices'
+import { addDevice } from './devices'
 
 type Sample = [name: string, type: DeviceType, room: string, state: DeviceState]
 
@@ -57,9 +58,9 @@ const SCENES: [name: string, icon: string, orders: Record<string, Order>][] = [
 ]
 
 export const demoDevices: Endpoints<DemoDevicesApi> = {
-  'POST /home/demo': { right: MANAGE, run: ({ sql, session }) => addOffice(sql, session.company) },
+  'POST /home/demo': { right: RUNS_OFFICE, run: ({ sql, session }) => addOffice(sql, session.company) },
   'POST /home/store/demo': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     run: async ({ sql, session }) => ({ created: (await addMissing(sql, session.company, SHOP)).created }),
   },
 }

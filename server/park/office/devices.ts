@@ -20,6 +20,8 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { dependOnPeople } from '../../org/duties'
 import { DRIVERS } from '../../outside/office'
+import { RUNS_OFFICE } from '../rights'
+import { silenceEnded } from '../silence'
 
 export const devicesTables = [
   `create table office_devices (
@@ -31,8 +33,6 @@ export const devicesTables = [
     vendor text not null default '', sn text not null default '', location text not null default '',
     remark text not null default '', primary key (company, id))`,
 ]
-
-export const MANAGE = { module: 'office', edit: true } as const
 
 export interface DeviceRow extends Omit<OfficeDevice, 'state' | 'online'> {
   company: number
@@ -54,7 +54,7 @@ export const devices: Endpoints<DevicesApi> = {
     right: 'member',
     async run({ sql, session, query }) {
       const rows = await devicesSeenBy(sql, session)
-      const manages = mayUse(session, MANAGE)
+      const manages = mayUse(session, RUNS_OFFICE)
       return rows
         .filter(({ owner_id }) => query.scope !== 'mine' || owner_id === session.user)
         .map(
@@ -79,7 +79,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
   'POST /home/device/save': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     body: Saving({ id: StoredId }, DeviceFields),
     async run({ sql, session, body }) {
       const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
@@ -108,19 +108,20 @@ export const devices: Endpoints<DevicesApi> = {
   },
 
   'POST /home/device/del': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     body: ByStoredId,
     async run({ sql, session, body }) {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
       await dropEmptyScenes(sql, session.company, id)
+      await silenceEnded(sql, { company: session.company, kind: 'dev', device: id })
       await audit({ sql, session }, '删除智能设备', name)
       return null
     },
   },
 
   'POST /home/device/qr': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     body: ByStoredId,
     async run({ sql, session, body }) {
       const { id, name, owner_id, owner_name, claim_code } = await deviceSeenBy(sql, session, body.id)

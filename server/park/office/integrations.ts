@@ -11,15 +11,16 @@ import { testHomeAssistant } from '../../outside/office/home-assistant'
 import { testMqtt } from '../../outside/office/mqtt'
 import { testTuya, tuyaAuthCode, type TuyaDevice, tuyaDevices } from '../../outside/office/tuya'
 import { inTurns, orRefusal } from '../../outside/rounds'
+import { RUNS_OFFICE } from '../rights'
 import { noteState, targetOf } from './control'
-import { addDevice, type DeviceRow, findDevice, MANAGE } from './devices'
+import { addDevice, type DeviceRow, findDevice } from './devices'
 import { saveSettings, settingsOf, storedSettings } from './settings'
 
 const TESTS = { tuya: testTuya, hass: testHomeAssistant, mqtt: testMqtt }
 
 export const integrations: Endpoints<IntegrationsApi> = {
   'GET /home/config': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     async run({ sql, session }) {
       const {
         tuya_secret,
@@ -50,7 +51,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   },
 
   'POST /home/proto/test': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     body: ProtocolTest,
     async steps({ sql, session, body }) {
       const settings = await settingsOf(sql, session.company)
@@ -60,7 +61,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   },
 
   'POST /home/tuya/sync': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     async steps({ sql, change, session: { company } }) {
       const found = await tuyaDevices(await settingsOf(sql, company))
       return change(async ({ sql }) => {
@@ -79,7 +80,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   },
 
   'GET /home/tuya/authcode': {
-    right: MANAGE,
+    right: RUNS_OFFICE,
     steps: async ({ sql, session }) => tuyaAuthCode(await settingsOf(sql, session.company)),
   },
 }

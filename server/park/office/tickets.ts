@@ -7,7 +7,8 @@ import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { deviceSeenBy, MANAGE } from './devices'
+import { RUNS_OFFICE } from '../rights'
+import { deviceSeenBy } from './devices'
 
 export const ticketsTables = [
   `create table office_tickets (
@@ -56,7 +57,7 @@ export const tickets: Endpoints<TicketsApi> = {
         values (${session.company}, ${id}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
           ${session.user}, ${session.name}, ${timeText()})`
       const message = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
-      await notifyThoseWho(change, MANAGE, '🔧 办公设备报修', message, '办公报修', id)
+      await notifyThoseWho(change, RUNS_OFFICE, '🔧 办公设备报修', message, '办公报修', id)
       return null
     },
   },
@@ -71,7 +72,7 @@ export const tickets: Endpoints<TicketsApi> = {
         select title, status, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
       if (!ticket) refuse('工单不存在')
       const withdraws = ticket.reporter_id === session.user && status === '已关闭'
-      if (!withdraws && !mayUse(session, MANAGE)) refuse('没有处理工单的权限，请联系管理员')
+      if (!withdraws && !mayUse(session, RUNS_OFFICE)) refuse('没有处理工单的权限，请联系管理员')
       if (!TICKET_STATES[ticket.status].next.some((next) => next === status))
         refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
       await sql`update office_tickets set status = ${status}, handle_note = ${note.trim()},
