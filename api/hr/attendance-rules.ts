@@ -96,6 +96,9 @@ const isVouched = ({ vouched_in, vouched_out }: Day) => Boolean(vouched_in || vo
 
 export const hasCome = (day?: Day) => Boolean(day && (day.came || isVouched(day)))
 
+/** Has begun the shift and not ended it, as far as the punches tell. */
+export const isAtWork = (day?: Day) => hasCome(day) && !day!.went && !day!.vouched_out
+
 export const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
 
 /** The morning's punch came so late that the day is taken for an absence. */

@@ -4,6 +4,7 @@
  * same when that page connects again.
  */
 
+import type { ServerNotice } from '../messaging/notices'
 import type { ById } from '../schemas'
 
 export type CallMode = 'audio' | 'video'
@@ -59,8 +60,11 @@ export type RoomNews =
   | { t: 'room-left'; uid: number }
   | { t: 'room-full' }
 
+/** Something that can't wait until the user looks at their notices. */
+export type UrgentNews = { t: 'urgent' } & Pick<ServerNotice, 'id' | 'title' | 'content' | 'record'>
+
 /** From the back end to a device. */
-export type News = { t: 'ready' } | CallNews | RoomNews
+export type News = { t: 'ready' } | CallNews | RoomNews | UrgentNews
 
 export const ROOM_SEATS = 6
 

@@ -23,6 +23,8 @@ export const NOTICE_KINDS = [
   // What people tell each other.
   '公告',
   '消息',
+  '催读',
+  '好友',
   '放行',
   '社区',
   '日志',
@@ -67,3 +69,6 @@ export const NOTICE_KINDS = [
   '接待',
 ] as const
 export type NoticeKind = (typeof NOTICE_KINDS)[number]
+
+/** A notice of this kind that speaks of a record rings on its reader's open pages. */
+export const URGENT = 'fire' satisfies NoticeKind

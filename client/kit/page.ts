@@ -14,8 +14,13 @@ interface Head {
   tools?: View
 }
 
+/** Where `page` leads back to, in place of the screen that it names. */
+let wayBack = (named: Head['back']) => named
+export const useWayBack = (given: typeof wayBack) => void (wayBack = given)
+
 /** A whole screen: its head, and its parts one below the other. */
-export function page({ back, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
+export function page({ back: named, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
+  const back = wayBack(named)
   return html`<main class="page">
     <header class="head">
       ${back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing}

@@ -3,6 +3,7 @@ import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api
 import { isMomentary } from '../../api/shell/momentary'
 import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
+import { overNewOne } from './renewal'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 import type { Changes } from './unanswered'
@@ -107,8 +108,15 @@ export async function request(
     return reply
   }
   const exchanged = (body: string) => {
-    const ends = signal ?? timeOut(method === 'GET' ? 'read' : 'moment', body)
-    return exchange(method, path, body, { ...options, signal: ends })
+    const within = (signal: AbortSignal) => exchange(method, path, body, { ...options, signal })
+    if (signal || method !== 'GET') return within(signal ?? timeOut('moment', body))
+    const hangs = new AbortController()
+    const limit = setTimeout(() => hangs.abort(), PATIENCE.read)
+    return overNewOne(
+      // Asked for once more, it needs a signal of its own.
+      () => within(hangs.signal.aborted ? timeOut('read') : hangs.signal),
+      () => hangs.abort(),
+    ).finally(() => clearTimeout(limit))
   }
   const reply = await exchanged(json)
   answered(reply)

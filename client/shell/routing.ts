@@ -1,6 +1,6 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../kit/dom'
-import { failed, loading, locked, page } from '../kit/page'
+import { failed, loading, locked, page, useWayBack } from '../kit/page'
 import { toast } from '../kit/toast'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
@@ -18,6 +18,7 @@ import {
 } from './openings'
 import { isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
+import { overNewOne } from './renewal'
 import { isOfChange, settled } from './rest'
 import { mayOpen, rightFor } from './screen-rights'
 import { ROLES, state, type Tab } from './state'
@@ -81,6 +82,21 @@ export function backTo(
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]
 }
+
+/** Whoever works through these gets back to the next one, whatever the page names that one of them has opened. */
+const WORKED_THROUGH: Partial<Record<ScreenName, string>> = {
+  vSysNotices: '返回通知',
+  vNoticeAll: '返回播报',
+  vTodo: '返回待办',
+}
+
+useWayBack((named) => {
+  const { step } = opened()
+  const isDrawn = trail.at(-1) === step || trail.at(-1)?.name === step.name
+  const from = trail.at(isDrawn ? -2 : -1)
+  const text = from && WORKED_THROUGH[from.name]
+  return named && text ? [text, () => returnTo(from)] : named
+})
 
 /** The screen that another page embeds as a part of its own. */
 let part: PlainScreen | undefined
@@ -172,7 +188,11 @@ export function isBlank() {
 async function loadInSight(mine: Opening) {
   const waiting = setTimeout(() => mine === opened() && showWaiting(loading()), 200)
   try {
-    return await load(mine.step.name)
+    // Nothing else ends the wait for a part of the application.
+    return await overNewOne(
+      () => load(mine.step.name),
+      () => stop(),
+    )
   } catch {
     if (await goesOn(mine)) c(failed('网络错误，页面没有加载出来', redraw))
     return undefined

@@ -53,10 +53,11 @@ const PARTNER = tile('partner', '🤝', '服务商中心', 'vAgent')
 /** Only for the administrators of the company that operates the platform. */
 const OPERATOR = [tile('isv', '🏦', '支付服务商', 'vISV'), tile('review', '✅', '平台审核', 'vPlatReview')]
 
-/** Their usual way leads through the park, which isn't open to all who keep devices or plan patrols. */
+/** Their usual way leads through the park, which isn't open to all who keep devices or make the rounds. */
 const OUTSIDE_PARK = [
   tile('device', '🔧', '设备管理', 'vEquipHome', 'device'),
   tile('inspect', '🧭', '日常巡检', 'vInspect', 'inspect'),
+  tile('fire', '🔥', '消防管理', 'vParkFire', 'inspect'),
 ]
 
 /** The function centre's tiles. Those whose module the user may not see are hidden. */

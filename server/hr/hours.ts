@@ -3,11 +3,11 @@
  * roster only says 晚班, these are the hours of a group that works at night.
  */
 import type { AttGroup } from '../../api/hr/attendance'
-import { isOfClass, shiftAt } from '../../api/hr/attendance-rules'
+import { hasCome, isAtWork, isOfClass, shiftAt } from '../../api/hr/attendance-rules'
 import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { whoCameOn } from './days'
+import { everybodysDays, whoCameOn } from './days'
 import { ATTENDANCE_GROUPS, groupsIn } from './groups'
 import { ROSTER } from './roster'
 
@@ -57,4 +57,17 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
     const isNextNearer = next.shift.day === today && next.shift.sinceStart > last.shift.untilEnd
     return last.shift.day === yesterday && !(gone.has(emp) && isNextNearer) ? last : next
   }
+}
+
+/**
+ * Whether those who have punched for the shift that runs now are still at work, by their employee numbers. Last evening's
+ * shift counts until it clocks out, and so does whoever forgot to.
+ */
+export async function punchedNow(reading: InCompany) {
+  const [days, dutyOf] = await Promise.all([
+    everybodysDays(reading, dayText(-1), dayText()),
+    dutiesAt(reading),
+  ])
+  const now = days.filter((each) => each.day === dutyOf(each.emp).shift.day && hasCome(each))
+  return new Map(now.map((each) => [each.emp, isAtWork(each)]))
 }

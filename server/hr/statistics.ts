@@ -1,6 +1,6 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
 import { mayUse } from '../base/caller'
-import { cameTooLate, type Day, hasCome, isLate } from '../../api/hr/attendance-rules'
+import { cameTooLate, type Day, hasCome, isAtWork, isLate } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
 import {
   contractOf,
@@ -99,7 +99,7 @@ export const statistics: Endpoints<StatisticsApi> = {
           total: list.length,
           headcount: people.length,
           came: here.length,
-          onDuty: here.filter(({ day }) => !day!.went && !day!.vouched_out).length,
+          onDuty: people.filter(({ day }) => isAtWork(day)).length,
           absent: people.filter(isMissing).length,
         },
         list: reading.query.list ? list : undefined,

@@ -94,7 +94,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
           ids,
           '📨 您有一条未读消息',
           `${session.name} 刚刚发送，请查看`,
-          '消息',
+          '催读',
           body.ckey,
         )
         await audit(change, '单聊催读', people[0]!.name)
@@ -104,7 +104,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
           ids,
           TITLES[body.way],
           `${nameForReader(change, body)} 有未读消息，请及时查看`,
-          '消息',
+          '催读',
           body.ckey,
         )
         const detail = `${isGroup ? EVERYONE : people[0]!.name} 提醒${people.length}人`

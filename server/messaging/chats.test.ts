@@ -101,6 +101,15 @@ test('what a colleague wrote before leaving is read, counted and removed, and no
   expect((await read(manager, 'dm:2-3')).msgs).toMatchObject([{ content: '钥匙在门卫' }])
   expect(await listed(manager, 'dm:2-3')).toMatchObject({ unread: 0 })
   expect(await send(manager, 'dm:2-3', '谢谢')).toMatchObject({ ok: false })
+  // Without the account, the employee's record still has the name.
+  const rename = (from: number, to: number) =>
+    app.database.change(
+      ({ sql }) => sql`update members set user_id = ${to} where company = ${COMPANY} and user_id = ${from}`,
+    )
+  await rename(3, 999)
+  expect(await listed(manager, 'dm:2-3')).toMatchObject({ name: '李小满' })
+  expect((await read(manager, 'dm:2-3')).msgs).toMatchObject([{ from_name: '李小满' }])
+  await rename(999, 3)
   await app.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:2-3' } })
   expect(await listed(manager, 'dm:2-3')).toBeUndefined()
   await work(1)

@@ -14,8 +14,10 @@ import { type Caller, hashOf } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { nameFormer } from '../org/employees'
 import { memberById } from '../org/people'
 import { checkStored, dropChatFile } from '../shell/files'
+import { readNoticesOf } from './notices'
 
 export const chatsTables = [
   // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
@@ -63,6 +65,10 @@ export const chats: Endpoints<ChatsApi> = {
       const everybody: (CorpMember & { status: number })[] = JSON.parse(text)
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
+      const others = rows.flatMap(({ ckey, last_user }) => [last_user, peerOf(ckey, user)])
+      const gone = others.flatMap((user_id) => (user_id && !names.has(user_id) ? { user_id, name: '' } : []))
+      for (const { user_id, name } of await nameFormer({ sql, session }, gone))
+        names.set(user_id, name || GONE)
       const chats = rows.map((row): CorpChat => {
         const peerUid = peerOf(row.ckey, user)
         return {
@@ -116,14 +122,15 @@ export const chats: Endpoints<ChatsApi> = {
       const read = isAll || after === undefined ? changes : rows.at(-1)!.change
       const upTo = Math.min(read, numberOf(query.seen) ?? read)
       if (before === undefined && upTo > (seen ?? 0)) {
-        await change(
-          ({ sql }) => sql`update chat_people set seen = ${upTo}
-            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`,
-        )
+        await change(async ({ sql }) => {
+          await sql`update chat_people set seen = ${upTo}
+            where company = ${company} and user_id = ${user} and ckey = ${ckey} and seen < ${upTo}`
+          await readNoticesOf({ sql, session }, '催读', ckey)
+        })
       }
       return {
         me: user,
-        msgs: rows.map(messageOf),
+        msgs: (await nameFormer({ sql, session }, rows)).map(messageOf),
         next: after === undefined ? changes : (rows.at(-1)?.change ?? after),
         more: !isAll,
         seen: seen ?? 0,
@@ -136,7 +143,8 @@ export const chats: Endpoints<ChatsApi> = {
   // Looks through all chats of the caller, also those that the device has never opened.
   'GET /corp/search': {
     right: { module: 'chat' },
-    async run({ sql, session: { company, user }, query }) {
+    async run({ sql, session, query }) {
+      const { company, user } = session
       const wanted = (query.q ?? '').trim().toLowerCase()
       if (!wanted) return []
       const pattern = `%${wanted.replace(/[!%_]/g, '!$&')}%`
@@ -148,10 +156,10 @@ export const chats: Endpoints<ChatsApi> = {
           and (lower(c.content) like ${pattern} escape '!' or lower(c.more) like ${pattern} escape '!')
         order by c.at desc limit ${MOST_FOUND * 3}`
       // `more` also holds what isn't text, such as a file's address.
-      return rows
+      const found = rows
         .filter(({ content, more }) => textOf(content, more).toLowerCase().includes(wanted))
         .slice(0, MOST_FOUND)
-        .map((row) => ({ ckey: row.ckey, ...messageOf(row) }))
+      return (await nameFormer({ sql, session }, found)).map((row) => ({ ckey: row.ckey, ...messageOf(row) }))
     },
   },
 

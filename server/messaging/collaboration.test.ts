@@ -16,6 +16,10 @@ const get = async <Path extends string>(token: string, path: Path) =>
 const noticesAbout = async (token: string, words: string) =>
   (await get(token, '/notice/list')).list.filter(({ title }: { title: string }) => title.includes(words))
     .length
+const toRead = async (token: string, words: string) =>
+  (await get(token, '/notice/list')).list.filter(
+    ({ title, is_read }: { title: string; is_read: boolean }) => !is_read && title.includes(words),
+  ).length
 const announce = (token: string, title: string, more = {}) =>
   post(token, '/ann/save', {
     title,
@@ -182,8 +186,10 @@ test('friends are found by their code alone, and two crossing requests make one 
     requests: [],
     friends: [{ fid: 1, company: theirs.company, unread: 2 }],
   })
+  expect([await toRead(staff, '发来消息'), await toRead(staff, '想加你为好友')]).toEqual([1, 0])
   expect((await get(staff, '/friend/msgs?fid=1')).msgs).toHaveLength(2)
   expect((await get(staff, '/friend/list')).friends[0]!.unread).toBe(0)
+  expect(await toRead(staff, '发来消息')).toBe(0)
 })
 
 test('a forwarded file outlives the recall, and only a member of the chat forwards or lists it', async () => {
@@ -215,6 +221,8 @@ test('reminders go to who has not read, change no receipt, and claim nothing wit
   expect((await reach(3, 'sms')).msg).toBe('未配置短信网关，短信没有发出')
   expect((await reach(3, 'tel')).data).toBe('notConfigured')
   expect((await reach(2, 'tel')).msg).toBe('对方已读，无需提醒')
+  await get(staff, '/corp/msgs?ckey=all')
+  expect(await toRead(staff, '群消息催读')).toBe(0)
 })
 
 test('nothing names a file that was never stored, or that is another company’s', async () => {

@@ -73,6 +73,21 @@ export async function employeeByNo({ sql, session }: InCompany, no: string): Pro
   return row && { ...JSON.parse(row.data), userId: row.user_id ?? undefined }
 }
 
+/** Gives rows without a name that of the employee whose account is gone. */
+export async function nameFormer<Row extends { user_id: number; name?: string | null }>(
+  { sql, session: { company } }: InCompany,
+  rows: readonly Row[],
+) {
+  const users = new Set(rows.flatMap(({ user_id, name }) => (name ? [] : user_id)))
+  for (const user of users) {
+    const [record] = await sql<{ data: string }>`
+      select data from employees where company = ${company} and user_id = ${user}`
+    const { name }: Partial<Employee> = JSON.parse(record?.data ?? '{}')
+    for (const row of rows) if (row.user_id === user) row.name = name
+  }
+  return rows
+}
+
 /** The records as they are, or with the salary, post and department of a past day. */
 export async function employeesOf(sql: Sql, company: number, day?: string): Promise<Employee[]> {
   const rows = await sql<{ data: string; user_id: number | null }>`

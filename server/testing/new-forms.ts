@@ -94,7 +94,8 @@ const isName = (key: string) => /^[a-z_]+\d?$/i.test(key)
 /** Puts each row into the first company that has none of its key. */
 function insert(database: Sqlite.Database, stored: StoredJson[]) {
   const companies = database.prepare<[], number>('select id from companies order by id').pluck().all()
-  const found = database.prepare(`insert or ignore into companies (id, name, short_name, industry, created_at)
+  const addCompany =
+    database.prepare(`insert or ignore into companies (id, name, short_name, industry, created_at)
     values (?, '旧数据', '旧数据', 'general', 0)`)
   for (const { table, row } of stored) {
     const columns = Object.keys(row)
@@ -106,7 +107,7 @@ function insert(database: Sqlite.Database, stored: StoredJson[]) {
       (company) => put.run({ ...row, [table === 'companies' ? 'id' : 'company']: company }).changes,
     )
     if (taker !== fresh) continue
-    found.run(fresh)
+    addCompany.run(fresh)
     companies.push(fresh)
   }
 }

@@ -73,11 +73,11 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, or
   await move(change, rows, Math.min(1, Math.abs(cents) / held), to)
 }
 
-/** So much of an order has been delivered. */
-export async function leaveWork(change: InCompany, order: string, share: number) {
+/** So much of an order has been delivered, or has gone to the order `to`. */
+export async function leaveWork(change: InCompany, order: string, share: number, to?: string) {
   const rows = await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
     where company = ${change.session.company} and place = ${order}`
-  await move(change, rows, Math.min(1, share), goneIn(thisMonth()))
+  await move(change, rows, Math.min(1, share), to ?? goneIn(thisMonth()))
 }
 
 async function move(change: InCompany, rows: readonly Held[], share: number, place: string) {

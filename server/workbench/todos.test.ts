@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
+import { ROLE_TEMPLATES } from '../../api/org/role-templates'
+import { holderOf, mayAll } from '../../api/rights'
 import { dayText } from '../../api/times'
+import { subsystems } from '../subsystems'
 import { shareTestApp, OTHER_COMPANY } from '../testing/app'
 import { FIELD_PUNCH } from '../testing/employees'
 import { material } from '../testing/materials'
@@ -128,4 +131,24 @@ test('what somebody has to do or to read waits there too, each with the record t
   await worker.must('POST /device/repair/done', { id: fid })
   await worker.must('POST /ann/confirm', { id })
   expect((await groups(worker)).map(({ type }) => type)).not.toEqual(expect.arrayContaining(['mend', 'ann']))
+})
+
+test('each kind of to-do reaches a recommended role, but for what administrators decide, selling and the cameras', () => {
+  const holders = ROLE_TEMPLATES.map(({ p: perms, leads, prices = false }) =>
+    holderOf({ role: leads ? 'manager' : 'staff', owner: false, see_price: prices, perms }),
+  )
+  const unseen = subsystems
+    .flatMap(({ waiting = [] }) => waiting)
+    .filter(({ right }) => !holders.some((holder) => mayAll(holder, right)))
+  expect(unseen.map(({ name }) => name)).toEqual([
+    '消息放行',
+    '加入申请',
+    '盘点审批',
+    '采购审批',
+    '待发货结算',
+    '预算调整',
+    '监控告警',
+    '客户询价',
+    '平台审核',
+  ])
 })

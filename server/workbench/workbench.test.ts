@@ -83,7 +83,11 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
 
 test('what waits and what is counted comes from the records of the company', async () => {
   const { staff } = app
-  const own = [{ lines: ['待我报工 4 项'] }, { title: '1 项设备保养逾期或临期' }, { title: '待我巡检' }]
+  const own = [
+    { lines: ['消防告警 2 项', '待我报工 4 项'] },
+    { title: '1 项设备保养逾期或临期' },
+    { title: '待我巡检' },
+  ]
   expect(await look(staff)).toMatchObject({ reminders: own, waiting: { task: 4, upkeep: 1 }, figures: [] })
   const members = { label: '企业成员', value: 3, unit: '人', note: '9 个部门' }
   expect((await look(app.manager)).figures).toContainEqual(members)

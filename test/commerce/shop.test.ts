@@ -205,7 +205,7 @@ test('a shop is kept up: a product is edited, given a picture and exported while
     await page.clock.fastForward(20_000)
     await sees(page, '有 1 个新订单！')
     await page.clock.fastForward(12_000)
-    await page.waitForSelector('.order-alert', { state: 'detached' })
+    await page.waitForSelector('.alert-bar', { state: 'detached' })
   }
 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '上传')])

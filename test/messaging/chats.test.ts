@@ -156,7 +156,7 @@ test('what was written offline in a window that was then closed goes out from an
   expect((await bubbles(page)).slice(-3)).toEqual(['甲', '乙', '丙'])
 })
 
-test('a message arrives soon after all of the browser’s connections have died', async () => {
+test('after all of the browser’s connections have died, a new screen opens, and a message arrives soon', async () => {
   const open: (readonly [Socket, Socket])[] = []
   const way = createServer((near) => {
     const far = connect(Number(new URL(house.address).port), 'localhost')
@@ -171,10 +171,21 @@ test('a message arrives soon after all of the browser’s connections have died'
   await page.goto(`http://localhost:${(way.address() as AddressInfo).port}/factory/local.html`)
   await signIn(page, 'manager')
   await openDirectChat(page, '岚峪')
-  for (const [near, far] of open) {
-    near.unpipe().resume()
-    far.unpipe().resume()
+  const die = () => {
+    for (const [near, far] of open) {
+      near.unpipe().resume()
+      far.unpipe().resume()
+    }
   }
+  die()
+  await page.click('.chat .back')
+  await page.click('#content .back')
+  await page.click('.tile:has-text("会议中心")')
+  await page.getByText('＋ 发起会议').waitFor({ timeout: 60_000 })
+
+  await page.click('#content .back')
+  await openDirectChat(page, '岚峪')
+  die()
   await write(page, '换了接入点')
   await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor({ timeout: 20_000 })
   await page.close()

@@ -64,7 +64,8 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   await phone.locator('dialog', { hasText: '质量例会' }).getByText('发起人：何青').waitFor()
   expect(await phone.locator('dialog[open]').count()).toBe(1)
   await phone.goBack()
-  await phone.goBack()
+  // Whatever a notice has opened, its page leads back to the next one.
+  await press(phone, '‹ 返回通知')
   await open('您有一条未读消息')
   await phone.locator('.said', { hasText: '样品到了' }).waitFor()
 })

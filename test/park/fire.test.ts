@@ -6,7 +6,8 @@ const house = await openHouse()
 const KEY = '0123456789abcdef01234567'
 
 test('a gateway raises one alarm that reaches people, and a fan runs only after its receipt', async () => {
-  const { token, open } = await newCompany(house)
+  const { token, open, hire } = await newCompany(house)
+  const worker = await hire('罗小川', '员工')
   const page = await open('', { ownClock: true })
   async function send(path: string, body?: object) {
     const headers = { 'x-gw-key': KEY, authorization: `Bearer ${token}`, 'content-type': 'application/json' }
@@ -53,6 +54,12 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
   await page.clock.fastForward(8000)
   await page.getByRole('button', { name: /1号消防水池.*1\.6m.*告警/ }).waitFor()
 
+  // It stands over whatever a colleague looks at, and leads them to the alarm.
+  const phone = await worker.open()
+  await phone.getByRole('alert').filter({ hasText: '水位过低' }).getByRole('button', { name: '去看' }).click()
+  await phone.locator('.row', { hasText: '水位过低' }).getByRole('button', { name: '确认' }).click()
+  await phone.locator('.row', { hasText: /已确认.*罗小川/s }).waitFor()
+
   await tap('控制中心')
   await tap('启动')
   await page.locator('.row', { hasText: /等待网关回执.*停止/s }).waitFor()
@@ -63,7 +70,7 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
 
   let asked = 0
   await openTab(page, '消息')
-  await page.getByText('消防告警 · 1号消防水池：水位过低').waitFor()
+  await page.getByRole('button', { name: /消防告警 · 1号消防水池：水位过低$/ }).waitFor()
   page.on('request', (request) => request.url().endsWith('/fire/list') && asked++)
   await page.clock.fastForward(20_000)
   await openTab(page, '待办')

@@ -1,4 +1,4 @@
-/** The lists of documents. The back end filters, counts and pages them; `skip` is the number of rows that are there. */
+/** The lists of documents. The back end filters and counts them, and sends the first of them: `most` says how many. */
 import { yuan } from '../../money'
 import type { Who } from '../../org/who'
 import type { ApprovalDocument, Status } from './record'
@@ -84,12 +84,12 @@ export interface Inbox extends FeedCounts {
 export interface OverviewsApi {
   /**
    * `?scope=`, and optionally `type` (a chip), `st`, `search` (number, filer, type), `text` (number, type and values; for
-   * the scope `submit`), `sort` (newest first without it) and `skip`.
+   * the scope `submit`), `sort` (newest first without it) and `most`.
    */
   'GET /approval/docs': { data: ItemPage }
   'GET /approval/centre': { data: Centre }
-  /** `?skip=` counts documents; `next` is the following page's, while there is one. */
-  'GET /approval/feed': { data: FeedCounts & { items: FeedItem[]; next?: number } }
+  /** `?most=` counts documents; `more` tells that there are older ones. */
+  'GET /approval/feed': { data: FeedCounts & { items: FeedItem[]; more: boolean } }
   'GET /approval/inbox': { data: Inbox }
 }
 

@@ -1,5 +1,6 @@
 /** What a work order costs. Every row is rounded to cents first, so that the rows add up to the totals. */
 import { round, sum, toCents, toYuan } from '../../money'
+import { measureOf, piecesIn } from '../../warehouse/units'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
 import { estimatedHours, isReleased, ratingOf, roundHours, segmentsOf } from './segment-rules'
@@ -140,14 +141,19 @@ export function totalsOf({ qty, worked, mat_cost, labor_cost, energy_cost }: Cos
   }
 }
 
-/** Shares the overhead among the work orders to the cent. Where none has anything of the base, output decides. */
+/**
+ * Shares the overhead among the work orders to the cent. Where none has anything of the base, output decides; but of what is
+ * counted and what is weighed, nobody can say which is more, so there labour does.
+ */
 export function sharedOverhead(overhead: number, jobs: readonly Costed[], base: CostConfig['alloc_base']) {
   const weigh = (by: typeof base) =>
-    jobs.map(
-      ({ detail, machineHours, worked, labor_cost }) =>
-        ({ hours: detail.stdHours, machine_hours: machineHours, output: worked, labor: labor_cost })[by],
-    )
-  const weights = sum(weigh(base)) ? weigh(base) : weigh('output')
+    jobs.map(({ detail, machineHours, worked, unit, labor_cost }) => {
+      const output = worked * piecesIn(unit)
+      return { hours: detail.stdHours, machine_hours: machineHours, output, labor: labor_cost }[by]
+    })
+  const isAlike = new Set(jobs.map(({ unit }) => measureOf(unit))).size < 2
+  const bases = isAlike ? [base] : [base, 'labor' as const].filter((each) => each !== 'output')
+  const weights = bases.map(weigh).find((each) => sum(each)) ?? weigh('output')
   const whole = sum(weights)
   let [weighed, given] = [0, 0]
   return weights.map((weight) => {

@@ -89,6 +89,16 @@ test.each([
   expect(sharedOverhead(100, costs, base)).toEqual(shares)
 })
 
+test('a ton of milk and a thousand cups share the overhead by their labour, and 万件 by their pieces', () => {
+  const sharesOf = (...changed: Partial<Job>[]) => {
+    const costs = changed.map((each) => costOf({ ...job, ...each }, config))
+    return sharedOverhead(100, costs, 'output')
+  }
+  const paid = (wage: number) => ({ steps: [], booked: [{ name: '灌装', hours: 1, wage }] })
+  expect(sharesOf({ ...paid(50), unit: '吨', qty: 1 }, { ...paid(150), unit: '杯' })).toEqual([25, 75])
+  expect(sharesOf({ ...paid(50), unit: '万件', qty: 0.3 }, { ...paid(150), unit: '件' })).toEqual([75, 25])
+})
+
 test('work that was paid by the hour bears overhead by its hours', () => {
   const paid = { ...job, steps: [], booked: [] }
   const assembled = { name: '组装', amount: 560 }

@@ -3,10 +3,17 @@
 declare module '../../lists' {
   interface Lists {
     /**
-     * The result of the last recalculation. `settled` is the month whose sheet took the finished work order, and `direct`
-     * what production then named for its material and operations.
+     * The result of the last recalculation. `ended` is the last month in which pieces were reported, `settled` the one whose
+     * sheet took the finished work order, and `summed` the one in which somebody summed that sheet up. `direct` is what
+     * production then named for its material and operations.
      */
-    workCosts: WorkCost & { detail: CostDetail; settled?: string; direct?: number }
+    workCosts: WorkCost & {
+      detail: CostDetail
+      settled?: string
+      summed?: string
+      ended?: string
+      direct?: number
+    }
   }
 }
 

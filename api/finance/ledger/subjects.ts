@@ -111,5 +111,9 @@ const EXPENSE_SUBJECTS = new Map([
   ['研发支出', '6604'],
 ])
 
+/** What others do for the production, and what wears out in it. */
+const FOR_PRODUCTION = /外协|委外|外发|委托加工|加工费|模具|刀具/
+
 /** The account that an expense item is debited to. Whatever has none of its own is an administrative expense. */
-export const expenseSubject = (item: string) => EXPENSE_SUBJECTS.get(item) ?? '6602'
+export const expenseSubject = (item: string) =>
+  EXPENSE_SUBJECTS.get(item) ?? (FOR_PRODUCTION.test(item) ? OVERHEAD : '6602')

@@ -25,6 +25,9 @@ export const TYPE_NAMES: Record<string, string> = Object.fromEntries(
 /** The types whose readings a rule can watch. */
 export const RULE_TYPES = ['smoke', 'temp', 'gas', 'hydrant', 'water', 'pump'] as const
 
+/** These tell of a fire itself, so whoever is near may be in danger. The others tell what firefighters would lack. */
+export const isDetector = (type: string) => ['smoke', 'temp', 'gas', 'manual'].includes(type)
+
 /** How a device is wired to its gateway. The back end hears every gateway by HTTP. */
 export const PROTOCOLS = ['http', 'mqtt', 'modbus', 'lora', 'nbiot', '485'] as const
 

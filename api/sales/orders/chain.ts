@@ -44,6 +44,10 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
+  /** How much was made for it, and has left for something else with its cost. */
+  lost_qty?: number
+  /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
+  brought?: { qty: number; cents: number }
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
@@ -167,12 +171,22 @@ export const Finish = Adding(
   }),
 )
 
+/** Goods in stock, how much of them an order wants, and what that is sold for. */
+export interface Held {
+  sku: string
+  name: string
+  qty: number
+  unit: string
+  wanted: number
+  worth: number
+}
+
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   /**
    * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
-   * that are still to be made, how much of it the order wants, and what that is sold for.
+   * that are still to be made; `promised` was made for other orders, which it names.
    */
   'GET /so/detail': {
     data: {
@@ -180,7 +194,8 @@ export interface ChainOrdersApi {
       items: OrderLine[]
       wos: WorkOrderSummary[]
       stopped: string
-      atHand: { sku: string; name: string; qty: number; unit: string; wanted: number; worth: number }[]
+      atHand: Held[]
+      promised: (Held & { whose: string })[]
     }
   }
   /** With a `question`, nothing was saved. */

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { thisMonth } from '../../../api/times'
 import { actions, button, ways } from '../../kit/buttons'
+import { monthChoice } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -14,7 +15,7 @@ import { toast } from '../../kit/toast'
 import { leading } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, chosenHere, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -23,10 +24,10 @@ import { line, lock, unpricedTag } from './pieces'
 
 export function vCostSheet() {
   state.v = 'costsheet'
-  const period = dayText().slice(0, 7)
+  const chosen = chosenHere({ period: thisMonth() })
   let products: Products = []
   const loadSheets = async () =>
-    may('prices') ? apiGet(`/cost/list?period=${period}`) : { ok: true as const, data: undefined }
+    may('prices') ? apiGet(`/cost/list?period=${chosen.period}`) : { ok: true as const, data: undefined }
   return service({
     frame: (content) =>
       page(
@@ -43,12 +44,15 @@ export function vCostSheet() {
     load: () => together(loadSheets(), loadBills()),
     content([month, bills], { reload }) {
       products = bills
+      const { period } = chosen
       const edit = ifMay(
         'fin.edit',
         button('BOM 维护', () => openBill(() => products, reload)),
       )
       if (!month) return [lock(), actions(edit)]
       return [
+        // A month is closed in the next one.
+        monthChoice('期间', period, (picked) => ((chosen.period = picked), reload())),
         figures(month.sum, period),
         actions(
           button('试算产品成本', () => openTrial(products, period, reload), 'main'),

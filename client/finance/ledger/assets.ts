@@ -171,8 +171,8 @@ function editAsset(
 
   async function remove({ id, acc_dep, origin_value }: Asset) {
     const left = acc_dep
-      ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请另记清理凭证。\n`
-      : ''
+      ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请到「数据体检」补记清理凭证。\n`
+      : '购入已经记账的，请到「数据体检」补记清理凭证。\n'
     if (await ask(`${left}删除后不可恢复，确定？`))
       await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', failed: '删除失败', next })
   }

@@ -7,7 +7,11 @@ export const screens = {
 
 /** Calls can come in a moment after the sign-in, when the first screen has what it needs. */
 function awaitCalls() {
-  setTimeout(async () => (await import('./call').catch(() => {}))?.connect(), 800)
+  setTimeout(async () => {
+    const call = await import('./call').catch(() => {})
+    if (call) call.connect()
+    else addEventListener('online', awaitCalls, { once: true })
+  }, 800)
 }
 
 export const hooks: Hooks = { bars: [awaitCalls] }

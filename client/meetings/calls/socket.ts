@@ -1,5 +1,6 @@
 /** The page's one socket for calls and voice rooms. It connects again by itself for as long as the session lasts. */
 import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
+import { showUrgent } from '../../messaging/notices/urgent'
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
 import { endAll } from '../../shell/endings'
@@ -54,6 +55,7 @@ export function send(message: Sent) {
 function tellHearers(news?: News) {
   if (typeof news?.t !== 'string') return
   if (news.t === 'ready') ready = true
+  else if (news.t === 'urgent') showUrgent(news)
   else if (news.t.startsWith('room-')) hearers.room?.(news as RoomNews)
   else hearers.call?.(news as CallNews)
 }

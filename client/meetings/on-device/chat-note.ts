@@ -1,11 +1,10 @@
-import { nowHM } from '../../kit/dates'
 import { updateBadge } from '../../messaging/notices/badges'
 import { type Chat, chatsChanged, saveChats, touchChat } from '../../messaging/chats/chats'
-import { saveMessages, type Message, openMessages } from '../../messaging/chats/messages'
+import { saveMessages, type Message, openMessages, writtenAt } from '../../messaging/chats/messages'
 
 /** Notes a simulated call or stream in a chat. The note stays on this device: no colleague is sent it. */
 export async function noteInChat(chat: Chat, text: string, last: string) {
-  const message: Message = { n: '我', t: text, time: nowHM(), ts: Date.now() }
+  const message: Message = { n: '我', t: text, ...writtenAt() }
   touchChat(chat, last)
   ;(await openMessages(chat.id)).push(message)
   chatsChanged()

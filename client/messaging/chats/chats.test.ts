@@ -6,6 +6,7 @@ import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
 import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
+import { membershipOf } from './demo-groups'
 import { takeChats } from './exchange'
 import {
   contentsRestored,
@@ -138,6 +139,34 @@ test('a message that the device has no room for says so until it has arrived', a
   vi.mocked(STORE.put).mockRestore()
 })
 
+test('a large file on its way holds up no other chat, and a message takes the back end’s time', async () => {
+  const [first, second] = [directChat('王敏', 2), directChat('何青', 3)]
+  const [, list] = await Promise.all([openMessages(first.id), openMessages(second.id)])
+  const at = new Date(2026, 2, 5, 8, 5).getTime()
+  vi.mocked(fetch).mockImplementation(async (url) =>
+    String(url).endsWith('/files') ? new Promise(() => {}) : Response.json({ ok: true, data: { id: 7, at } }),
+  )
+  send(first, { file: { name: '换版.mp4', size: '19 MB', blob: new Blob(['x']) } })
+  send(second, { t: '停机！' })
+  await expect.poll(() => list).toMatchObject([{ t: '停机！', id: 7, time: '08:05' }])
+})
+
+test('a search leads to the message itself, however long ago it was, and one tap to the newest', async () => {
+  const { id } = directChat('王敏')
+  await write(id, ...Array.from({ length: 400 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))
+  await openChat(id, said('第 40 条', { id: 41 }))
+  const bubbles = () => [...document.querySelectorAll('.said .bubble')].map(({ textContent }) => textContent)
+  await expect.poll(() => document.querySelector('.found .bubble')?.textContent).toBe('第 40 条')
+  const [log, found] = ['.log', '.found'].map((each) => document.querySelector(each)!.getBoundingClientRect())
+  expect([found!.top > log!.top, found!.bottom < log!.bottom, bubbles().length < 200]).toEqual([
+    true,
+    true,
+    true,
+  ])
+  document.querySelector<HTMLElement>('.to-end')!.click()
+  expect(bubbles().at(-1)).toBe('第 399 条')
+})
+
 test('a draft, its field and the reader’s place survive whatever draws the window again', async () => {
   const { id } = directChat('王敏')
   await write(id, ...Array.from({ length: 80 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))
@@ -173,6 +202,14 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   await openChat(id)
   expect(document.querySelector<HTMLTextAreaElement>('.chat textarea')!.value).toBe('写到一半')
   expect(state.v).toBe('chat')
+})
+
+test('a group of the demonstration has its members also where an older version has stored it', async () => {
+  const stored = { id: 'print', name: '印刷车间群', type: '部门', members: 4 }
+  await STORE.put(['9/1', { chats: [stored], colleagues: [] }])
+  enter(1)
+  await loadChats()
+  expect(membershipOf(CHATS[0]!).members).toHaveLength(4)
 })
 
 test('a note to oneself stays on the device and has no receipt', async () => {

@@ -6,7 +6,7 @@ import { onReload, refill } from '../../shell/storage/lists'
 import { followers } from '../../shell/openings'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { ownerKey, STORE } from './messages'
+import { type Message, ownerKey, STORE, writtenAt } from './messages'
 
 export interface Chat {
   id: string
@@ -38,7 +38,7 @@ export interface Chat {
   waiting?: boolean
   /** The ids of messages that were deleted on this device: the back end still has them. */
   deleted?: number[]
-  /** Who belongs to one of the demonstration's groups, which live on this device alone. */
+  /** Who belongs to one of the demonstration's groups (`demo-groups.ts`), once this device has changed that. */
   membership?: Membership
 }
 
@@ -52,9 +52,6 @@ export interface Membership {
   admin: string[]
   members: string[]
 }
-
-export const membershipOf = ({ membership }: Chat): Membership =>
-  membership ?? { owner: '—', admin: [], members: [] }
 
 interface Stored {
   chats: Chat[]
@@ -174,7 +171,8 @@ export function companyChat(): Chat {
   return chat
 }
 
-export async function openChat(id: string) {
+/** Opens a chat at its end, or at a message that a search has found. */
+export async function openChat(id: string, sought?: Message) {
   if (id === 'approval') return show('vApprovalChat')
   await loadChats()
   const chat = CHATS.find((each) => each.id === id)
@@ -182,7 +180,7 @@ export async function openChat(id: string) {
   markRead(chat)
   state.chat = id
   state.v = 'chat'
-  return show('renderChat')
+  return sought ? show('renderChat', sought) : show('renderChat')
 }
 
 export function markRead(chat: Chat) {
@@ -194,7 +192,7 @@ export function markRead(chat: Chat) {
 
 /** A message came or went: the chat shows it in its line, and stands first. */
 export function touchChat(chat: Chat, last: string, ts = Date.now()) {
-  Object.assign(chat, { last, ts, time: nowHM(new Date(ts)) })
+  Object.assign(chat, { last, ...writtenAt(ts) })
   const at = CHATS.indexOf(chat)
   if (at > 0) CHATS.unshift(...CHATS.splice(at, 1))
 }

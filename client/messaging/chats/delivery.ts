@@ -1,7 +1,6 @@
 /** What the user writes, on its way to the colleagues. It shows at once, and waits where there is no network. */
 import type { MessageMore } from '../../../api/messaging/chats'
 import type { Reply } from '../../../api/contract'
-import { nowHM } from '../../kit/dates'
 import { inTime } from '../../shell/connections'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { unsaved } from '../../shell/storage/unsaved'
@@ -18,25 +17,30 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { type Attachment, contentsRestored, type Message, MESSAGES, openMessages } from './messages'
+import {
+  type Attachment,
+  contentsRestored,
+  type Message,
+  MESSAGES,
+  openMessages,
+  writtenAt,
+} from './messages'
 import { uploadData } from '../uploads'
 import { keepWritten } from './written'
 
 /** Enters a message that the user has written, and sends it on its way. */
 export function send(chat: Chat, said: Partial<Message>) {
-  const now = Date.now()
   const message: Message = {
     n: '我',
     t: '',
-    time: nowHM(),
-    ts: now,
+    ...writtenAt(),
     ...firstReceipt(chat),
     ...said,
     once: newKey(),
     waits: true,
   }
   MESSAGES[chat.id]!.push(message)
-  touchChat(chat, lastLine(message), now)
+  touchChat(chat, lastLine(message), message.ts)
   resend(chat, message)
 }
 
@@ -70,29 +74,31 @@ export async function unsentText() {
   return count ? `还有 ${count} 条消息未送达，你下次在本机登录后会继续发送。` : ''
 }
 
-let delivering: Promise<void> | undefined
+const delivering = new Map<Chat, Promise<void>>()
 
-/** Delivers what waits, in the order in which it was written. Without a network it goes on waiting. */
-export function deliver() {
-  return (delivering ??= deliverAll().finally(() => (delivering = undefined)))
+/**
+ * Delivers what waits: that of a chat in the order in which it was written, and no chat after the large file of another
+ * one. Without a network it goes on waiting.
+ */
+export async function deliver() {
+  await Promise.all(CHATS.filter(({ waiting }) => waiting).map(deliverIn))
 }
 
-async function deliverAll() {
-  const stuck = new Set<Chat>()
+function deliverIn(chat: Chat) {
+  const going = delivering.get(chat) ?? deliverAll(chat).finally(() => delivering.delete(chat))
+  delivering.set(chat, going)
+  return going
+}
+
+async function deliverAll(chat: Chat) {
   for (;;) {
-    const chat = CHATS.find((each) => each.waiting && !stuck.has(each))
-    if (!chat) return
     const message = (await openMessages(chat.id)).find(({ waits }) => waits)
     if (!message) {
       delete chat.waiting
-      void saveChats()
-      continue
+      return void saveChats()
     }
     const way = wayOf(chat)
-    if (way === 'unknown') {
-      stuck.add(chat)
-      continue
-    }
+    if (way === 'unknown') return
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
     // A note to oneself has no reader. Only the demonstration acts readers out.
@@ -130,8 +136,9 @@ async function post({ ckey = '' }: Chat, message: Message) {
   const said = { ckey, content: lastLine(message), more: moreOf(message) }
   const reply = await inTime((signal) => postWithKey(once, '/corp/msg', said, signal))
   if (!reply.ok) return refuse(message, reply)
-  const { id, at: ts } = reply.data
-  Object.assign(message, { id, ts })
+  const { id, at } = reply.data
+  // The device's own clock may be wrong.
+  Object.assign(message, { id, ...writtenAt(at) })
   // Taken back while it was on its way.
   if (message.recalled) await settled(apiPost('/corp/recall', { ckey, id }))
   return true

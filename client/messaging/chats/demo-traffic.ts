@@ -1,20 +1,10 @@
 /** The demonstration's chats: their people write by themselves. What colleagues carry on is left alone. */
-import { nowHM } from '../../kit/dates'
 import { showsDemo } from '../../shell/storage/lists'
 import { updateBadge } from '../notices/badges'
-import { type Chat, CHATS, loadChats, chatsChanged, colourOf, type Membership, touchChat } from './chats'
-import { saveMessages, type Message, openMessages } from './messages'
+import { type Chat, CHATS, loadChats, chatsChanged, colourOf, touchChat } from './chats'
+import { GROUPS } from './demo-groups'
+import { saveMessages, type Message, openMessages, writtenAt } from './messages'
 import { announceMessage } from './new-message'
-
-const GROUPS: Record<string, Membership & { name: string }> = {
-  all: {
-    name: '全员群',
-    owner: '岚峪',
-    admin: ['陈国梁'],
-    members: ['岚峪', '陈国梁', '赵永福', '孙立新', '周建军', '李小满', '吴晓燕', '郑文静', '王立民'],
-  },
-  print: { name: '印刷车间群', owner: '周建军', admin: [], members: ['周建军', '岚峪', '陈国梁', '王立民'] },
-}
 
 const CUSTOMER_DESK = '吴晓燕'
 
@@ -29,24 +19,21 @@ const LINES = [
 export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
-  for (const [id, { name, ...membership }] of Object.entries(GROUPS))
-    begin(id, name, id === 'all' ? '群聊' : '部门', membership.members.length, membership)
+  for (const [id, { name, type, members }] of Object.entries(GROUPS)) begin(id, name, type, members.length)
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
   await say('print', ago(47), '王立民', '收到，纸已经送到机台旁')
   await say(`dm_${CUSTOMER_DESK}`, ago(18), CUSTOMER_DESK, '青岛那边的客户下午来看样，样书放会议室了')
 }
 
-function begin(id: string, name: string, type: Chat['type'], members: number, membership?: Membership) {
-  const known = CHATS.find((chat) => chat.id === id)
-  if (known) known.membership ??= membership
-  else
-    CHATS.push({ id, name, type, members, membership, unread: 0, last: '', time: '', color: colourOf(name) })
+function begin(id: string, name: string, type: Chat['type'], members: number) {
+  if (!CHATS.some((chat) => chat.id === id))
+    CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
 }
 
 async function say(id: string, ts: number, n: string, t: string) {
   const chat = CHATS.find((each) => each.id === id)!
-  const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
+  const message: Message = { n, t, ...writtenAt(ts) }
   ;(await openMessages(id)).push(message)
   void saveMessages(id, message)
   touchChat(chat, chat.type === '单聊' ? t : `${n}：${t}`, ts)
@@ -72,7 +59,7 @@ async function simulateMessage(
   chat.unread++
   touchChat(chat, `${name}：${text}`)
   if (text.includes('@岚峪')) chat.atMe = true
-  ;(await openMessages(id)).push({ n: name, t: text, time: nowHM(), ts: Date.now() })
+  ;(await openMessages(id)).push({ n: name, t: text, ...writtenAt() })
   updateBadge()
   announceMessage(name, text, id)
   chatsChanged()

@@ -2,7 +2,6 @@
 import type { CorpChat, CorpMessage } from '../../../api/messaging/chats'
 import type { DataOf, Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
-import { nowHM } from '../../kit/dates'
 import { toast } from '../../kit/toast'
 import { inTime } from '../../shell/connections'
 import { refill } from '../../shell/storage/lists'
@@ -34,6 +33,7 @@ import {
   MESSAGES,
   olderMessages,
   openMessages,
+  writtenAt,
 } from './messages'
 import { announceMessage } from './new-message'
 
@@ -69,12 +69,12 @@ export async function ask() {
   timer = undefined
   const mine = ++asked
   if (!document.hidden && sessionToken() && !hasEnded() && may('chat.view')) {
-    const delivered = deliver()
+    // A large file takes its time, and what colleagues write meanwhile is asked for all the same.
+    void deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)
     // The open chat is asked for by itself; the others then wait a little longer.
     if (!chat || mine % 6 === 1) await takeChats()
-    await delivered
   }
   if (mine === asked) timer = setTimeout(ask, state.v.startsWith('chat') ? SOON : LATER)
 }
@@ -233,8 +233,7 @@ function messageOf(given: CorpMessage, chat: Chat): Message {
     ...others,
     n: own ? '我' : from_name,
     t: file || more.code ? '' : content,
-    time: nowHM(new Date(at)),
-    ts: at,
+    ...writtenAt(at),
     id,
     once,
   }
@@ -246,7 +245,7 @@ function messageOf(given: CorpMessage, chat: Chat): Message {
 }
 
 function update(message: Message, { id, at, recalled }: CorpMessage) {
-  Object.assign(message, { id, ts: at })
+  Object.assign(message, { id, ...writtenAt(at) })
   delete message.waits
   delete message.refused
   if (recalled) makeRecalled(message)

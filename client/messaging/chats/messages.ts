@@ -4,6 +4,7 @@
  */
 import type { MessageMore } from '../../../api/messaging/chats'
 import type { User } from '../../../api/shell/session'
+import { nowHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
@@ -56,6 +57,9 @@ export interface Message extends Omit<MessageMore, 'file'> {
   /** The file's content lies on this device. */
   kept?: true
 }
+
+/** When it was written, as a message or its chat holds it. */
+export const writtenAt = (ts = Date.now()) => ({ ts, time: nowHM(new Date(ts)) })
 
 export const isOwn = ({ n, uid }: Message) => uid === undefined && n === '我'
 

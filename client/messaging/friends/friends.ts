@@ -32,6 +32,7 @@ export async function vFriendList() {
             `新的好友申请（${requests.length}）`,
             rows(requests, ({ reqId, name, company }) =>
               row({
+                key: reqId,
                 icon: avatar({ name }),
                 title: name,
                 text: company,
@@ -51,6 +52,7 @@ const reject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: 
 
 function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
   return row({
+    key: fid,
     icon: avatar({ name }),
     title: name,
     mark: realname ? tag('已实名', 'green') : nothing,

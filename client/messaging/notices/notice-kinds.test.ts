@@ -26,7 +26,7 @@ test('each kind of notice opens a screen, with and without a record, whatever th
 
 test('a notice opens nothing that its reader may not see, nor one of a kind that is gone', async () => {
   Object.assign(state, { role: 'staff', perms: ['mes.view'] })
-  const opens = ['生产', '盘点', 'fire', '系统', 'toString'].map((kind) => subjectOf(kind, '7') !== undefined)
+  const opens = ['生产', '盘点', '门禁', '系统', 'toString'].map((kind) => subjectOf(kind, '7') !== undefined)
   expect(opens).toEqual([true, false, false, false, false])
 })
 

@@ -27,6 +27,8 @@ const openDocument = (no?: string) => (no ? show('vTodoDetail', no) : show('vApp
 /** Here the readers confirm that they have read the document. */
 const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprovalChat'))
 
+const openChatWith = (ckey?: string) => (ckey ? openChatOf(ckey) : show('vChatList'))
+
 /** Opens the list in which the record stands, and brings it into sight. */
 const within =
   (screen: PlainScreen) =>
@@ -59,7 +61,9 @@ const KINDS = {
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
-  消息: { needs: 'chat.view', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
+  消息: { needs: 'chat.view', open: openChatWith },
+  催读: { needs: 'chat.view', open: openChatWith },
+  好友: { sign: '👥', open: within('vFriendList') },
   放行: { needs: RUNS_COMPANY, open: within('vReleases') },
   社区: { needs: 'chat.view', open: within('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
@@ -118,7 +122,7 @@ const KINDS = {
   巡检: { open: within('vRectify') },
   dev: { open: () => show('vHome') },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
-  fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
+  fire: { sign: '🔥', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
   门禁: {
     sign: '🚪',
     needs: 'park.view',

@@ -14,7 +14,7 @@ import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, nav, newest, redraw, show } from '../../shell/routing'
+import { c, chosenHere, nav, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WORK_LOG_FIELDS } from './template'
@@ -28,11 +28,13 @@ const toList = (): Promise<void> => show('vWorklog')
 
 export async function vWorklog() {
   state.v = 'worklog'
-  const load = (most: number) => apiGet(`/worklog/list?tab=${openTab}&most=${most}`)
-  const [first] = await ready([WORK_LOG_FIELDS], load(SPAN))
+  const view = chosenHere({ most: SPAN })
+  const load = () => apiGet(`/worklog/list?tab=${openTab}&most=${view.most}`)
+  const [first] = await ready([WORK_LOG_FIELDS], load())
 
-  async function older(most: number) {
-    const reply = await newest('work logs', load(most))
+  async function older() {
+    view.most += SPAN
+    const reply = await newest('work logs', load())
     return reply.ok ? draw(reply.data) : toast(reply.msg || '加载失败', false)
   }
 
@@ -54,9 +56,7 @@ export async function vWorklog() {
           tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()),
         ),
         rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
-        logs.length < (openTab ? team : mine)
-          ? button('更早的日志', () => older(logs.length + SPAN))
-          : nothing,
+        logs.length < (openTab ? team : mine) ? button('更早的日志', older) : nothing,
       ),
     )
   }

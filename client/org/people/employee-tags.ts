@@ -3,6 +3,7 @@ import { may } from '../../shell/may'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { Edit } from '../../../api/edits'
 import type { EmployeeFields } from '../../../api/org/people'
+import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
@@ -10,16 +11,16 @@ import { c, screenNow } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf } from '../departments/departments'
 
-const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
-
 export function vEmpTags(no: string) {
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee) return
   const { name, dept, pos, tags = [], isHead = false } = employee
   const edit = form({
-    preset: field.many('常用标签（点选）', PRESETS, { value: PRESETS.filter((tag) => tags.includes(tag)) }),
+    preset: field.many('常用标签（点选）', PRESET_TAGS, {
+      value: PRESET_TAGS.filter((tag) => tags.includes(tag)),
+    }),
     own: field.text('自定义标签（逗号分隔）', {
-      value: tags.filter((tag) => !PRESETS.includes(tag)).join('、'),
+      value: tags.filter((tag) => !PRESET_TAGS.includes(tag)).join('、'),
       hint: '如 夜班负责人、叉车证',
     }),
     isHead: field.toggle(`设为 ${dept} 部门主管`, {

@@ -1,5 +1,7 @@
 /** The alarms, and what people made of them. */
+import { html } from 'lit-html'
 import type { FireAlarm, Handling } from '../../../api/park/fire'
+import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
@@ -32,9 +34,9 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
     title,
     mark: [tag(standing, open ? 'amber' : 'green'), demoMark(alarm)],
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
-    text: [detail, handler ? `${created_at} · ${handler}` : created_at],
+    text: [html`<span class="lines">${detail}</span>`, handler ? `${created_at} · ${handler}` : created_at],
     buttons:
-      open && may('park.edit')
+      open && may(SETTLES_ALARMS)
         ? [
             button('确认', fireHandle('confirm'), 'small'),
             button('处置', fireHandle('resolve'), 'small main'),

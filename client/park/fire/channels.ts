@@ -24,6 +24,7 @@ export async function setChannels() {
     targets: field.text('接收人', {
       value: stored.targets,
       hint: '指定接收人（留空=全部管理员，多个用逗号隔开）',
+      note: '留空时，能处置告警的人和标签为「安全员」的员工也会收到；烟感、温感、燃气和手报的告警还会通知正在上班的人',
     }),
     byRobot: field.toggle('🤖 机器人推送', { value: stored[stored.robot] === 1 }),
     channel: field.select('渠道', ROBOTS, {

@@ -1,6 +1,7 @@
 /** Starts and stops the equipment. A row changes when the gateway has confirmed, not when the command was sent. */
 import { html, nothing } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
+import { SWITCHES_FIRE_DEVICES } from '../../../api/park/fire/duties'
 import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
@@ -54,6 +55,9 @@ function controlRow(device: FireDevice, reload: Reload) {
     mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
     text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·
       ${online ? '在线' : '离线'}`,
-    end: ifMay('park.edit', button(runs ? stop : start, switchDevice, runs ? 'small' : 'small main')),
+    end: ifMay(
+      SWITCHES_FIRE_DEVICES,
+      button(runs ? stop : start, switchDevice, runs ? 'small' : 'small main'),
+    ),
   })
 }

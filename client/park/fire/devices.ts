@@ -55,7 +55,10 @@ function unwatched(devices: FireDevice[]) {
       ? callout(
           [
             `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(unruled)} `,
-            link('去设置规则 ›', () => show('vParkFire', 'rule')),
+            ifMay(
+              'park.edit',
+              link('去设置规则 ›', () => show('vParkFire', 'rule')),
+            ),
           ],
           'red',
         )

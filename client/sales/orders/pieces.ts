@@ -128,7 +128,10 @@ export interface Wanted {
   amount: number
 }
 
-export function wantedFrom({ order, atHand }: DataOf<'GET /so/detail'>): Wanted | undefined {
+export function wantedFrom({
+  order,
+  atHand,
+}: Pick<DataOf<'GET /so/detail'>, 'order' | 'atHand'>): Wanted | undefined {
   const { id, party, order_no } = order
   const [first] = atHand
   return first && { id, party, order: order_no, sku: first.sku, qty: first.wanted, amount: first.worth }

@@ -530,7 +530,8 @@ test('the centre filters, sorts, counts and pages, and the feed counts what it l
     [1, 2],
     [52, 51],
   ])
-  expect(await found('skip=50')).toMatchObject({ count: 53, more: false, list: { length: 3 } })
+  expect(await found('')).toMatchObject({ count: 53, more: true, list: { length: 50 } })
+  expect(await found('most=500')).toMatchObject({ count: 53, more: false, list: { length: 53 } })
   expect((await found(`search=${numbers[7]!.toLowerCase()}`)).count).toBe(1)
   expect((await found('search=%25')).count).toBe(0)
   expect((await found('scope=submit&text=第7笔', staff)).count).toBe(1)
@@ -539,9 +540,9 @@ test('the centre filters, sorts, counts and pages, and the feed counts what it l
   await post('batch', manager, { docs, ok: false, op: '@李小满 重复' })
   expect((await found('scope=submit', staff)).byStatus).toEqual({ 待审批: 51, 已驳回: 2 })
   expect((await found('scope=done')).count).toBe(2)
-  const pages = [await get('feed', staff)]
-  while (pages.at(-1).next) pages.push(await get(`feed?skip=${pages.at(-1).next}`, staff))
-  expect(pages.flatMap(({ items }) => items)).toHaveLength(pages[0].count)
+  expect((await get('feed', staff)).more).toBe(true)
+  const { items, count, more } = await get('feed?most=5000', staff)
+  expect([items.length, more]).toEqual([count, false])
 })
 
 test('a 中层 to whom nobody gave expenses or reports reads no colleague’s claims, but all other papers', async () => {

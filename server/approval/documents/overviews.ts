@@ -16,14 +16,17 @@ import {
   turnOf,
   stateOf,
 } from '../../../api/approval/documents/record'
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { dayText, shortDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { approvalRights } from '../forms/lists'
 import { documentOf, type DocumentRow, type Part, type Reader, readerOf, shownTo, sightOf } from './store'
 
+/** So many documents are listed, unless a request names another number. */
 const PAGE = 50
 const PARTS = new Map<string, Part>([
   ['todo', 'turn'],
@@ -48,11 +51,8 @@ export const overviews: Endpoints<OverviewsApi> = {
       // Only the filer is sure to see every value.
       const text = (part === 'filed' && query.text) || ''
       const prefix = Object.hasOwn(SYNONYMS, type) ? SYNONYMS[type]! : type
-      const [sort, skip, now] = [
-        SORTS.findIndex((each) => each === query.sort),
-        skipOf(query.skip),
-        Date.now(),
-      ]
+      const most = limitOf(query.most, MOST_IN_WINDOW, PAGE)
+      const [sort, now] = [SORTS.findIndex((each) => each === query.sort), Date.now()]
       // `replace` tells whether a text occurs, in the same way on both engines and without wildcards.
       const rows = await sql<{ id: number; st: Status; place: number; alike: number }>`
         select id, st, place, alike from (
@@ -72,16 +72,16 @@ export const overviews: Endpoints<OverviewsApi> = {
             and (${text} = '' or replace(d.type || d.no, ${text}, '') <> d.type || d.no or exists (
               select 1 from approval_contents c
               where c.company = d.company and c.doc = d.id and replace(c.vals, ${text}, '') <> c.vals))) found
-        where id = first or (place > ${skip} and place <= ${skip + PAGE}) order by place`
+        where id = first or place <= ${most} order by place`
       // Beside the page, one row of each status was read for its count.
       const byStatus = Object.fromEntries(rows.map((row) => [row.st, row.alike]))
       const count = sum(Object.values(byStatus))
       const docs = await documentsOf(
         request,
-        rows.filter(({ place }) => place > skip && place <= skip + PAGE),
+        rows.filter(({ place }) => place <= most),
       )
       const reader = await readerOf(request)
-      return { list: docs.map((doc) => itemOf(doc, reader)), count, byStatus, more: skip + PAGE < count }
+      return { list: docs.map((doc) => itemOf(doc, reader)), count, byStatus, more: most < count }
     },
   },
 
@@ -108,7 +108,8 @@ export const overviews: Endpoints<OverviewsApi> = {
 
   'GET /approval/feed': {
     right: 'member',
-    run: async (request) => feedOf(request, await partCounts(request), skipOf(request.query.skip), PAGE),
+    run: async (request) =>
+      feedOf(request, await partCounts(request), limitOf(request.query.most, MOST_IN_WINDOW, PAGE)),
   },
 
   'GET /approval/inbox': {
@@ -117,7 +118,7 @@ export const overviews: Endpoints<OverviewsApi> = {
       const parts = await partCounts(request)
       const copies = parts('copied')
       const [{ items, count, pending, badge }, mine, others] = await Promise.all([
-        feedOf(request, parts, 0, 1),
+        feedOf(request, parts, 1),
         copies ? copiesOf(request) : [],
         copiesOfOthers(request, copies),
       ])
@@ -223,7 +224,7 @@ export const waitingDocuments: Waiting<'appr'> = {
   },
 }
 
-async function feedOf(reading: Acting, parts: (part: Part) => number, skip: number, most: number) {
+async function feedOf(reading: Acting, parts: (part: Part) => number, most: number) {
   const {
     sql,
     session: { company, user },
@@ -242,7 +243,7 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
       select doc + 0 as id from approval_parts
       where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
       union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
-      order by id desc limit ${most + 1} offset ${skip}`,
+      order by id desc limit ${most + 1}`,
   ])
   const toApprove = everyones ? everyones.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
@@ -251,7 +252,7 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
     items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) =>
       feedItems(doc, reader, onBehalf),
     ),
-    next: rows.length > most ? skip + most : undefined,
+    more: rows.length > most,
     count: badge + parts('cc') + parts('filed'),
     pending: toApprove + own!.waiting,
     badge,
@@ -331,5 +332,3 @@ async function documentsOf({ sql, session }: Acting, rows: { id: number }[]) {
   )
   return found.flat().map(documentOf)
 }
-
-const skipOf = (text = '') => Math.min(1e9, Math.max(0, Math.trunc(Number(text)) || 0))

@@ -182,7 +182,7 @@ test('quantities entered on a work order or its operation count on all boards', 
   const bound = { op_name: '装订', machine: '#4', output: pieces(200) }
   expect(items).toContainEqual(expect.objectContaining(bound))
   // 50 of the 2,000 pieces that production has reported were bad.
-  expect((await get('/aiqc/board')).prod).toEqual({ rate: 97.5 })
+  expect((await get('/aiqc/board?days=14')).prod).toEqual({ rate: 97.5 })
 })
 
 test.each([

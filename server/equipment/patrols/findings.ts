@@ -13,7 +13,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { memberById, ownerOf } from '../../org/people'
+import { memberById, whoSeesTo } from '../../org/people'
 import { CHANGING, checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
 
 const DAYS_TO_RECTIFY = 2
@@ -101,7 +101,7 @@ export async function raiseRectifications(change: InCompany, { point, owner, own
     lines.push(`${no} ${item}`)
   }
   if (!raised.length) return
-  const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))
+  const asked = (await memberById(change, ownerId))?.id ?? (await whoSeesTo(change, CHANGING))
   await notify(change, asked, '🛠 巡检异常待整改', `${point}：${lines.join('、')}`, '巡检', raised[0])
 }
 

@@ -156,7 +156,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await app.database.change(async ({ sql }) => {
     const cost = (await WORK_COSTS.get({ sql, session }, large.wo_no))!
     expect(cost.settled).toBe(period)
-    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01' })
+    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01', summed: '2020-01' })
   })
   await send('POST /cost/wo/calc', {})
   await send('POST /cost/wo/to-sheet', {})
@@ -226,6 +226,24 @@ test('labour that runs over a month’s end counts where its pieces were reporte
   expect(costs.map(({ labor_cost, oh_cost }) => [labor_cost, oh_cost]).sort()).toEqual([
     [0, 1000],
     [18_000, 1000],
+  ])
+})
+
+test('a piece of an order in 万件 bears its share of the labour, and the order its share of the overhead', async () => {
+  const month = '2016-09'
+  await app.database.change(async ({ sql }) => {
+    const change = { sql, session }
+    const made = { prod: '花瓶', st: '已完工', at: `${month}-10 08:00` }
+    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 100 }]
+    await WORKORDERS.put(change, { ...made, no: 'WO-4', unit: '万件', qty: 2, done: 2, ops } as never)
+    await WORKORDERS.put(change, { ...made, no: 'WO-5', unit: '件', qty: 20_000, done: 20_000, ops } as never)
+    for (const wo_no of ['WO-4', 'WO-5']) await SEGMENT_RUNS.put(change, { wo_no, steps: [], reports: [] })
+  })
+  await send('POST /cost/wo/calc', {})
+  const costs = (await send('GET /cost/wo/list')).list.filter(({ wo_no }) => /WO-[45]/.test(wo_no))
+  expect(costs.map(({ qty, labor_cost, unit_cost }) => [qty, labor_cost, unit_cost])).toEqual([
+    [20_000, 4500, 0.225],
+    [20_000, 4500, 0.225],
   ])
 })
 

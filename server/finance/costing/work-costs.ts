@@ -4,7 +4,7 @@ import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-c
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { sum } from '../../../api/money'
-import { dayText, thisMonth } from '../../../api/times'
+import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -48,9 +48,8 @@ export const workCosts: Endpoints<WorkCostsApi> = {
       const costs = await reckon(change)
       for (const cost of costs) {
         const held = before.get(cost.wo_no)
-        // An earlier month's cost sheet holds it as it was.
-        if (held?.settled && held.settled < thisMonth()) continue
-        const row = { ...cost, settled: held?.settled }
+        if (held && isHeld(held)) continue
+        const row = { ...cost, settled: held?.settled, summed: held?.summed }
         if (JSON.stringify(row) !== JSON.stringify(held)) await WORK_COSTS.put(change, row)
       }
       await audit(change, '工单成本核算', `${costs.length} 个工单`)
@@ -61,37 +60,50 @@ export const workCosts: Endpoints<WorkCostsApi> = {
   'POST /cost/wo/to-sheet': {
     right: COSTS_EDIT,
     async run(change) {
-      const period = dayText().slice(0, 7)
+      const now = thisMonth()
       const all = await WORK_COSTS.all(change)
       if (!all.length) refuse('还没有核算记录，请先点「全部重算」')
-      // A finished work order belongs to one month's sheet, not to every later one too.
-      const costs = all.filter(({ settled = period }) => settled === period)
-      const products = groupBy(costs, ({ product_code }) => product_code)
-      for (const { key, summed, product_code } of await SHEETS.all(change, { of: period })) {
-        if (summed && !products.has(product_code)) await SHEETS.remove(change, key)
+      // A finished work order belongs to the sheet of the month in which it ended, which is closed in the next one.
+      const months = groupBy(all, ({ settled, finished, ended = now }) => settled ?? (finished ? ended : now))
+      let created = 0
+      for (const period of new Set([now, ...months.keys()])) {
+        const costs = months.get(period) ?? []
+        if (period !== now && costs.every(isHeld)) continue
+        const products = groupBy(costs, ({ product_code }) => product_code)
+        await keepSheets(change, period, products)
+        created += products.size
+        for (const cost of costs)
+          if (cost.finished && !isHeld(cost) && (cost.settled !== period || cost.summed !== now))
+            await WORK_COSTS.put(change, { ...cost, settled: period, summed: now })
+        await audit(change, '汇总成本单', `${period} ${products.size} 条`)
       }
-      for (const [product_code, own] of products) {
-        await keepSheet(change, {
-          period,
-          product_code,
-          product_name: own[0]!.product_name,
-          qty: total(own, 'qty'),
-          mat_cost: total(own, 'mat_cost'),
-          labor_cost: total(own, 'labor_cost'),
-          // A sheet has no column for energy, which is part of the overhead there.
-          oh_cost: sum([total(own, 'oh_cost'), total(own, 'energy_cost')]),
-          total_cost: total(own, 'total_cost'),
-          unit_cost: meanUnitCost(own),
-          summed: true,
-        })
-      }
-      for (const cost of costs) {
-        if (cost.finished && !cost.settled) await WORK_COSTS.put(change, { ...cost, settled: period })
-      }
-      await audit(change, '汇总成本单', `${period} ${products.size} 条`)
-      return { created: products.size }
+      return { created }
     },
   },
+}
+
+/** An earlier month's closing has put it into a cost sheet, which holds it as it was. */
+const isHeld = ({ settled = '', summed = settled }: Lists['workCosts']) =>
+  Boolean(settled) && summed < thisMonth()
+
+/** The month's sheets of what its work orders have cost. Those that somebody has saved from a trial stay. */
+async function keepSheets(change: InCompany, period: string, products: Map<string, Lists['workCosts'][]>) {
+  for (const { key, summed, product_code } of await SHEETS.all(change, { of: period }))
+    if (summed && !products.has(product_code)) await SHEETS.remove(change, key)
+  for (const [product_code, own] of products)
+    await keepSheet(change, {
+      period,
+      product_code,
+      product_name: own[0]!.product_name,
+      qty: total(own, 'qty'),
+      mat_cost: total(own, 'mat_cost'),
+      labor_cost: total(own, 'labor_cost'),
+      // A sheet has no column for energy, which is part of the overhead there.
+      oh_cost: sum([total(own, 'oh_cost'), total(own, 'energy_cost')]),
+      total_cost: total(own, 'total_cost'),
+      unit_cost: meanUnitCost(own),
+      summed: true,
+    })
 }
 
 /** The work orders that were made in a month share that month's overhead. */
@@ -102,18 +114,23 @@ async function reckon(reading: InCompany) {
     const cost = costOf(job, config)
     // One order counts in 万本 and the next in 本, and a product has one cost.
     const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)
-    return { ...job, cost: { ...cost, qty, unit } }
+    const worked = cost.qty ? (cost.worked * qty) / cost.qty : cost.worked
+    return { ...job, cost: { ...cost, qty, worked, unit } }
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {
     const costed = jobs.map(({ cost }) => cost)
     const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
     const costs = jobs.map((job, at): Lists['workCosts'] => {
-      const { wo_no, product_code, product_name, direct, cost } = job
+      const { wo_no, product_code, product_name, direct, cost, worked } = job
+      const [ended] = worked
+        .flatMap(([of, pieces]) => (pieces ? of : []))
+        .toSorted()
+        .toReversed()
       const oh_cost = shares[at]!
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
-      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct }
+      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct, ended }
     })
     if (config.cost_method === 'variety') {
       for (const own of groupBy(costs, ({ product_code }) => product_code).values()) {

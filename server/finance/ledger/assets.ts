@@ -52,7 +52,7 @@ const CATEGORIES = new Map([
 ])
 
 const FIXED_ASSETS = list('fixedAssets', { key: 'id', read: READ })
-const isHere = ({ disposed }: AssetRecord) => !disposed
+export const isHere = ({ disposed }: AssetRecord) => !disposed
 
 export const assets: Endpoints<AssetsApi> = {
   'GET /fin/asset/list': {
@@ -131,10 +131,8 @@ export const assets: Endpoints<AssetsApi> = {
     body: ById,
     async run(change) {
       const asset = await assetOf(change, change.body.id)
-      const { id, code, name } = asset
-      if ((await bookedByAsset(change)).has(id))
-        await FIXED_ASSETS.put(change, { ...asset, disposed: dayText() })
-      else await FIXED_ASSETS.remove(change, id)
+      const { code, name } = asset
+      await FIXED_ASSETS.put(change, { ...asset, disposed: dayText() })
       await audit(change, '删除固定资产', `${code} ${name}`)
       return null
     },
@@ -331,14 +329,14 @@ function monthsInTerm({ buy_date, dep_years }: AssetRecord, from: string, to: st
 }
 
 /** The register as it is today. */
-export const assetsOf = async (reading: InCompany, begin?: string) =>
+const assetsOf = async (reading: InCompany, begin?: string) =>
   (await everyAsset(reading, begin)).filter(isHere)
 
 /**
  * The fixed assets, oldest first, with those that have left the register. What a machine lost in value before the books `begin`
  * counts, but is never booked.
  */
-async function everyAsset(reading: InCompany, begin?: string): Promise<Asset[]> {
+export async function everyAsset(reading: InCompany, begin?: string): Promise<Asset[]> {
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)
   return (await FIXED_ASSETS.all(reading)).map((record) => {

@@ -92,9 +92,7 @@ export const postTurnover = (change: Posting, sale: Event) => transfer(change, '
 
 /** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
 export async function postCostOf(change: Posting, order: string, share = 1) {
-  const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
-    where company = ${change.session.company} and code = '5001' and memo = ${order}`
-  const cost = Math.round(sum(held, ({ cents }) => cents) * share)
+  const cost = Math.round((await heldInWork(change, order)) * share)
   await leaveWork(change, order, share)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
@@ -104,6 +102,34 @@ export async function postCostOf(change: Posting, order: string, share = 1) {
       { code: '5001', credit: cost, memo: order },
     ],
   })
+}
+
+/**
+ * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
+ * or else to the cost of sales. Answers the cents.
+ */
+export async function postCostOfLost(change: Posting, order: string, amount: number, to?: string) {
+  const held = await heldInWork(change, order)
+  const cost = Math.min(toCents(amount), held)
+  if (cost <= 0) return 0
+  await leaveWork(change, order, cost / held, to)
+  await postUnlessEmpty(change, {
+    source: 'sale_cost',
+    summary: to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`,
+    lines: [
+      { code: to ? '5001' : '6401', debit: cost, memo: to },
+      { code: '5001', credit: cost, memo: order },
+    ],
+  })
+  if (to) await postLateCost(change, to)
+  return cost
+}
+
+/** What the books hold in production for an order, in cents. */
+export async function heldInWork({ sql, session }: Posting, order: string) {
+  const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
+    where company = ${session.company} and code = '5001' and memo = ${order}`
+  return sum(lines, ({ cents }) => cents)
 }
 
 /** What production takes or gives back for an order that has left already belongs to the cost of that sale. */

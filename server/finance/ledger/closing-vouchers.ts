@@ -1,4 +1,5 @@
 /** The vouchers by which a month is closed, for the accountant to look at and save. */
+import type { Asset } from '../../../api/finance/ledger/assets'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { toCents, toYuan } from '../../../api/money'
@@ -17,6 +18,36 @@ const moved = (debit: string, credit: string, amount: number) => [
 export function carriedOn(code: '5001' | '5101', amount: number, month: string): ProposedVoucher {
   const what = code === '5101' ? '制造费用' : '没有对应订单的领料'
   return { vdate: lastDayOf(month), summary: `结转 ${month} ${what}`, items: moved('6401', code, amount) }
+}
+
+/**
+ * An asset that was bought or given up, where the books don't say so yet. They lack `missing` yuan of the register's cost, or
+ * hold so much too much of it below 0.
+ */
+export function unbookedAsset(
+  assets: readonly Asset[],
+  missing: number,
+  begin: string,
+): ProposedVoucher | undefined {
+  const found = assets.findLast(({ disposed, buy_date, origin_value }) =>
+    missing > 0
+      ? !disposed && buy_date.slice(0, 7) >= begin && origin_value <= missing
+      : disposed && origin_value && origin_value <= -missing,
+  )
+  if (!found) return undefined
+  const { name, buy_date, disposed, origin_value, acc_dep, net_value } = found
+  if (!disposed)
+    return { vdate: buy_date, summary: `购入 ${name}`, items: moved('1601', '1002', origin_value) }
+  const items = [
+    { code: '1602', debit: acc_dep, credit: 0 },
+    { code: '6711', debit: net_value, credit: 0 },
+    { code: '1601', debit: 0, credit: origin_value },
+  ]
+  return {
+    vdate: disposed,
+    summary: `清理 ${name}`,
+    items: items.filter(({ debit, credit }) => debit || credit),
+  }
 }
 
 /**

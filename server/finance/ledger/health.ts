@@ -20,15 +20,15 @@ import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
-import { assetsOf, dueDepreciation, missedDepreciation } from './assets'
-import { type Balance, balancesOf, onNormalSide } from './balances'
+import { dueDepreciation, everyAsset, isHere, missedDepreciation } from './assets'
+import { type Balance, balancesOf, firstMonth, onNormalSide, openedIn } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
 import { unbilledOpenings } from './opening-bills'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
-import { carriedOn, unbookedBills } from './closing-vouchers'
+import { carriedOn, unbookedAsset, unbookedBills } from './closing-vouchers'
 import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
@@ -204,7 +204,9 @@ async function closingChecks(reading: Acting, balances: Balances) {
       ],
     ),
   })
-  const unbilled = await unbilledGoods(reading, `${last}-01`)
+  // Whoever closes late still hears of them. What left before the books began stands in the opening balances.
+  const [since] = [monthBefore(period, 3), await openedIn(reading)].toSorted().toReversed()
+  const unbilled = await unbilledGoods(reading, `${since}-01`)
   const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
   const shipped = checks('月末结账', 'vAR', '登记应收', {
     无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
@@ -281,7 +283,8 @@ async function tollCheck(reading: InCompany): Promise<Finding> {
 
 async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
-  const assets = await assetsOf(reading)
+  const all = await everyAsset(reading)
+  const assets = all.filter(isHere)
   const { due } = await dueDepreciation(reading, period)
   const missed = await missedDepreciation(reading, monthBefore(period))
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
@@ -304,7 +307,8 @@ async function assetChecks(reading: InCompany, balances: Balances) {
       '台账的原值和累计折旧等于科目余额',
       registered !== booked && [
         'part',
-        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}`,
+        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}；资产的购入和清理不会自动记账`,
+        { voucher: unbookedAsset(all, round(registered - booked), (await firstMonth(reading)) ?? period) },
       ],
       depreciated !== written && [
         'part',
@@ -347,6 +351,7 @@ async function invoiceChecks(reading: InCompany) {
 }
 
 const costedWork = WORK_COSTS.derived(({ wo_no }) => wo_no)
+const settledWork = WORK_COSTS.derived(({ wo_no, settled }) => (settled ? wo_no : undefined))
 
 async function costingChecks(reading: InCompany) {
   const period = thisMonth()
@@ -355,6 +360,8 @@ async function costingChecks(reading: InCompany) {
   const finished = await finishedJobs(reading)
   const costed = new Set(await costedWork(reading))
   const open = finished.filter((no) => !costed.has(no)).length
+  const settled = new Set(await settledWork(reading))
+  const isSettled = finished.every((no) => settled.has(no))
   const makes = (await WORKORDERS.count(reading)) + (await CHAIN_WORK.count(reading)) > 0
   const unused: Finding | false = !makes && !bills && !sheets && ['na', '没有生产，不用核算']
   return [
@@ -370,7 +377,7 @@ async function costingChecks(reading: InCompany) {
       本期成本单: judged(
         `${period} 共 ${sheets} 张`,
         unused,
-        !sheets && !finished.length && ['na', '还没有完工的工单'],
+        !sheets && isSettled && ['na', `${period} 还没有完工的工单`],
         !sheets && ['missing', `${period} 还没有成本单`],
       ),
     }),

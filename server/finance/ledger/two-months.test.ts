@@ -5,7 +5,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import type { HealthCheck } from '../../../api/finance/ledger/health'
 import type { Employee } from '../../../api/org/people'
-import { dayText, lastDayOf } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -439,8 +439,10 @@ test('a delivery costs what its own goods have taken, and what nothing books by 
   const beside = { party, order: '', sku, whId: 'WH-02', loc: '', carrier: '', qtyN: 4, qty: '4 根' }
   await post('/sales/shipment/save', { ...beside, amount: 600, st: '已发货' })
 
-  on(`${second}-02`)
   const open = ['生产成本', '无订单发货', '库存成本']
+  on(`${monthBefore(second, -1)}-02`)
+  expect(await books.faults()).toEqual(expect.arrayContaining(open))
+  on(`${second}-02`)
   expect(await books.faults()).toEqual(expect.arrayContaining(open))
   await post('/fin/stock/settle')
   keep(first, { 6401: 400, 1403: -400 })

@@ -7,7 +7,8 @@ import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
-import { postMessage } from '../../messaging/chats'
+import { GONE, postMessage } from '../../messaging/chats'
+import { nameFormer } from '../../org/employees'
 import { memberById } from '../../org/people'
 import { SILENCE } from './switchboard'
 
@@ -28,12 +29,17 @@ export const callHistory: Endpoints<CallHistoryApi> = {
   'GET /call/records': {
     right: 'member',
     async run({ sql, session: { company, user } }) {
-      const rows = await sql<Omit<CallRecord, 'at' | 'missed'> & { ended_at: number; missed: number }>`
-        select r.id, r.peer, coalesce(m.name, '已离开的同事') as name, r.mode, r.dur, r.ended_at, r.missed
+      type Row = Omit<CallRecord, 'at' | 'missed' | 'peer' | 'name'>
+      const rows = await sql<
+        Row & { user_id: number; name: string | null; ended_at: number; missed: number }
+      >`select r.id, r.peer as user_id, m.name, r.mode, r.dur, r.ended_at, r.missed
         from call_records r left join members m on m.company = r.company and m.user_id = r.peer
         where r.company = ${company} and r.user_id = ${user} order by r.id desc limit ${MOST_SHOWN}`
-      return rows.map(({ ended_at, missed, ...record }) => ({
+      await nameFormer({ sql, session: { company } }, rows)
+      return rows.map(({ user_id: peer, name, ended_at, missed, ...record }) => ({
         ...record,
+        peer,
+        name: name || GONE,
         missed: missed === 1,
         at: timeText(ended_at).slice(0, 16),
       }))

@@ -5,6 +5,7 @@ import { WebSocket } from 'ws'
 import { type News, SIGNED_OUT } from '../../../api/meetings/calls'
 import { buildApp } from '../../app'
 import { hashOf } from '../../base/caller'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { shareTestApp } from '../../testing/app'
 import { iceServers } from './ice'
 import { BEAT } from './switchboard'
@@ -109,6 +110,22 @@ test('someone without a socket, or in another company, is offline', async () => 
     expect(await a.next()).toEqual({ t: 'offline', from: to, callId: `c${to}` })
   }
   await stranger.isQuiet()
+})
+
+test('a fire alarm rings on its readers’ open pages, and on one that was out of reach, until it is read', async () => {
+  const [a, b, other] = [await someone(), await someone(), await someone()]
+  const session = { company: 9 }
+  await app.database.change(({ sql }) =>
+    notify({ sql, session }, [a.id, b.id], '🔥 消防告警', '喷漆房', 'fire', 7),
+  )
+  app.database.publish('urgent notice', session.company)
+  const alarm = { t: 'urgent', id: expect.any(Number), title: '🔥 消防告警', content: '喷漆房', record: '7' }
+  for (const each of [a, b]) expect(await each.next()).toEqual(alarm)
+  await other.isQuiet()
+  const again = await open(a.id)
+  expect(await again.next()).toEqual(alarm)
+  await app.database.change(({ sql }) => settleNoticesOf({ sql, session }, 'fire', 7))
+  await (await open(a.id)).isQuiet()
 })
 
 test('the device that answers has the call: the other stops ringing and can’t end it', async () => {

@@ -50,6 +50,7 @@ export function serveSignalling(app: FastifyInstance, database: Database) {
     void asSender(async (sender) => {
       await board.connect(line, socket, sender)
       socket.send('{"t":"ready"}')
+      await board.ring(sender.company, line)
     })
     socket.on('message', (frame) => {
       const message = read(String(frame))

@@ -4,10 +4,12 @@
  * `publish` wakes that back end: a session description is too long to travel in the notification itself.
  */
 import type { WebSocket } from 'ws'
-import { type News, SIGNED_OUT } from '../../../api/meetings/calls'
+import { type News, SIGNED_OUT, type UrgentNews } from '../../../api/meetings/calls'
+import { URGENT } from '../../../api/messaging/notice-kinds'
+import { DAY } from '../../../api/times'
 import { type Caller, newToken } from '../../base/caller'
 import type { Change, Database } from '../../base/database'
-import { newId } from '../../base/ids'
+import { firstIdAt, newId } from '../../base/ids'
 
 export const callsTables = [
   `create table call_lines (
@@ -56,9 +58,11 @@ export class Switchboard {
   private fetching: Promise<void> = Promise.resolve()
 
   constructor(private readonly database: Database) {
-    database.subscribe(
-      (topic, backend) => topic === 'call mail' && backend === this.backend && this.fetchMail(),
-    )
+    database.subscribe((topic, about) => {
+      if (topic === 'call mail' && about === this.backend) this.fetchMail()
+      if (topic === 'urgent notice')
+        this.ring(Number(about)).catch((error) => console.error('urgent notice', error))
+    })
   }
 
   async connect(line: string, socket: WebSocket, { company, user, page, token }: Sender) {
@@ -67,6 +71,21 @@ export class Switchboard {
         values (${line}, ${this.backend}, ${company}, ${user}, ${page}, ${token}, ${Date.now()})`
       after(() => this.sockets.set(line, socket))
     })
+  }
+
+  /**
+   * Tells the company's pages at this back end, or only one, of their user's newest urgent notice, while it is unread. A
+   * page that was out of reach hears of it once it connects again, for a day.
+   */
+  async ring(company: number, line = '') {
+    const rows = await this.database.sql<Omit<UrgentNews, 't'> & { line: string }>`
+      select l.id as line, n.id, n.title, n.content, n.record from call_lines l
+      join notices n on n.company = l.company and n.user_id = l.user_id and n.id > ${firstIdAt(Date.now() - DAY)}
+      where l.backend = ${this.backend} and l.company = ${company} and ${line} in ('', l.id)
+        and n.kind = ${URGENT} and n.record is not null and n.is_read = 0 order by n.id`
+    const newest = new Map(rows.map(({ line, ...notice }) => [line, notice]))
+    for (const [line, notice] of newest)
+      this.sockets.get(line)?.send(JSON.stringify({ t: 'urgent', ...notice } satisfies News))
   }
 
   async disconnect(line: string) {

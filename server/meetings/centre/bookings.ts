@@ -153,6 +153,25 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
   await tellAdmins(change, { ...row, day, starts: starts!, ends: ends! }, news)
 }
 
+/** A meeting that takes longer keeps its room while that is free. Otherwise its planner hears from when on it isn't. */
+export async function lengthenRoom(change: Acting, id: number, until: string) {
+  const row = id ? await demandBooking(change, id) : undefined
+  const [day, ends] = [until.slice(0, 10), until.slice(11)]
+  if (!row || row.status > BOOKING.confirmed || row.day !== day || ends <= row.ends) return
+  const room = await findRoom(change, row.room_id)
+  const isOpen = room && minutesOf(ends) <= room.close_h * 60
+  const other = await takenAt(change, row.room_id, { date: day, start: row.ends, end: ends }, row.id)
+  if (!isOpen || other) {
+    const why = other ? `${other.starts} 起已被${await bookerOf(change, other)}预约` : '那时不开放'
+    const text = `${row.title} · ${row.room_name}只订到 ${row.ends}，${why}`
+    return notify(change, change.session.user, '📅 会议比会议室预约的时间长', text, '会议室')
+  }
+  const status = room.need_approve ? BOOKING.waiting : BOOKING.confirmed
+  await change.sql`update meet_bookings set ends = ${ends}, status = ${status} where company = ${row.company} and id = ${id}`
+  const news = status === BOOKING.waiting ? '📝 会议室预约延长待审批' : '📅 会议室预约已延长'
+  await tellAdmins(change, { ...row, ends }, news)
+}
+
 /** Nobody must go to a room that a colleague may book for the same hour. Answers the coming meetings that have lost it. */
 async function emptyPlaces({ sql, session }: Acting, { id: booking, room_name }: BookingRow) {
   const meetings = await sql<{ id: number; host_id: number; status: number; over_at: string; data: string }>`

@@ -272,6 +272,34 @@ test('a meeting that is called off frees its room, and one that is moved takes i
   for (const own of [first, id]) await staff('POST /meet/session/del', { id: own })
 })
 
+test('a meeting that takes longer keeps its room while it is free; one that is moved asks its people again', async () => {
+  const room = await newRoom()
+  const booking_id = await book(room, { title: '评审会', date: tomorrow, start: '10:00', end: '11:00' })
+  const times = { start_at: `${tomorrow} 10:00`, end_at: `${tomorrow} 11:00` }
+  const id = await host({ title: '评审会', booking_id, ...times })
+  await manager('POST /meet/session/reply', { session_id: id, status: 'ok', delegate_name: '' })
+  const save = async (name: keyof typeof times, time: string) => {
+    const [was, now] = [times[name], `${tomorrow} ${time}`]
+    times[name] = now
+    return staff('POST /meet/session/save', { id, was: { [name]: was }, now: { [name]: now } })
+  }
+  const ends = async () =>
+    (await staff(`GET /meet/bookings?date=${tomorrow}`)).data!.list.find((each) => each.id === booking_id)!
+      .end
+  await save('end_at', '12:00')
+  expect(await ends()).toBe('12:00')
+  const confirmed = async () =>
+    (await staff(`GET /meet/session/replies?session_id=${id}` as 'GET /meet/session/replies')).data!.stats.ok
+  expect(await confirmed()).toBe(1)
+  await book(room, { title: '客户来访', date: tomorrow, start: '13:00', end: '14:00' })
+  await save('end_at', '13:30')
+  expect(await ends()).toBe('12:00')
+  expect(await staff.told('只订到 12:00，13:00 起已被李小满预约')).toHaveLength(1)
+  await save('start_at', '09:00')
+  expect(await confirmed()).toBe(0)
+  await staff('POST /meet/session/del', { id })
+})
+
 /** An hour later. */
 const clockOf = (start: string) => `${String(Number(start.slice(0, 2)) + 1).padStart(2, '0')}:00`
 

@@ -32,7 +32,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { comingBookings, confirmedBooking } from './booking-records'
-import { moveRoom } from './bookings'
+import { lengthenRoom, moveRoom } from './bookings'
 import { named, peopleOf } from './people'
 import { findRoom } from './rooms'
 import {
@@ -104,8 +104,12 @@ export const sessions: Endpoints<SessionsApi> = {
       const before = isEdit(body) ? await mustManage(change, body.id) : undefined
       const fields = isEdit(body) ? await editedSession(change, before!, body) : body
       const { row: saved, added, kept } = await saveSession(change, fields, before)
-      const isMoved = before && before.start_at !== saved.start_at && before.booking_id === saved.booking_id
-      if (isMoved) await moveRoom(change, saved.booking_id, before.start_at, saved.start_at)
+      const isMoved = before && before.start_at !== saved.start_at
+      if (isMoved) await askAgain(change, saved)
+      const keepsRoom = before && before.booking_id === saved.booking_id
+      if (keepsRoom && isMoved) await moveRoom(change, saved.booking_id, before.start_at, saved.start_at)
+      if (keepsRoom && before.over_at < saved.over_at)
+        await lengthenRoom(change, saved.booking_id, saved.over_at)
       const row = isMoved ? await findSession(change, saved.id) : saved
       await tellAttendees(change, row, '📅 邀请你参加会议', added)
       if (before && whenAndWhere(before) !== whenAndWhere(row))
@@ -143,6 +147,11 @@ export const sessions: Endpoints<SessionsApi> = {
       return null
     },
   },
+}
+
+/** Who has agreed to come on Monday may have no time on Tuesday. */
+async function askAgain({ sql }: Acting, { company, id }: SessionRow) {
+  await sql`update meet_attendees set reply = 'none', delegate_name = '' where company = ${company} and session_id = ${id}`
 }
 
 /**

@@ -16,7 +16,9 @@ import { countAttempt } from '../../base/attempts'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { mostOf } from '../excerpts'
+import type { Acting, InCompany } from '../../base/lists'
+import { cut, mostOf } from '../excerpts'
+import { notify, readNoticesOf, settleNoticesOf } from '../notices'
 
 export const friendsTables = [
   // A friendship has a row for each of the two. `sent` counts its messages, and gives each its number.
@@ -83,17 +85,22 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/add': {
     right: 'member',
     body: FriendRequest,
-    async run({ sql, session: { company, user }, body }) {
+    async run(change) {
+      const { sql, session, body } = change
+      const { company, user, name } = session
       const { card, companyId } = await cardOf(sql, body.code)
       if (card.id !== body.uid) refuse('用户不存在')
       if (card.id === user) refuse('不能添加自己为好友')
       const relation = await relationOf(sql, user, card.id)
       if (relation === 'friend') refuse('你们已是好友')
       if (relation === 'sent') refuse('已发送申请，等待对方同意')
-      if (relation === 'incoming') await befriend(sql, user, card.id)
+      if (relation === 'incoming') await befriend(change, card.id)
       else {
+        const id = newId()
         await sql`insert into friend_requests (id, asker, asker_company, asked, asked_company)
-          values (${newId()}, ${user}, ${company}, ${card.id}, ${companyId})`
+          values (${id}, ${user}, ${company}, ${card.id}, ${companyId})`
+        const [own] = await sql<{ name: string }>`select name from companies where id = ${company}`
+        await notify(at(sql, companyId), card.id, `👋 ${name} 想加你为好友`, own!.name, '好友', id)
       }
       return { mutual: relation === 'incoming' }
     },
@@ -102,10 +109,11 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/accept': {
     right: 'member',
     body: ById,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       const [request] = await sql<{ asker: number }>`
         select asker from friend_requests where id = ${body.id} and asked = ${session.user}`
-      await befriend(sql, session.user, request?.asker ?? refuse('该申请不存在或已处理'))
+      await befriend(change, request?.asker ?? refuse('该申请不存在或已处理'))
       return null
     },
   },
@@ -114,24 +122,27 @@ export const friends: Endpoints<FriendsApi> = {
     right: 'member',
     body: ById,
     async run({ sql, session, body }) {
-      await sql`delete from friend_requests where id = ${body.id} and asked = ${session.user}`
+      const [request] = await sql<{ asked_company: number }>`
+        delete from friend_requests where id = ${body.id} and asked = ${session.user} returning asked_company`
+      if (request) await settleNoticesOf(at(sql, request.asked_company), '好友', body.id)
       return null
     },
   },
 
   'GET /friend/msgs': {
     right: 'member',
-    async steps({ sql, change, session: { user }, query }) {
+    async steps({ sql, change, session, query }) {
+      const { user } = session
       const friend = Number(query.fid) || 0
       const { pair, sent, seen } = await friendshipOf(sql, user, friend)
       const msgs = await sql<{ id: number; from_uid: number; content: string }>`
         select place as id, user_id as from_uid, content from friend_messages
         where pair = ${pair} and place > ${sent - mostOf(query)} order by place`
       if (sent > seen) {
-        await change(
-          ({ sql }) =>
-            sql`update friends set seen = ${sent} where user_id = ${user} and friend = ${friend} and seen < ${sent}`,
-        )
+        await change(async ({ sql }) => {
+          await sql`update friends set seen = ${sent} where user_id = ${user} and friend = ${friend} and seen < ${sent}`
+          await readNoticesOf({ sql, session }, '好友', friend)
+        })
       }
       return { me: user, msgs }
     },
@@ -140,13 +151,18 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/msg': {
     right: 'member',
     body: FriendMessage,
-    async run({ sql, session: { user }, body: { fid, content } }) {
-      const { pair, sent } = await friendshipOf(sql, user, fid)
+    async run({ sql, session: { user, name }, body: { fid, content } }) {
+      const { pair, sent, friend_company } = await friendshipOf(sql, user, fid)
       const now = Date.now()
       await sql`update friends set sent = ${sent + 1}, last_at = ${now}
         where (user_id = ${user} and friend = ${fid}) or (user_id = ${fid} and friend = ${user})`
       await sql`insert into friend_messages (pair, place, user_id, content, at)
         values (${pair}, ${sent + 1}, ${user}, ${content.trim() || refuse('请输入消息')}, ${now})`
+      // Nothing else tells of it, and one notice is enough until the friend has read.
+      const [theirs] =
+        await sql`select 1 as one from friends where user_id = ${fid} and friend = ${user} and seen >= ${sent}`
+      if (theirs)
+        await notify(at(sql, friend_company), fid, `💬 好友 ${name} 发来消息`, cut(content, 60), '好友', user)
       return null
     },
   },
@@ -179,18 +195,30 @@ async function relationOf(sql: Sql, user: number, other: number): Promise<Relati
   return request.asker === user ? 'sent' : 'incoming'
 }
 
-/** Turns the asker's request into a friendship. */
-async function befriend(sql: Sql, asked: number, asker: number) {
-  const [request] = await sql<{ asker_company: number; asked_company: number }>`
-    delete from friend_requests where asked = ${asked} and asker = ${asker} returning asker_company, asked_company`
+/** A friend reads their notices in their own company. */
+const at = (sql: Sql, company: number): InCompany => ({ sql, session: { company } })
+
+/** Turns the asker's request to the caller into a friendship. */
+async function befriend({ sql, session: { user: asked, name } }: Acting, asker: number) {
+  const [request] = await sql<{ id: number; asker_company: number; asked_company: number }>`
+    delete from friend_requests where asked = ${asked} and asker = ${asker} returning id, asker_company, asked_company`
   const [pair, now] = [`${asker}-${asked}`, Date.now()]
   await sql`insert into friends (user_id, friend, friend_company, pair, sent, seen, last_at) values
     (${asked}, ${asker}, ${request!.asker_company}, ${pair}, 0, 0, ${now}),
     (${asker}, ${asked}, ${request!.asked_company}, ${pair}, 0, 0, ${now})`
+  await settleNoticesOf(at(sql, request!.asked_company), '好友', request!.id)
+  await notify(
+    at(sql, request!.asker_company),
+    asker,
+    `🤝 ${name} 同意了你的好友申请`,
+    '现在可以聊天了',
+    '好友',
+    asked,
+  )
 }
 
 async function friendshipOf(sql: Sql, user: number, friend: number) {
-  const [row] = await sql<{ pair: string; sent: number; seen: number }>`
-    select pair, sent, seen from friends where user_id = ${user} and friend = ${friend}`
+  const [row] = await sql<{ pair: string; sent: number; seen: number; friend_company: number }>`
+    select pair, sent, seen, friend_company from friends where user_id = ${user} and friend = ${friend}`
   return row ?? refuse('你们还不是好友')
 }

@@ -1,20 +1,17 @@
 /** Alarms. A device has at most one open alarm for each rule, however often it reports. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import {
-  type FireAlarm,
-  type FireAlarmsApi,
-  type FireDevice,
-  type FireRule,
-  Handling,
-} from '../../../api/park/fire'
+import { type FireAlarm, type FireAlarmsApi, type FireDevice, Handling } from '../../../api/park/fire'
+import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES, HANDLINGS, OPS } from '../../../api/park/fire/labels'
 import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Waiting } from '../../base/subsystem'
-import { settleNoticesOf } from '../../messaging/notices'
-import { RUNS_PARK, SEES_PARK } from '../rights'
+import { readNoticesOf } from '../../messaging/notices'
+import type { Presence } from './presence'
+import { tellOutcome } from './receivers'
+import { CALL_POINT, type Watch } from './rules'
 
 export const alarmsTables = [
   `create table fire_alarms (
@@ -28,7 +25,7 @@ export const alarmsTables = [
 export const alarms: Endpoints<FireAlarmsApi> = {
   /** The newest 200, and every open one. */
   'GET /park/fire/alarms': {
-    right: SEES_PARK,
+    right: 'member',
     run: ({ json, session: { company } }) => json<FireAlarm>`
       select id, level, status, title, detail, created_at, handler, demo from fire_alarms
       where company = ${company} and id in (
@@ -38,16 +35,20 @@ export const alarms: Endpoints<FireAlarmsApi> = {
   },
 
   'POST /park/fire/alarm/handle': {
-    right: RUNS_PARK,
+    right: SETTLES_ALARMS,
     body: Handling,
-    async run({ sql, session, body: { id, action } }) {
+    async run(change) {
+      const { sql, session } = change
+      const { id, action } = change.body
       const [alarm] =
         await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
       if (!alarm) refuse('告警不存在')
       if (!ALARM_STATES[alarm.status].open) refuse(`该告警已由${alarm.handler}处理`)
       await sql`update fire_alarms set status = ${HANDLINGS[action]}, handler = ${session.name},
         handled_at = ${timeText()} where company = ${session.company} and id = ${id}`
-      await settleNoticesOf({ sql, session }, 'fire', id)
+      const { name, open } = ALARM_STATES[HANDLINGS[action]]
+      // Whoever hasn't read yet of an alarm that is confirmed needs to all the more.
+      await (open ? readNoticesOf(change, 'fire', id) : tellOutcome(change, alarm, name))
       return null
     },
   },
@@ -59,7 +60,7 @@ export const openAlarms: Waiting<'alarm'> = {
   name: '消防告警',
   title: '消防设备触发了预警规则，请到现场核实后处置',
   sub: '有消防告警等待处置',
-  right: RUNS_PARK,
+  right: SETTLES_ALARMS,
   async find(sql, { company }, most) {
     const found = await sql<{ title: string; count: number }>`
       select title, count(*) over () as count from fire_alarms
@@ -71,19 +72,24 @@ export const openAlarms: Waiting<'alarm'> = {
 export type Watched = Pick<FireDevice, 'id' | 'name' | 'type' | 'location' | 'unit' | 'demo'>
 
 /** Answers the new alarm, or nothing while the device's last one for this rule is still open. */
-export async function raiseAlarm(
-  sql: Sql,
-  company: number,
-  device: Watched,
-  rule: FireRule,
-  reading: number,
-) {
+export async function raiseAlarm(sql: Sql, company: number, device: Watched, rule: Watch, reading: number) {
   const { name, location, unit } = device
-  const detail = `${location && `${location} · `}当前值 ${reading}${unit} ${OPS[rule.op]} 阈值 ${rule.threshold}${unit}`
+  const what =
+    rule === CALL_POINT
+      ? '报警按钮被按下'
+      : `当前值 ${reading}${unit} ${OPS[rule.op]} 阈值 ${rule.threshold}${unit}`
+  const detail = `${location && `${location} · `}${what}`
   const [alarm] = await sql<FireAlarm>`
     insert into fire_alarms (company, id, device_id, rule_id, level, title, detail, created_at, demo)
     values (${company}, ${newId()}, ${device.id}, ${rule.id}, ${rule.level}, ${`${name}：${rule.name}`}, ${detail},
       ${timeText()}, ${device.demo})
     on conflict (company, device_id, rule_id) where status < 2 do nothing returning *`
   return alarm
+}
+
+/** Writes down who was there, for whoever looks for them now and for the report on the next day. */
+export async function callRoll(sql: Sql, company: number, alarm: FireAlarm, there: Presence) {
+  const detail = `${alarm.detail}\n${there.roll}`
+  await sql`update fire_alarms set detail = ${detail} where company = ${company} and id = ${alarm.id}`
+  return { ...alarm, detail, there }
 }

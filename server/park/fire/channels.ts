@@ -13,11 +13,13 @@ import type { Change, Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { decipher, encipher } from '../../base/secrets'
-import { notify, notifyAdmins } from '../../messaging/notices'
+import { notify } from '../../messaging/notices'
 import { activeMembers } from '../../org/people'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
+import type { Presence } from './presence'
+import { caretakers } from './receivers'
 
 /** `receivers` lists user ids as JSON; `webhook` is enciphered. */
 export const channelsTables = [
@@ -87,11 +89,14 @@ export const channels: Endpoints<FireChannelsApi> = {
   },
 }
 
+/** An alarm, and who may be in danger, where its device detects fire itself. */
+export type Raised = FireAlarm & { there?: Presence }
+
 /**
  * Tells of the alarms that one report raised. Each gets a notice of its own; a robot gets them in one message, since
  * robots take only a few messages a minute.
  */
-export async function announce({ sql, after }: Change, company: number, alarms: FireAlarm[]) {
+export async function announce({ sql, after }: Change, company: number, alarms: Raised[]) {
   const change = { sql, session: { company } }
   const titleOf = ({ level, title }: FireAlarm) =>
     `🔥 ${level === 'critical' ? '紧急' : ''}消防告警 · ${title}`
@@ -100,10 +105,11 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
     if (channel === 'app') {
       const named: number[] = JSON.parse(receivers)
       const people = (await activeMembers(change)).map(({ id }) => id).filter((id) => named.includes(id))
+      // The others also stand in when everyone who was named has left.
+      const usual = people.length ? [] : await caretakers(change)
       for (const alarm of alarms) {
-        // The administrators also stand in when everyone who was named has left.
-        if (people.length) await notify(change, people, titleOf(alarm), alarm.detail, 'fire', alarm.id)
-        else await notifyAdmins(change, titleOf(alarm), alarm.detail, 'fire', alarm.id)
+        const to = people.length ? people : [...usual, ...(alarm.there?.users ?? [])]
+        await notify(change, to, titleOf(alarm), alarm.detail, 'fire', alarm.id)
       }
     } else {
       const lines = alarms
@@ -115,7 +121,7 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
   }
 }
 
-/** Until the company says otherwise, its administrators are told in the application. */
+/** Until the company says otherwise, people are told in the application. */
 async function channelsOf(sql: Sql, company: number): Promise<Stored[]> {
   const stored = await sql<Stored>`select channel, enabled, receivers, webhook from fire_channels
     where company = ${company} order by channel <> 'app', enabled desc, saved_at desc`

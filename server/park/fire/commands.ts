@@ -5,13 +5,13 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { StoredId } from '../../../api/park/fields'
 import { FireCommand, type FireCommandsApi, type FireDevice } from '../../../api/park/fire'
+import { SWITCHES_FIRE_DEVICES } from '../../../api/park/fire/duties'
 import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import { notify } from '../../messaging/notices'
-import { RUNS_PARK } from '../rights'
 import { silentSince } from './devices'
 
 /**
@@ -41,7 +41,7 @@ interface Command extends FireCommand {
 
 export const commands: Endpoints<FireCommandsApi> = {
   'POST /park/fire/ctrl': {
-    right: RUNS_PARK,
+    right: SWITCHES_FIRE_DEVICES,
     body: FireCommand,
     async run({ sql, session, body: { id, action } }) {
       const { company } = session

@@ -7,7 +7,8 @@ import { Json } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
-import { RUNS_PARK, SEES_PARK } from '../rights'
+import { RUNS_PARK } from '../rights'
+import { CALL_POINT } from './rules'
 
 /** `online` is what the gateway said at `last_report`; it holds only until the silence has lasted too long. */
 export const devicesTables = [
@@ -25,7 +26,7 @@ export const silentSince = () => timeText(Date.now() - 10 * 60_000)
 
 export const devices: Endpoints<FireDevicesApi> = {
   'GET /park/fire/list': {
-    right: SEES_PARK,
+    right: 'member',
     async run({ sql, json, session: { company } }) {
       const list = await json<FireDevice>`
         select id, name, type, code, location, gateway, protocol, unit, val1, battery, ctrl, ctrl_state, last_report, demo,
@@ -34,7 +35,7 @@ export const devices: Endpoints<FireDevicesApi> = {
             when fault = 1 then 3 else 1 end as status,
           case when id in (select device_id from fire_commands where company = ${company} and is_open = 1) then 1
             else 0 end as awaited,
-          case when ctrl = 1 or type in (select dev_type from fire_rules where company = ${company} and enabled = 1)
+          case when ctrl = 1 or type = ${CALL_POINT.dev_type} or type in (select dev_type from fire_rules where company = ${company} and enabled = 1)
             then 1 else 0 end as watched
         from fire_devices where company = ${company} order by id`
       const [open] = await sql<{ count: number }>`
@@ -46,7 +47,7 @@ export const devices: Endpoints<FireDevicesApi> = {
   },
 
   'GET /park/fire/stats': {
-    right: SEES_PARK,
+    right: 'member',
     async run({ sql, session: { company } }) {
       const withDemo = company === DEMO_COMPANY
       const [stats] = await sql<FireDevicesApi['GET /park/fire/stats']['data']>`

@@ -86,7 +86,7 @@ test('readings below the limit raise one alarm, which reaches people until someb
   const alarms = await admin.must('GET /park/fire/alarms')
   expect(alarms).toMatchObject([{ status: 0, level: 'critical', detail: '泵房 · 当前值 1.75m < 阈值 1.8m' }])
   expect(await deviceOf('WT-1')).toMatchObject({ online: 1, status: 2, val1: 1.6, battery: 80 })
-  expect([(await admin.notices('fire')).length, await staff.notices('fire')]).toEqual([1, []])
+  expect([(await admin.notices('fire')).length, (await staff.notices('fire')).length]).toEqual([1, 1])
   await expect.poll(() => robotHeard).toEqual([expect.stringMatching(/secret-token.*消防告警 · WT-1：越限/)])
   expect((await manager.must('GET /todo/board')).groups).toMatchObject([
     { type: 'alarm', items: [{ name: 'WT-1：越限' }] },
@@ -146,7 +146,8 @@ test('a fan runs only after the receipt of its own gateway', async () => {
   await send('stop')
   await runAfter(2, expireCommands)
   expect([await pull(), await deviceOf('FN-1')]).toMatchObject([[], { ctrl_state: 'on', awaited: 0 }])
-  expect((await manager.notices('fire')).map(({ content }) => content)).toEqual([
+  const told = (await manager.notices('fire')).filter(({ title }) => !title.includes('告警'))
+  expect(told.map(({ content }) => content)).toEqual([
     '网关没有拉取，指令已作废',
     '网关回执执行失败：处于手动挡',
   ])
@@ -205,10 +206,11 @@ test('named receivers hear in place of the administrators, and a robot that is s
     wecom_url: WECOM,
     robot: 'wecom',
   })
-  const before = (await admin.notices('fire')).length
+  const counts = async () => [(await admin.notices('fire')).length, (await staff.notices('fire')).length]
+  const [before, told] = await counts()
   robotHeard.length = 0
   await report({ code: 'HY-1', val1: 0.1 })
-  expect([(await admin.notices('fire')).length, (await staff.notices('fire')).length]).toEqual([before, 1])
+  expect(await counts()).toEqual([before, told! + 1])
   await expect.poll(() => robotHeard).toEqual([expect.stringContaining('other-token')])
 })
 

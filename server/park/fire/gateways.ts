@@ -1,26 +1,31 @@
 /** What fire gateways send and fetch: readings, commands and receipts. docs/gateways.md describes it for installers. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { FastifyInstance } from 'fastify'
-import type { FireAlarm } from '../../../api/park/fire'
+import { isDetector } from '../../../api/park/fire/labels'
 import { timeText } from '../../../api/times'
 import type { Change, Database } from '../../base/database'
 import { Items, itemsOf } from '../gateway-items'
 import { gatewayCompany } from '../gateway-key'
-import { raiseAlarm, type Watched } from './alarms'
-import { announce } from './channels'
+import { callRoll, raiseAlarm, type Watched } from './alarms'
+import { announce, type Raised } from './channels'
 import { pullCommands, Receipt, takeReceipt } from './commands'
-import { isBroken, rulesOf } from './rules'
+import { type Presence, presenceOf } from './presence'
+import { CALL_POINT, isBroken, rulesOf } from './rules'
 
 const Report = Type.Object({ items: Items })
 const Pull = Type.Object({ gateway: Type.Optional(Type.String({ maxLength: 60 })) })
 
-export function serveFireGateways(app: FastifyInstance, { sql, change }: Database) {
+export function serveFireGateways(app: FastifyInstance, { sql, change, publish }: Database) {
   app.post<{ Body: Static<typeof Report> }>(
     '/api/park/fire/report',
     { schema: { body: Report } },
     async (request) => {
       const company = await gatewayCompany(sql, request)
-      return { ok: true, data: await change((change) => takeReadings(change, company, request.body.items)) }
+      const ring = () => publish('urgent notice', company)
+      return {
+        ok: true,
+        data: await change((change) => takeReadings(change, company, request.body.items, ring)),
+      }
     },
   )
 
@@ -67,11 +72,12 @@ const eachReading = itemsOf(
 const numberOf = (value: unknown) =>
   value === undefined || value === null || value === '' ? null : Number(value)
 
-/** A reading or a battery level that a report leaves out stays as it was. */
-async function takeReadings(change: Change, company: number, items: unknown[]) {
+/** A reading or a battery level that a report leaves out stays as it was. `ring` wakes the pages of who hears of an alarm. */
+async function takeReadings(change: Change, company: number, items: unknown[], ring: () => void) {
   const { sql } = change
-  const [rules, now] = [await rulesOf(sql, company), timeText()]
-  const raised: FireAlarm[] = []
+  const [rules, now] = [[CALL_POINT, ...(await rulesOf(sql, company))], timeText()]
+  const raised: Raised[] = []
+  let there: Promise<Presence> | undefined
   const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
     const reading = numberOf(val1)
     const [device] = await sql<Watched>`
@@ -83,10 +89,15 @@ async function takeReadings(change: Change, company: number, items: unknown[]) {
     for (const rule of rules) {
       const alarm =
         isBroken(rule, device.type, reading) && (await raiseAlarm(sql, company, device, rule, reading))
-      if (alarm) raised.push(alarm)
+      if (!alarm) continue
+      if (isDetector(device.type)) there ??= presenceOf({ sql, session: { company } })
+      raised.push(isDetector(device.type) ? await callRoll(sql, company, alarm, await there!) : alarm)
     }
     return undefined
   })
-  if (raised.length) await announce(change, company, raised)
+  if (raised.length) {
+    await announce(change, company, raised)
+    change.after(ring)
+  }
   return outcome
 }

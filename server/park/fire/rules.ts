@@ -2,13 +2,14 @@
 import { isEdit } from '../../../api/edits'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { type FireRule, FireRuleFields, type FireRulesApi } from '../../../api/park/fire'
+import type { FireType } from '../../../api/park/fire/labels'
 import { Saving } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { checkedName } from '../../org/people'
-import { RUNS_PARK, SEES_PARK } from '../rights'
+import { RUNS_PARK } from '../rights'
 
 export const rulesTables = [
   `create table fire_rules (
@@ -16,9 +17,23 @@ export const rulesTables = [
     threshold double precision not null, level text not null, enabled bigint not null, primary key (company, id))`,
 ]
 
+/** What is watched for in the readings of one type of device. */
+export type Watch = Omit<FireRule, 'dev_type'> & { dev_type: FireType }
+
+/** Somebody has pressed the button on the wall: no company need make a rule for that, and none can switch it off. */
+export const CALL_POINT = {
+  id: 0,
+  name: '有人报警',
+  dev_type: 'manual',
+  op: 'gt',
+  threshold: 0,
+  level: 'critical',
+  enabled: 1,
+} as const satisfies Watch
+
 export const rules: Endpoints<FireRulesApi> = {
   'GET /park/fire/rules': {
-    right: SEES_PARK,
+    right: 'member',
     run: async ({ sql, session }) => ({ list: await rulesOf(sql, session.company) }),
   },
 
@@ -50,7 +65,7 @@ export function rulesOf(sql: Sql, company: number) {
     select id, name, dev_type, op, threshold, level, enabled from fire_rules where company = ${company} order by id`
 }
 
-export function isBroken({ enabled, dev_type, op, threshold }: FireRule, type: string, reading: number) {
+export function isBroken({ enabled, dev_type, op, threshold }: Watch, type: string, reading: number) {
   return enabled === 1 && dev_type === type && (op === 'gt' ? reading > threshold : reading < threshold)
 }
 

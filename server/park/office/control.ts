@@ -12,11 +12,11 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { notify, notifyAdmins } from '../../messaging/notices'
+import { notify, notifyThoseWho } from '../../messaging/notices'
 import { DRIVERS } from '../../outside/office'
 import { type Reading, type Target, NotDone } from '../../outside/office/driver'
 import { commandsFor, effectOf, type Order, stateAfter } from './commands'
-import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, seesAll } from './devices'
+import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, MANAGE, seesAll } from './devices'
 import { settingsOf } from './settings'
 
 export const controlTables = [
@@ -157,11 +157,11 @@ export async function noteState(sql: Sql, device: DeviceRow, online: boolean, re
   return state
 }
 
-/** A personal device's owner hears that it has dropped out, and the administrators hear of a public one. */
+/** A personal device's owner hears that it has dropped out, and whoever keeps the public ones hears of those. */
 function tellOffline(sql: Sql, { company, name, room, owner_id }: DeviceRow) {
   const change = { sql, session: { company } }
   const notice = [`设备离线：${name}`, `${name}（${room || '未分区域'}）连不上了`, 'dev'] as const
-  return owner_id ? notify(change, owner_id, ...notice) : notifyAdmins(change, ...notice)
+  return owner_id ? notify(change, owner_id, ...notice) : notifyThoseWho(change, MANAGE, ...notice)
 }
 
 export const dropOldLogs = (sql: Sql, now: number) =>

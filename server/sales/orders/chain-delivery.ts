@@ -27,7 +27,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
 import { addShipment, heldIn, takeGoods } from './goods'
 import { raiseReceivable } from './bills'
-import { costShare } from './cost-share'
+import { shareOfBill } from './cost-share'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
 import { goodsOf, orderOf, storeOrder } from './chain-store'
 
@@ -69,12 +69,16 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (amount) {
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
-        const share = close || isWhole ? 1 : ((await costShare(change, order, sent)) ?? amount / rest)
+        const share = close || isWhole ? 1 : await shareOfBill(change, order, sent, amount / rest)
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, { amount, rest, share })
         const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
         await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
       } else if (close) await postCostOf(change, order_no)
-      const billed = items.map((line) => ({ ...line, billed_qty: line.delivered_qty }))
+      const billed = items.map((line) => ({
+        ...line,
+        billed_qty: line.delivered_qty,
+        brought: undefined,
+      }))
       const after = { ...order, items: billed, billed: worth }
       if (close && !isWhole) {
         await addToTotals(change, party, { amt: round(worth - order.amount) })

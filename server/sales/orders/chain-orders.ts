@@ -74,8 +74,8 @@ export const chainOrders: Endpoints<
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
-      const atHand = await atHandFor(reading, order)
-      return { order: orderSummary(order), items: order.items, wos, stopped, atHand }
+      const held = await atHandFor(reading, order)
+      return { order: orderSummary(order), items: order.items, wos, stopped, ...held }
     },
   },
 

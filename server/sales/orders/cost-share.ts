@@ -6,25 +6,50 @@ import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
+import { heldInWork } from '../../finance/ledger/automatic'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { CHAIN_WORK } from './records'
 
 /**
  * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
- * after that. Nothing where no work order says what it has taken.
+ * after that. It is the `usual` one where no work order says what it has taken.
  */
-export async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
+export async function shareOfBill(
+  change: InCompany,
+  order: ChainOrder,
+  sent: readonly OrderLine[],
+  usual: number,
+) {
+  const own = (await costShare(change, order, sent)) ?? usual
+  const brought = sum(sent, (line) => line.brought?.cents ?? 0)
+  const held = brought && (await heldInWork(change, order.order_no))
+  // What was made for other orders and sent on this one leaves whole.
+  return held ? Math.min(1, (brought + (held - brought) * own) / held) : own
+}
+
+async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
   let [leaving, held] = [0, 0]
-  for (const [item, works] of groupBy(await worksOf(reading, order), (work) => work.item)) {
+  for (const { item, pieces, perOne } of await costsOf(reading, order)) {
+    const { billed_qty: known, delivered_qty, lost_qty = 0, brought } = sent[item]!
     // Bills of older versions didn't say so, but told of all that had left.
-    const { billed_qty = order.billed ? order.items[item]!.delivered_qty : 0, delivered_qty } = sent[item]!
-    const pieces = sum(works, (work) => work.pieces)
-    const perOne = sum(works, ({ cost }) => cost) / pieces
-    const left = delivered_qty - billed_qty
+    const billed_qty = known ?? (order.billed ? order.items[item]!.delivered_qty : 0)
+    const left = Math.max(0, delivered_qty - billed_qty - (brought?.qty ?? 0))
     leaving += perOne * left
-    held += perOne * Math.max(left, pieces - billed_qty)
+    held += perOne * Math.max(left, pieces - billed_qty - lost_qty)
   }
   return held ? leaving / held : undefined
+}
+
+/** What so much of each of the order's lines has taken in production, in yuan. */
+export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
+  sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)
+
+/** For each line, the pieces that have taken material, and what one of them has cost. */
+async function costsOf(reading: InCompany, order: ChainOrder) {
+  return [...groupBy(await worksOf(reading, order), (work) => work.item)].map(([item, works]) => {
+    const pieces = sum(works, (work) => work.pieces)
+    return { item, pieces, perOne: sum(works, ({ cost }) => cost) / pieces }
+  })
 }
 
 /** The work orders that have taken material, with its cost and the pieces that it is for, in the unit of their line. */

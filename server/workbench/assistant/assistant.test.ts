@@ -166,6 +166,6 @@ test('a device that drops out leaves one notice, of which the assistant then tel
     expect(await app.call('POST /home/ctrl', { token: app.admin, body: { id, action } })).toMatchObject({
       ok: false,
     })
-  const { list } = (await app.call('GET /notice/list?limit=8', { token: app.admin })).data!
+  const { list } = (await app.call('GET /notice/list?limit=8', { token: await app.signIn('manager') })).data!
   expect(list.filter(({ kind }) => kind === 'dev')).toMatchObject([{ title: `设备离线：${name}` }])
 })

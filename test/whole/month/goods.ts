@@ -211,7 +211,7 @@ export async function workThroughACrash() {
   const kept = all.reports - 2
   expect(kept).toBeGreaterThanOrEqual(acknowledged.size)
   expect(kept).toBeLessThanOrEqual(keys.length - unsent.length)
-  expect(steps).toMatchObject([{ qty: 30_000 + kept * 500, wage: 3600 + kept * 60 }])
+  expect(steps).toMatchObject([{ done: [{ qty: 30_000 + kept * 500 }], wage: 3600 + kept * 60 }])
   const { list: stock } = await owner.send('GET /stock/list')
   expect(stock.find(({ name }) => name === '喷塑粉')!.qty).toBe(50 - kept)
 

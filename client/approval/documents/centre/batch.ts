@@ -13,7 +13,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
-import { dayOf, loadItems, moreButton, statusTag } from './items'
+import { dayOf, loadItems, moreButton, reachHere, statusTag } from './items'
 import './centre.css'
 
 /** The selected numbers. A batch takes only those among them that are shown. */
@@ -24,7 +24,8 @@ const selected = (shown: ApprovalItem[]) => shown.filter(({ no }) => selection.h
 
 export async function vBatchApprove() {
   state.v = 'batch'
-  const [found] = await ready([], loadItems({ scope: 'todo' }))
+  const shown = reachHere()
+  const [found] = await ready([], loadItems({ scope: 'todo' }, shown))
   const line = ({ no, st, type, by, at, vals }: ApprovalItem) =>
     row({
       title: no,
@@ -44,7 +45,7 @@ export async function vBatchApprove() {
         },
         list.length ? card('', selectAll(list, draw)) : nothing,
         rows(list, line, '暂无待我审批的单据'),
-        moreButton(found, { scope: 'todo' }, draw),
+        moreButton(found, shown),
         list.length ? actionBar(...batchButtons(list, '张单据')) : nothing,
       ),
     )

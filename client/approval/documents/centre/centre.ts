@@ -25,7 +25,7 @@ import { APPROVAL_PERM } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
 import { templateIcon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
-import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
+import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag, valuesText } from './items'
 import './centre.css'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
@@ -38,10 +38,11 @@ export async function vApprovalCenter(scope?: Scope) {
   state.v = 'appr'
   state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
+  const shown = reachHere()
   let [centre, found, punches] = await ready(
     [APPROVAL_PERM],
     apiGet('/approval/centre'),
-    loadItems(filter()),
+    loadItems(filter(), shown),
     apiGet('/att/field/waiting'),
   )
   if (centre.remind) void settled(apiPost('/approval/read/remind'))
@@ -53,7 +54,7 @@ export async function vApprovalCenter(scope?: Scope) {
 
   async function load() {
     const wanted = filter()
-    const reply = await newest('approval items', loadItems(wanted))
+    const reply = await newest('approval items', loadItems(wanted, shown))
     failure = reply.ok ? '' : reply.msg || '加载失败'
     if (reply.ok) [found, asked] = [reply.data, wanted]
     draw()
@@ -90,7 +91,7 @@ export async function vApprovalCenter(scope?: Scope) {
           ]
         : nothing,
       rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
-      moreButton(found, asked, draw),
+      moreButton(found, shown, load),
     ]
   }
 

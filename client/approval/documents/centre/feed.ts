@@ -15,7 +15,7 @@ import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
-import { dayOf, statusColour, statusTag, valuesText } from './items'
+import { dayOf, reachHere, statusColour, statusTag, valuesText } from './items'
 
 const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   approve: 'amber',
@@ -24,42 +24,42 @@ const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   mention: 'pur',
 }
 
-const loadFeed = (skip = 0) => apiGet(`/approval/feed?skip=${skip}`)
+const loadFeed = ({ newest }: { newest: number }) => apiGet(`/approval/feed?most=${newest}`)
 
 export async function vApprovalChat() {
   state.v = 'approvalchat'
   state.tab = 'msg'
   buildNav()
-  let [feed] = await ready([], loadFeed())
-  /** The picked documents while batch mode is on. */
-  let picks: Set<ApprovalItem> | undefined
+  const shown = reachHere()
+  let [feed] = await ready([], loadFeed(shown))
+  /** The numbers of the picked documents while batch mode is on. */
+  let picks: Set<string> | undefined
 
   function toggleBatch() {
     picks = picks ? undefined : new Set()
     draw()
   }
 
-  function pickBatch(doc: ApprovalItem) {
-    if (!picks!.delete(doc)) picks!.add(doc)
+  function pickBatch({ no }: ApprovalItem) {
+    if (!picks!.delete(no)) picks!.add(no)
     draw()
   }
 
   function batchAct(ok: boolean) {
     if (!picks!.size) return toast('请先选择单据', false)
-    return saved(sendBatch([...picks!], ok, '批量处理'), {
+    const picked = feed.items.flatMap(({ kind, doc }) =>
+      kind === 'approve' && picks!.has(doc.no) ? doc : [],
+    )
+    return saved(sendBatch(picked, ok, '批量处理'), {
       done: (counts) => [`已${ok ? '通过' : '驳回'} ${counts.done} 单`, ...leftOut(counts)].join('；'),
       next: redraw,
     })
   }
 
   async function more() {
-    const reply = await here(loadFeed(feed.next))
+    const reply = await here(loadFeed(shown))
     if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    const known = new Set(feed.items.map(({ doc }) => doc.no))
-    feed = {
-      ...reply.data,
-      items: [...feed.items, ...reply.data.items.filter(({ doc }) => !known.has(doc.no))],
-    }
+    feed = reply.data
     return draw()
   }
 
@@ -71,7 +71,7 @@ export async function vApprovalChat() {
       text: [`${desc} ｜ ${dayOf(doc.at)}`, valuesText(Object.entries(doc.vals).slice(0, 2))],
       edge: EDGES[kind] ?? statusColour(st),
       end: picks ? undefined : '查看详情',
-      ticked: picks && mayPick ? picks.has(doc) : undefined,
+      ticked: picks && mayPick ? picks.has(doc.no) : undefined,
       open: picks ? (mayPick ? () => pickBatch(doc) : undefined) : () => show('vDocView', doc.no),
     })
   }
@@ -93,7 +93,7 @@ export async function vApprovalChat() {
         ),
         html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
         rows(feed.items, itemCard, '暂无审批动态'),
-        feed.next ? button('加载更多', more) : nothing,
+        shown.more('加载更多', feed.more, more),
         picks
           ? actionBar(
               html`<span class="appr-picked">已选 ${picks.size} 单</span>`,

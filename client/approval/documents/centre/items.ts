@@ -1,34 +1,28 @@
-/** What the lists of documents share: loading them page by page, and the pieces of their cards. */
+/** What the lists of documents share: loading them, and the pieces of their cards. */
 import { nothing } from 'lit-html'
 import { type ApprovalItem, type ItemPage, valueText } from '../../../../api/approval/documents/overviews'
 import type { Reply } from '../../../../api/contract'
-import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
 import { tag } from '../../../kit/figures'
-import { toast } from '../../../kit/toast'
+import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
-import { newest } from '../../../shell/routing'
+import { chosenHere } from '../../../shell/routing'
 
-export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' | 'sort' | 'skip', string>>
+export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' | 'sort', string>>
 
-export const loadItems = (filter: Filter): Promise<Reply<ItemPage>> =>
-  apiGet(`/approval/docs?${new URLSearchParams(filter)}`)
+/** How far the shown list goes. Whoever comes back from a document far down finds it as long as it was. */
+export const reachHere = () => chosenHere({ shown: reach(50) }).shown
 
-/** The button under a list that has more pages. It adds the next page to `shown`. */
-export function moreButton(shown: ItemPage, filter: Filter, draw: () => void) {
-  async function more() {
-    const reply = await newest('approval items', loadItems({ ...filter, skip: String(shown.list.length) }))
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    // A document that was filed meanwhile has pushed the others down.
-    const known = new Set(shown.list.map(({ no }) => no))
-    Object.assign(shown, reply.data, {
-      list: [...shown.list, ...reply.data.list.filter(({ no }) => !known.has(no))],
-    })
-    return draw()
-  }
-  return shown.more ? button(`加载更多（已显示 ${shown.list.length} / ${shown.count}）`, more) : nothing
-}
+export const loadItems = (filter: Filter, { newest }: { newest: number }): Promise<Reply<ItemPage>> =>
+  apiGet(`/approval/docs?${new URLSearchParams({ ...filter, most: String(newest) })}`)
+
+/** The button under a list that goes on. */
+export const moreButton = (
+  { list, count, more }: ItemPage,
+  shown: ReturnType<typeof reach>,
+  reload?: () => unknown,
+) => shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
 
 const COLOURS: Record<string, Colour> = {
   待审批: 'amber',

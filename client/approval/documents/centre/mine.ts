@@ -11,26 +11,25 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag } from './items'
+import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
 import './centre.css'
 
 export async function vMyDocs() {
-  const [found] = await ready([], loadItems({ scope: 'submit' }))
-  const draw = (): void =>
-    c(
-      page(
-        {
-          back: ['返回工作台', () => doNav('wk')],
-          title: '📄 我的申请',
-          sub: `${found.count} 张单据 · 我发起的`,
-        },
-        button('+ 发起新申请', () => show('vApprovalCenter'), 'main'),
-        html`<h2 class="appr-heading">我的单据</h2>`,
-        rows(found.list, application, '还没有单据，点上面按钮发起'),
-        moreButton(found, { scope: 'submit' }, draw),
-      ),
-    )
-  draw()
+  const shown = reachHere()
+  const [found] = await ready([], loadItems({ scope: 'submit' }, shown))
+  c(
+    page(
+      {
+        back: ['返回工作台', () => doNav('wk')],
+        title: '📄 我的申请',
+        sub: `${found.count} 张单据 · 我发起的`,
+      },
+      button('+ 发起新申请', () => show('vApprovalCenter'), 'main'),
+      html`<h2 class="appr-heading">我的单据</h2>`,
+      rows(found.list, application, '还没有单据，点上面按钮发起'),
+      moreButton(found, shown),
+    ),
+  )
 }
 
 function application(item: ApprovalItem) {

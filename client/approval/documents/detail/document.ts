@@ -30,6 +30,15 @@ export const toItsList = () =>
     vSalary: '返回工资发放',
   })
 
+/** The to-dos, or the other list through which the user works: the next document stands there. */
+export const toWaiting = () =>
+  backTo('返回待办', 'vTodo', {
+    vApprovalCenter: '返回审批',
+    vApprovalChat: '返回审批通知',
+    vSysNotices: '返回通知',
+    vNoticeAll: '返回播报',
+  })
+
 export const me = () => myUser().id ?? -1
 
 /** One line with something at each end. */

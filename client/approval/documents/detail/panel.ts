@@ -20,10 +20,10 @@ import { card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { apiPost } from '../../../shell/rest'
-import { doNav, here, redraw, show } from '../../../shell/routing'
+import { here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { corrections } from './corrections'
-import { loadDocument, me, outcome } from './document'
+import { loadDocument, me, outcome, toWaiting } from './document'
 import { addSigner, transfer } from './hand-over'
 import { openMention } from './mentions'
 import { askPayProof, bookingOf } from './payout'
@@ -101,7 +101,7 @@ export function decisionPanel(
         }
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
-        return doNav('todo')
+        return toWaiting()[1]()
       },
       // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
       async refused() {

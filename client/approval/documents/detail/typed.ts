@@ -23,11 +23,11 @@ import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
-import { loadDocument, me, openNodes, outcome } from './document'
+import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './take-over'
 import { typedFacts } from './typed-rows'
 
@@ -42,7 +42,7 @@ export async function vTodoDetail(no?: string) {
   if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
   const values = await here(typedFacts(doc.source, doc, 0))
   const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
-  const back = backTo('返回待办', 'vTodo', { vApprovalCenter: '返回审批' })
+  const back = toWaiting()
   async function todoAct(ok: boolean, { op } = said.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }

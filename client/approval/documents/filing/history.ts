@@ -3,18 +3,16 @@ import { html, nothing } from 'lit-html'
 import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
 import type { Status } from '../../../../api/approval/documents/record'
 import { shortDay } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
 import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
 import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { toast } from '../../../kit/toast'
-import { apiGet } from '../../../shell/rest'
-import { here, show } from '../../../shell/routing'
+import { show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
+import { loadItems, reachHere } from '../centre/items'
 import { formOrHistory, headTools } from './head'
 
 const FILTERS = [
@@ -30,6 +28,7 @@ let shownStatus: (typeof FILTERS)[number][0] = ''
 /** `template` is the one whose form the way back leads to. */
 export function vApprHistory(template?: string): Promise<void> {
   state.v = 'apprhist'
+  const shown = reachHere()
   let found: ItemPage | undefined
   const asText = () => found?.list.map(({ no, type, st }) => `${no} ${type} ${st}`).join('\n') ?? ''
   return service({
@@ -46,24 +45,12 @@ export function vApprHistory(template?: string): Promise<void> {
         chips(FILTERS, shownStatus, (status) => ((shownStatus = status), reload())),
         content,
       ),
-    load: () => filed(0),
-    content(loaded, { redraw }) {
+    load: () => loadItems({ scope: 'submit', st: shownStatus, text: searched }, shown),
+    content(loaded, { reload }) {
       found = loaded
-      const showMore = async () => {
-        const reply = await here(filed(loaded.list.length))
-        if (!reply.ok) return toast(reply.msg || '加载失败', false)
-        const unseen = reply.data.list.filter(({ no }) => !loaded.list.some((shown) => shown.no === no))
-        Object.assign(loaded, reply.data, { list: [...loaded.list, ...unseen] })
-        redraw()
-      }
-      return [rows(loaded.list, cardOf, '暂无提交记录'), loaded.more ? button('加载更多', showMore) : nothing]
+      return [rows(loaded.list, cardOf, '暂无提交记录'), shown.more('加载更多', loaded.more, reload)]
     },
   })
-}
-
-function filed(skip: number) {
-  const query = new URLSearchParams({ scope: 'submit', st: shownStatus, text: searched, skip: String(skip) })
-  return apiGet(`/approval/docs?${query}`)
 }
 
 const WORDS: Record<Status, [word: string, colour: Colour]> = {

@@ -13,27 +13,28 @@ import { leading } from '../../../shell/hints'
 import { may, whyNot } from '../../../shell/may'
 import { device } from '../../../shell/storage/device'
 import { buildNav } from '../../../shell/frame/frame'
-import { c, here, newest, screenNow, show } from '../../../shell/routing'
+import { c, chosenHere, here, newest, screenNow, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
 import { dayText } from '../days'
 import { ask, clearChat, fault, findEverywhere, takeMessages } from '../exchange'
-import { loadAllMessages } from '../messages'
+import { loadAllMessages, type Message } from '../messages'
 import { newestNotices } from '../../notices/notice-lists'
 import { loadServerNotices } from '../../notices/notices'
 import { findMessages, type Hit, marked } from './search'
 import './chat-list.css'
 import '../new-message.css'
 
-let query = ''
+/** What the user looks for. Who comes back from a message that was found goes on with the others. */
+let sought = { query: '' }
 /** What the back end has found for the query: nothing until it has answered, and `null` when it couldn't. */
 let elsewhere: Hit[] | null | undefined
 
 export async function vChatList() {
   state.v = 'chatlist'
   state.tab = 'msg'
-  query = ''
+  sought = chosenHere({ query: '' })
   buildNav()
   followChats(draw)
   await here(loadChats())
@@ -52,9 +53,9 @@ function draw() {
       fault && mayRead
         ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
         : nothing,
-      mayRead ? search(query, '搜索消息 / 文件', searchFor) : nothing,
-      mayRead && query.trim()
-        ? found(query.trim())
+      mayRead ? search(sought.query, '搜索消息 / 文件', searchFor) : nothing,
+      mayRead && sought.query.trim()
+        ? found(sought.query.trim())
         : [
             ways(),
             visitsToDecide(),
@@ -142,7 +143,8 @@ function chatRow(chat: Chat) {
   </div>`
 }
 
-function whenText({ ts, time }: Chat) {
+/** The time of today's messages, and the day of those before. */
+function whenText({ ts, time }: Pick<Message, 'ts' | 'time'>) {
   const day = ts === undefined ? '今天' : dayText(ts)
   return day === '今天' ? time : day
 }
@@ -199,7 +201,7 @@ async function deleteChat(chat: Chat, box: Layer) {
 }
 
 async function searchFor(text: string) {
-  query = text
+  sought.query = text
   elsewhere = undefined
   draw()
   const wanted = text.trim()
@@ -208,7 +210,7 @@ async function searchFor(text: string) {
   draw()
   if (!CHATS.some(({ ckey }) => ckey)) return
   const found = await newest('messages', findEverywhere(wanted))
-  if (query !== text) return
+  if (sought.query !== text) return
   elsewhere = found ?? null
   draw()
 }
@@ -226,7 +228,6 @@ function found(query: string) {
     ]
   const part = (title: string, hits: View[], all: number) =>
     hits.length ? card(html`${title}${tag(all)}`, html`<div class="rows">${hits}</div>`) : nothing
-  const open = (chat: Chat) => () => openChat(chat.id)
   return [
     onlyHere,
     part(
@@ -238,34 +239,34 @@ function found(query: string) {
           mark: tag(chat.type),
           text: chat.last,
           end: whenText(chat),
-          open: open(chat),
+          open: () => openChat(chat.id),
         }),
       ),
       chats.length,
     ),
     part(
       '文件',
-      files.slice(0, MOST).map(({ chat, message: { file, time } }) =>
+      files.slice(0, MOST).map(({ chat, message }) =>
         row({
           icon: '📎',
-          title: marked(file!.name, query),
+          title: marked(message.file!.name, query),
           mark: tag(chat.name),
-          text: `${file!.size} · ${time}`,
-          open: open(chat),
+          text: `${message.file!.size} · ${whenText(message)}`,
+          open: () => openChat(chat.id, message),
         }),
       ),
       files.length,
     ),
     part(
       '聊天记录',
-      messages.slice(0, MOST).map(({ chat, message: { n, t, file, time } }) =>
+      messages.slice(0, MOST).map(({ chat, message }) =>
         row({
           icon: avatar(chat),
           title: chat.name,
-          mark: tag(n),
-          text: t ? marked(t, query) : html`[文件] ${marked(file!.name, query)}`,
-          end: time,
-          open: open(chat),
+          mark: tag(message.n),
+          text: message.t ? marked(message.t, query) : html`[文件] ${marked(message.file!.name, query)}`,
+          end: whenText(message),
+          open: () => openChat(chat.id, message),
         }),
       ),
       messages.length,

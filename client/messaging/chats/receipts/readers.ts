@@ -7,7 +7,8 @@ import { say } from '../../../kit/dialogs'
 import { logAudit } from '../../../shell/audit'
 import { myName } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { type Chat, chatsChanged, membershipOf } from '../chats'
+import { type Chat, chatsChanged } from '../chats'
+import { membershipOf } from '../demo-groups'
 import { saveMessages, type Message } from '../messages'
 
 export const isCarried = (message: Message) => message.id !== undefined

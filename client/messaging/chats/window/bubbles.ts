@@ -19,8 +19,11 @@ import { showRead } from '../receipts/dialogs'
 import { copyCode, messageMenu, sendAgain } from './sending'
 import { voiceBubble } from '../voice/bubble'
 
-/** `before` is the message above it: the name is left out when the same person goes on writing. */
-export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
+/**
+ * `before` is the message above it: the name is left out when the same person goes on writing. `isFound` marks what a
+ * search has led to.
+ */
+export function bubble(chat: Chat, message: Message, before?: Message, isFound = false): TemplateResult {
   const { n, ts, time, recalled } = message
   const isNewDay = ts !== undefined && dayOf(ts) !== dayOf(before?.ts)
   const day = isNewDay ? html`<p class="day">${dayText(ts)}</p>` : nothing
@@ -36,7 +39,7 @@ export function bubble(chat: Chat, message: Message, before?: Message): Template
   const hold = onHold(chat, message)
   return html`${day}
     <div
-      class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}"
+      class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''} ${isFound ? 'found' : ''}"
       @click=${chooser(message)}
       @pointerdown=${(event: PointerEvent) => hold && onLongPress(event, hold)}
       @contextmenu=${(event: Event) => hold && !isMarking() && (event.preventDefault(), hold())}

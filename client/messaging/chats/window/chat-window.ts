@@ -12,7 +12,7 @@ import { empty } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
 import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
 import { ifMay, may } from '../../../shell/may'
-import { c, here, leaving, show, showBottomBar } from '../../../shell/routing'
+import { c, here, leaving, screenNow, show, showBottomBar } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
@@ -37,6 +37,10 @@ chatWindow.className = 'chat'
 let shown: Chat | undefined
 /** The first message drawn. */
 let first: Message | undefined
+/** The last message drawn, while those after it are left out: the user reads what was said long ago. */
+let last: Message | undefined
+/** What a search has led to. */
+let found: Message | undefined
 /** The very first one, once it is known that nothing was said before. */
 let oldest: Message | undefined
 /** The newest one that was drawn. */
@@ -50,9 +54,9 @@ let lastTop = 0
 /** Where the link at the head of the window leads. */
 let back: [text: string, screen: 'vChatList' | 'vCorpChats']
 
-export async function renderChat() {
+export async function renderChat(sought?: Message) {
   const chat = CHATS.find(({ id }) => id === state.chat)
-  if (chat) await showWindow(chat, ['消息', 'vChatList'])
+  if (chat) await showWindow(chat, ['消息', 'vChatList'], sought)
 }
 
 /** The same window for a chat that was chosen in "同事聊天", to which it leads back. */
@@ -64,7 +68,7 @@ export async function vCorpChat(chatId: string) {
   await showWindow(chat, ['返回', 'vCorpChats'])
 }
 
-async function showWindow(chat: Chat, from: typeof back) {
+async function showWindow(chat: Chat, from: typeof back, sought?: Message) {
   back = from
   state.v = 'chat'
   showBottomBar(false)
@@ -73,7 +77,7 @@ async function showWindow(chat: Chat, from: typeof back) {
     shown = chat
     atEnd = true
     if (selection) endChoosing()
-    first = oldest = newest = undefined
+    first = last = found = oldest = newest = undefined
     // What it announces is read here, and it would cover the way back.
     document.querySelector('.new-message')?.remove()
   }
@@ -86,6 +90,7 @@ async function showWindow(chat: Chat, from: typeof back) {
   observer.observe(log)
   observer.observe(log.firstElementChild!)
   if (atEnd) toEnd()
+  if (!isOpen && sought) void leadTo(chat, sought)
   // A touch keyboard would cover half of what was said.
   if (!isOpen && matchMedia('(pointer: fine)').matches) chatWindow.querySelector('textarea')!.focus()
   void contentsRestored().then(draw)
@@ -116,11 +121,12 @@ function draw() {
   const chat = shown
   const list = chat && MESSAGES[chat.id]
   if (!list) return
-  const last = list.at(-1)
-  if (last && last !== newest && isOwn(last)) atEnd = true
-  newest = last
+  const latest = list.at(-1)
+  if (latest && latest !== newest && isOwn(latest)) goToEnd()
+  newest = latest
   const start = first ? list.indexOf(first) : -1
-  const drawn = list.slice(start < 0 ? -SPAN : start)
+  const end = last ? list.indexOf(last) + 1 : 0
+  const drawn = list.slice(start < 0 ? -SPAN : start, end || undefined)
   first = drawn[0]
   render(
     keyed(
@@ -154,7 +160,7 @@ function draw() {
                 ? repeat(
                     drawn,
                     (message) => message,
-                    (message, at) => bubble(chat, message, drawn[at - 1]),
+                    (message, at) => bubble(chat, message, drawn[at - 1], message === found),
                   )
                 : empty('还没有消息，说句话吧 👋', undefined, '💬')
             }
@@ -224,7 +230,9 @@ function pressed(event: KeyboardEvent, chat: Chat) {
 function scrolled() {
   const log = logOf()
   const was = atEnd
-  if (log.scrollHeight - log.scrollTop - log.clientHeight < 60) atEnd = true
+  const below = log.scrollHeight - log.scrollTop - log.clientHeight
+  if (last && below < 600) drawNewer()
+  else if (!last && below < 60) atEnd = true
   else if (log.scrollTop < lastTop) atEnd = false
   lastTop = log.scrollTop
   if (was !== atEnd) draw()
@@ -232,9 +240,38 @@ function scrolled() {
 }
 
 function backToEnd() {
-  atEnd = true
+  goToEnd()
   draw()
   toEnd()
+}
+
+function goToEnd() {
+  atEnd = true
+  // Everything between would have to be drawn, too.
+  if (last) first = last = undefined
+}
+
+function drawNewer() {
+  const list = MESSAGES[shown!.id]!
+  last = list[list.indexOf(last!) + SPAN]
+  draw()
+}
+
+/** Shows a message from before with what was said around it, however long ago that was. */
+async function leadTo(chat: Chat, sought: Message) {
+  const stillShown = screenNow()
+  const find = () =>
+    MESSAGES[chat.id]?.findIndex((each) => each === sought || (each.id && each.id === sought.id)) ?? -1
+  while (find() < 0) if (!(await takeOlder(chat)) || !stillShown()) return
+  const list = MESSAGES[chat.id]!
+  const at = find()
+  found = list[at]
+  atEnd = false
+  first = list[Math.max(0, at - SPAN)]
+  last = list[at + SPAN]
+  draw()
+  chatWindow.querySelector('.found')?.scrollIntoView({ block: 'center' })
+  lastTop = logOf().scrollTop
 }
 
 /** Draws what was said before, without moving what the user reads. */
@@ -297,5 +334,6 @@ function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
   if (state.v !== 'chat') return
   const across = Math.abs(finger!.clientX - swipeX)
   const along = Math.abs(finger!.clientY - swipeY)
-  if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false) void show(back[1])
+  if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false)
+    chatWindow.querySelector<HTMLElement>('.back')!.click()
 }

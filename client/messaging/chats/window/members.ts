@@ -14,7 +14,8 @@ import { apiGet } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { avatar } from '../../avatar'
-import { type Chat, CHATS, membershipOf, openChat, saveChats } from '../chats'
+import { type Chat, CHATS, openChat, saveChats } from '../chats'
+import { membershipOf } from '../demo-groups'
 
 const ROLES = {
   owner: { color: '#c2410c', mark: tag('群主', 'amber') },

@@ -7,6 +7,7 @@ import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
 import { tinted } from '../../../kit/figures'
 import { apiGet } from '../../../shell/rest'
+import { chosenHere } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 
 /** Asks the back end again for what the screen shows, after a change. */
@@ -27,14 +28,14 @@ const PAGE = 300
 
 /** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */
 export function customerPages() {
-  let most = PAGE
+  const { pages } = chosenHere({ pages: { most: PAGE } })
   return {
     load(kw = '') {
-      return apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${most}`)
+      return apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${pages.most}`)
     },
     more({ list, count }: CustomerList, reload: Reload) {
       if (list.length === count) return nothing
-      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((most *= 2), reload()))
+      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((pages.most *= 2), reload()))
     },
   }
 }

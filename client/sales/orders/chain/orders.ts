@@ -194,7 +194,11 @@ async function shipFromStock({ id }: ListedOrder) {
   if (!detail) return
   const wanted = wantedFrom(detail)
   if (wanted) return show('vShipNew', wanted)
-  toast('成品仓里还没有这张订单的货，请先生产', false)
+  const [held] = detail.promised
+  if (!held) return toast('成品仓里还没有这张订单的货，请先生产', false)
+  const goods = `${held.name} ${fmt(held.qty)} ${held.unit}`
+  const question = `成品仓里的 ${goods} 是为 ${held.whose} 做的。\n先发给这张订单？那边会重新安排生产。`
+  if (await ask(question)) await show('vShipNew', wantedFrom({ ...detail, atHand: detail.promised })!)
 }
 
 async function makeWorkOrders(order: ListedOrder, next: Reload) {

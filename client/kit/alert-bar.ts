@@ -1,0 +1,40 @@
+/** A bar across the top of the page, with a sound, for what can't wait. */
+import { html, render } from 'lit-html'
+import { $ } from './dom'
+
+/** It stays for so many milliseconds, or until its button is pressed. */
+export function alertBar(text: string, label: string, act: () => unknown, stays?: number) {
+  $('.alert-bar')?.remove()
+  const bar = Object.assign(document.createElement('div'), { className: 'alert-bar', role: 'alert' })
+  render(html`<span>${text}</span><button @click=${() => (bar.remove(), act())}>${label}</button>`, bar)
+  document.body.append(bar)
+  // In the browser's top layer the bar stands above sheets too.
+  if ('popover' in bar) {
+    bar.popover = 'manual'
+    bar.showPopover()
+  }
+  if (stays) setTimeout(() => bar.remove(), stays)
+  beep()
+}
+
+function beep() {
+  try {
+    // A browser lets a page vibrate only after the user has touched it.
+    if (navigator.userActivation?.hasBeenActive) navigator.vibrate?.([300, 200, 300])
+    const audio = new AudioContext()
+    for (const delay of [0, 0.18, 0.36]) {
+      const start = audio.currentTime + delay
+      const [tone, volume] = [new OscillatorNode(audio, { frequency: 880 }), new GainNode(audio)]
+      volume.gain
+        .setValueAtTime(0.001, start)
+        .exponentialRampToValueAtTime(0.28, start + 0.02)
+        .exponentialRampToValueAtTime(0.001, start + 0.16)
+      tone.connect(volume).connect(audio.destination)
+      tone.start(start)
+      tone.stop(start + 0.18)
+    }
+    setTimeout(() => audio.close().catch(() => {}), 900)
+  } catch {
+    // A device without sound still shows the bar.
+  }
+}
