@@ -172,6 +172,26 @@ test.each(Object.entries(cases))('%s', async (_, happen) => {
   expect(found[1]).toEqual(found[0])
 })
 
+test('an arrival stays whose rejected goods are settled, and so does the return of another one', async () => {
+  vi.useRealTimers()
+  const { mistake, post, get, vendor, steel } = await openFactory(++company, true)
+  const items = [{ sku: steel, qty: 100, price: 9 }]
+  const { id } = await post('/pur/order/save', { supplier_id: vendor, expect_date: '', wh: 'WH-01', items })
+  const [{ iid }] = (await get(`/lists/window?list=purchases&of=${id}`)).rows
+  const arrive = () =>
+    post('/pur/receipt/create', { iid, total: 30, good: 25, why: '外观破损', wh: 'WH-01', loc: '' })
+  const returns = async () =>
+    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st }: { st: string }) => st)
+  const undoSettled = await mistake(arrive)
+  const [{ no }] = (await get('/lists/window?list=purchaseReturns')).rows
+  await post('/pur/return/close', { no, way: '退款' })
+  const undo = await mistake(arrive)
+  await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
+  expect(await returns()).toEqual(['待退货', '已完成'])
+  await undo()
+  expect(await returns()).toEqual(['已完成'])
+})
+
 test('a count has found what there is, so nothing before it is taken back', async () => {
   vi.useRealTimers()
   const { mistake, book, post, steel, figures, months } = await openFactory(++company, true)

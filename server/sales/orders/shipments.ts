@@ -174,7 +174,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
 onUndo('shipment', async (change, no, papers) => {
   const shipment = (await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')
   const { cus, order: id, back } = shipment
-  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货`)
+  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
   const [{ mat: name, qty, unit }] = papers
   const order = id && (await ORDERS.get(change, id))
   const isBilled = order && (await orderNotShipped(change, order, shipment))
