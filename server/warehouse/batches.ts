@@ -281,7 +281,7 @@ export const takeOffBatch = async (
 export const returnToBatches = (change: Booker, wo: string, sku: string, share: number) =>
   giveBack(change, { no: wo, sku, share, text: '%' })
 
-/** A paper was a mistake. Others may name it in their text, but only its own begin with its number. */
+/** A paper was a mistake. Others may name it in their text, but only its own begin with its number. Answers what is back. */
 export const undoDraw = (change: Booker, no: string, sku: string) =>
   giveBack(change, { no, sku, share: 1, text: `${no} %` })
 
@@ -295,8 +295,8 @@ async function giveBack(
     where company = ${session.company} and sku = ${sku} and rel like ${text}
       and replace(' ' || rel || ' ', ${` ${no} `}, '') <> ' ' || rel || ' '
     group by batch_no having sum(qty) < 0`
-  for (const { batch_no, qty, price } of drawn) {
-    const back = round(qty * share, 6)
+  const returned = drawn.map(({ qty, ...batch }) => ({ ...batch, sku, qty: round(qty * share, 6) }))
+  for (const { batch_no, qty: back, price } of returned) {
     // Its rest may have been sent back or scrapped since.
     await sql`update batches set qty = qty + ${back},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
@@ -304,6 +304,7 @@ async function giveBack(
       select max(id) from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no})`
     await logMove(change, { sku, batch_no, qty: back, price, rel: `${no} 余料退回` })
   }
+  return returned
 }
 
 /** The batches that a material left the stores from for a work order, oldest first. */

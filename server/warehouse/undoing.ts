@@ -16,6 +16,7 @@ import { postPurchase } from '../finance/ledger/automatic'
 import { undoDraw } from './batches'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
+import { nameReturned } from './origins'
 import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
 import { noteBought } from './uninvoiced'
@@ -105,7 +106,7 @@ export async function moveBack(
       await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    if (qty > 0) await undoDraw(change, no, sku)
+    for (const goods of qty > 0 ? await undoDraw(change, no, sku) : []) await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
 }

@@ -42,8 +42,8 @@ async function openFactory(company: number, errs: boolean) {
     const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
     return post('/so/save', { ...head, items: lines, confirmed: true })
   }
-  const ship = (order_no: string, qtyN: number) => {
-    const goods = { sku: part, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * 10 }
+  const ship = (order_no: string, qtyN: number, sku = part) => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * 10 }
     const more = { carrier: '', st: '已发货', confirmed: true }
     return post('/sales/shipment/save', { party, order: order_no, ...goods, ...more })
   }
@@ -65,9 +65,10 @@ async function openFactory(company: number, errs: boolean) {
           await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
           await sql`select round(sum(cents)) as cents from stock_uninvoiced where company = ${company}`,
-        batches: await sql`select sku, sum(qty) as qty from batches where company = ${company} group by sku`,
-        origins:
-          await sql`select sku, sum(qty) as qty from goods_origins where company = ${company} group by sku order by sku`,
+        batches: await sql`select sku, sum(qty) as qty from batches where company = ${company}
+          group by sku having sum(qty) > 0 order by sku`,
+        origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
+          group by sku having sum(qty) > 0 order by sku`,
         books: await sql`select code, sum(debit - credit) as cents from fin_lines where company = ${company}
           group by code having sum(debit - credit) <> 0 order by code`,
         sold: (await list('chainOrders')).map(({ status, items }) => ({ status, items })),
@@ -140,6 +141,17 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await post('/prod/wo/report', { no, qty: 100 })
     await post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
     await post('/so/deliver', { order_id })
+    await undo()
+  },
+  'a part of the finished goods was shipped, which was taken back first': async (factory) => {
+    const { mistake, order, ship, post, get } = factory
+    const { id: order_id, order_no } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    const undo = await mistake(() => post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 }))
+    const undoShipment = await mistake(() => ship(order_no, 20, 'CD-1'))
+    await undoShipment()
     await undo()
   },
   'goods out of the stock had served an order that nobody has made': async ({
