@@ -282,12 +282,12 @@ export const returnToBatches = (change: Booker, wo: string, sku: string, share: 
   giveBack(change, { no: wo, sku, share, text: '%' })
 
 /** A paper was a mistake. Others may name it in their text, but only its own begin with its number. Answers what is back. */
-export const undoDraw = (change: Booker, no: string, sku: string) =>
-  giveBack(change, { no, sku, share: 1, text: `${no} %` })
+export const undoDraw = (change: Booker, { no, sku, wh }: { no: string; sku: string; wh: string }) =>
+  giveBack(change, { no, sku, wh, share: 1, text: `${no} %` })
 
 async function giveBack(
   change: Booker,
-  { no, sku, share, text }: { no: string; sku: string; share: number; text: string },
+  { no, sku, wh = '?', share, text }: { no: string; sku: string; wh?: string; share: number; text: string },
 ) {
   const { sql, session } = change
   const drawn = await sql<{ batch_no: string; qty: number; price: number }>`
@@ -301,7 +301,8 @@ async function giveBack(
     await sql`update batches set qty = qty + ${back},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
       where company = ${session.company} and id = (
-      select max(id) from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no})`
+      select id from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no}
+      order by case when wh = ${wh} then 0 else 1 end, id desc limit 1)`
     await logMove(change, { sku, batch_no, qty: back, price, rel: `${no} 余料退回` })
   }
   return returned

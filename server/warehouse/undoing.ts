@@ -106,7 +106,8 @@ export async function moveBack(
       await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    for (const goods of qty > 0 ? await undoDraw(change, no, sku) : []) await nameReturned(change, goods)
+    for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
+      await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
 }

@@ -5,7 +5,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../testing/app'
 import { on, openBooks } from '../testing/hand-kept'
-import { material } from '../testing/materials'
+import { material, newStore } from '../testing/materials'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -65,8 +65,8 @@ async function openFactory(company: number, errs: boolean) {
           await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
           await sql`select round(sum(cents)) as cents from stock_uninvoiced where company = ${company}`,
-        batches: await sql`select sku, sum(qty) as qty from batches where company = ${company}
-          group by sku having sum(qty) > 0 order by sku`,
+        batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}
+          group by sku, wh having sum(qty) > 0 order by sku, wh`,
         origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
           group by sku having sum(qty) > 0 order by sku`,
         books: await sql`select code, sum(debit - credit) as cents from fin_lines where company = ${company}
@@ -118,6 +118,15 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await post('/inv/batch/in', { sku: steel, qty: 1000 })
     const undo = await mistake(() => book('出库', steel, 100))
     await book('出库', steel, 10, { rel: '更正 W-1000 的差额' })
+    await undo()
+  },
+  'a part of its batch went to another store': async ({ mistake, book, post, steel }) => {
+    await post('/inv/batch/in', { sku: steel, qty: 1000 })
+    const undo = await mistake(() => book('出库', steel, 100))
+    const { id: toWh } = await post('/wms/warehouse/save', newStore('二号原料仓', '原料'))
+    const move = { sku: steel, fromWh: 'WH-01', toWh, toLoc: '', note: '', qty: 300 }
+    const { no } = await post('/wms/move/send', move)
+    await post('/wms/move/receive', { no })
     await undo()
   },
   'the month was settled': async ({ mistake, buy, vendor, book, post, steel, months }) => {
