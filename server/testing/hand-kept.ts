@@ -71,7 +71,7 @@ export async function openBooks(app: TestApp, company: number) {
   async function buy(supplier_id: number, sku: string, qty: number, price: number, wh = 'WH-02') {
     const order = { supplier_id, expect_date: dayText(), wh, items: [{ sku, qty, price }] }
     const { id, waits } = await post('/pur/order/save', order)
-    if (waits) await post('/pur/order/approve', { id, status: 1 })
+    if (waits) await post('/pur/order/status', { id, status: 1 })
     const line = (await inside((change) => PURCHASES.all(change))).find(({ oid }) => oid === id)!
     const arrival = { iid: line.iid, total: qty, good: qty, why: '其他', wh, loc: '' }
     await post('/pur/receipt/create', arrival)

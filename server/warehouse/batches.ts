@@ -278,19 +278,34 @@ export const takeOffBatch = async (
   )
 
 /** A work order gives back this share of what it has drawn of a material: each batch has its own again. */
-export async function returnToBatches(change: Booker, wo: string, sku: string, share: number) {
+export const returnToBatches = (change: Booker, wo: string, sku: string, share: number) =>
+  giveBack(change, { no: wo, sku, share, text: '%' })
+
+/** A paper was a mistake. Others may name it in their text, but only its own begin with its number. Answers what is back. */
+export const undoDraw = (change: Booker, { no, sku, wh }: { no: string; sku: string; wh: string }) =>
+  giveBack(change, { no, sku, wh, share: 1, text: `${no} %` })
+
+async function giveBack(
+  change: Booker,
+  { no, sku, wh = '?', share, text }: { no: string; sku: string; wh?: string; share: number; text: string },
+) {
   const { sql, session } = change
   const drawn = await sql<{ batch_no: string; qty: number; price: number }>`
     select batch_no, -sum(qty) as qty, max(price) as price from batch_moves
-    where company = ${session.company} and sku = ${sku}
-      and replace(' ' || rel || ' ', ${` ${wo} `}, '') <> ' ' || rel || ' '
+    where company = ${session.company} and sku = ${sku} and rel like ${text}
+      and replace(' ' || rel || ' ', ${` ${no} `}, '') <> ' ' || rel || ' '
     group by batch_no having sum(qty) < 0`
-  for (const { batch_no, qty, price } of drawn) {
-    const back = round(qty * share, 6)
-    await sql`update batches set qty = qty + ${back} where company = ${session.company} and id = (
-      select max(id) from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no})`
-    await logMove(change, { sku, batch_no, qty: back, price, rel: `${wo} 余料退回` })
+  const returned = drawn.map(({ qty, ...batch }) => ({ ...batch, sku, qty: round(qty * share, 6) }))
+  for (const { batch_no, qty: back, price } of returned) {
+    // Its rest may have been sent back or scrapped since.
+    await sql`update batches set qty = qty + ${back},
+        disposal = case when disposal in ('退货', '报废') then '' else disposal end
+      where company = ${session.company} and id = (
+      select id from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no}
+      order by case when wh = ${wh} then 0 else 1 end, id desc limit 1)`
+    await logMove(change, { sku, batch_no, qty: back, price, rel: `${no} 余料退回` })
   }
+  return returned
 }
 
 /** The batches that a material left the stores from for a work order, oldest first. */

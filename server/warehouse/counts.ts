@@ -1,7 +1,7 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
-import { dayText } from '../../api/times'
+import { dayText, instantOf } from '../../api/times'
 import {
   type CountsApi,
   MOST_IN_COUNT,
@@ -11,7 +11,7 @@ import {
 } from '../../api/warehouse/counts'
 import { LINE_STORE, RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
-import type { Warehouse } from '../../api/warehouse/stock'
+import type { StockDocument, Warehouse } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
@@ -138,6 +138,24 @@ export const counts: Endpoints<CountsApi> = {
       return null
     },
   },
+}
+
+/** The first count of these goods after that document, unless it was rejected. It has found what there really was. */
+export async function countedSince(
+  reading: InCompany,
+  { id, sku, wh, at }: Pick<StockDocument, 'id' | 'sku' | 'wh' | 'at'>,
+) {
+  const { sql, session } = reading
+  const booked = await sql<{ no: string }>`select no from stock_docs
+    where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
+      and kind in ('盘盈', '盘亏')`
+  const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
+  return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
+    (count) =>
+      count?.since &&
+      count.since >= instantOf(at) &&
+      count.diffs.some((diff) => diff.sku === sku && diff.wh === wh),
+  )
 }
 
 async function submitted(

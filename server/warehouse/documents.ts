@@ -150,7 +150,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
         select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
       const [counts] = await sql<{ in: number; out: number }>`
         select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
-        from stock_docs where company = ${company} and at >= ${today}`
+        from stock_docs where company = ${company} and at >= ${today} and qty > 0`
       const newest = await sql<Columns>`
         select * from stock_docs where company = ${company} and at >= ${today} and kind in ('入库', '出库', '调拨')
         order by at desc, id desc limit 10`

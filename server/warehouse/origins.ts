@@ -140,18 +140,31 @@ async function meant(reading: InCompany, { sku, qty }: Omit<Goods, 'wh'>) {
 export const storeMeant = async (reading: InCompany, goods: Omit<Goods, 'wh'>) =>
   (await meant(reading, goods))[0]?.wh
 
+type Named = Omit<Goods, 'wh'> & { batch_no: string }
+
 /** Goods that lie there already belong to the batch from now on. */
-export async function nameBatch(
+export const nameBatch = async (change: InCompany, goods: Named) =>
+  nameEach(change, goods, await meant(change, goods), newId)
+
+/** What `noteUndone` has just put in front of the others belongs to its batch again. */
+export async function nameReturned(change: InCompany, goods: Named) {
+  const unnamed = (await leftOf(change, goods.sku)).filter(({ id, batch_no }) => id < 0 && !batch_no)
+  await nameEach(change, goods, unnamed, () => -newId())
+}
+
+async function nameEach(
   change: InCompany,
-  { sku, qty, batch_no }: Omit<Goods, 'wh'> & { batch_no: string },
+  { sku, qty, batch_no }: Named,
+  goods: readonly Left[],
+  nextId: () => number,
 ) {
   let missing = qty
-  for (const each of await meant(change, { sku, qty })) {
+  for (const each of goods) {
     const named = Math.min(each.qty, missing)
     if (!named) break
     missing = round(missing - named, 6)
     await setLeft(change, { ...each, qty: round(each.qty - named, 6) })
-    await add(change, sku, { ...each, id: newId(), batch_no, qty: named })
+    await add(change, sku, { ...each, id: nextId(), batch_no, qty: named })
   }
 }
 

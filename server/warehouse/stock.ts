@@ -201,7 +201,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (!stays) await tellGoodsLeft(change, booked, movement)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
-  if (log && !movement.told) await tellKeepers(change, handed, { rel, no })
+  if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
   return { lines: booked, vno: voucher?.vno, replaced: replaced.map((move) => move.rel) }
 }
 
@@ -209,7 +209,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 async function tellKeepers(
   change: Booker,
   moves: readonly Booked[],
-  { rel, no }: Pick<Movement, 'rel' | 'no'>,
+  { rel, no, undoes }: Pick<Movement, 'rel' | 'no' | 'undoes'>,
 ) {
   const { user, name } = change.session
   const stores = groupBy(moves, ({ row }) => row!.wh)
@@ -220,7 +220,7 @@ async function tellKeepers(
   for (const [id, own] of stores) {
     const warehouse = (await WAREHOUSES.get(change, id))!
     const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
-    const title = own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
+    const title = undoes ? '↩ 出入库单已撤回' : own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
     const keepers = keepersAmong(members, warehouse).filter((keeper) => keeper !== user)
     await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
   }

@@ -3,22 +3,31 @@
  * subsystem that books goods says here how the record follows for which they moved.
  */
 import { figureText } from '../../api/numbers'
+import { toCents, toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
 import { dayText, instantOf } from '../../api/times'
+import type { StockCount } from '../../api/warehouse/counts'
+import { COUNT_STATES } from '../../api/warehouse/states'
 import type { DocumentsApi, StockDocument } from '../../api/warehouse/stock'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
-import { returnToBatches } from './batches'
+import { postPurchase } from '../finance/ledger/automatic'
+import { undoDraw } from './batches'
+import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
-import { bookStock, type Movement } from './stock'
+import { nameReturned } from './origins'
+import { bookStock, type Movement, type StockLine } from './stock'
+import { stockRowOf } from './stock-rows'
+import { noteBought } from './uninvoiced'
+import { noteUnbooked, type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
 
 /** A document as it can be taken back. */
 export interface Paper extends Pick<
   StockDocument,
-  'id' | 'no' | 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'at'
+  'id' | 'no' | 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'at' | 'st'
 > {
   vid: string
   undo: string
@@ -44,10 +53,11 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const { sql, session, body } = change
       const [meant] = await sql<Paper>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
-      const { no, at, undo } = meant ?? refuse('单据不存在')
+      const { no, at, undo, st } = meant ?? refuse('单据不存在')
+      if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
       const day = at.slice(0, 10)
       const [name = '', record = ''] = undo.split(' ')
-      const takeBack = all.get(name) ?? refuse('这张单据不能撤回，或已经撤回')
+      const takeBack = all.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
       const [first, ...others] = await sql<Paper>`select * from stock_docs
         where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and no = ${no}
           and undo = ${undo} order by id`
@@ -69,24 +79,76 @@ export async function moveBack(
 ) {
   const [{ no, rel }] = papers
   const moved = papers.filter(({ kind }) => kind === '入库' || kind === '出库')
-  const lines = moved.map(({ kind, mat, sku, wh, qty, unit, cost }) => {
-    if (kind === '出库') return { sku, wh, unit, qty, paid: cost, batched: 'undone' as const }
+  const lines: StockLine[] = []
+  for (const paper of moved) {
+    const { kind, mat, sku, wh, qty, unit, cost } = paper
+    const count = await countedSince(change, paper)
+    if (count) refuse(countedNote(mat, count))
+    const line = { sku, wh, unit, batched: 'undone' as const }
     const short = (held: number) =>
-      `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库。\n请先按实际数量补录一张，再撤回这张`
-    return { sku, wh, unit, qty: -qty, paid: -cost, batched: 'undone' as const, short }
-  })
-  if (lines.length) await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+      `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
+    const value = await valueOf(change, sku)
+    // What nobody knows a price for takes the first one that is known.
+    if (kind === '出库') lines.push({ ...line, qty, paid: cost || (value?.unpriced ? undefined : 0) })
+    else {
+      const isPaid = cost || movement.as === 'purchase' || movement.as === 'other'
+      lines.push({
+        ...line,
+        qty: -qty,
+        paid: isPaid ? await costLeft(change, paper, value) : undefined,
+        short,
+      })
+    }
+  }
+  const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  if (movement.as === 'purchase')
+    for (const [at, { sku, cost }] of moved.entries())
+      await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    if (qty > 0) await returnToBatches(change, no, sku, 1)
+    for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
+      await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
+}
+
+const countedNote = (mat: string, { no, st }: StockCount) =>
+  COUNT_STATES[st].undecided
+    ? `${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`
+    : `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n货款或应收有误的，请财务按发票更正`
+
+/**
+ * What the taken back goods take off the stock's value, below 0. They leave at what they had cost, so that the others are
+ * worth what they were. Where some have been used since, these have borne their share of a price that differed.
+ */
+async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
+  const { sql, session } = change
+  const [used] = await sql<{ qty: number | null }>`select sum(qty) as qty from stock_docs
+    where company = ${session.company} and sku = ${sku} and id > ${id} and kind = '出库'`
+  const others = value ? value.qty - qty : 0
+  const isAlike = unit === (await stockRowOf(change, sku))?.unit
+  if (!cost || !value || others <= 0 || !used?.qty || !isAlike) return -cost
+  const average = (toYuan(value.cents) / value.qty) * qty
+  return -(average + ((cost - average) * others) / (others + used.qty))
+}
+
+/** The supplier is owed nothing for goods that never came, also where what was used since has borne a part of their cost. */
+async function owedLess(
+  change: Acting,
+  { vid = '', vendor, summary = '', date }: Omit<Movement, 'rel'>,
+  { sku, cents }: { sku: string; cents: number },
+) {
+  if (!cents) return
+  await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
+  await noteBought(change, vid, sku, -cents)
+  await noteUnbooked(change, 'tax', cents)
 }
 
 /** Documents that were a mistake stay in the log, and say so. */
 export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<Paper, 'sku' | 'no'>) {
   const own = await sql<Paper>`
-    select id, qty, unit, rel from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
+    select id, qty, unit, rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and no = ${no} and st <> ${TAKEN_BACK}`
   for (const { id, qty, unit, rel } of own)
     await sql`update stock_docs
       set qty = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}

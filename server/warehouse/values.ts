@@ -28,7 +28,7 @@ export const valueTables = [
     primary key (company, voucher))`,
 ]
 
-interface Value {
+export interface Value {
   qty: number
   cents: number
   /** How much of it came in when nobody knew a price. It takes the first one that is known. */
@@ -46,11 +46,16 @@ interface Moved {
   price: () => Promise<number>
 }
 
+export async function valueOf({ sql, session }: InCompany, sku: string) {
+  const [held] = await sql<Value>`
+    select qty, cents, unpriced, last from stock_values where company = ${session.company} and sku = ${sku}`
+  return held && { ...held, cents: Number(held.cents) }
+}
+
 /** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
 export async function revalue(change: InCompany, sku: string, moved: Moved) {
   const { sql, session } = change
-  const [held] = await sql<Value>`
-    select qty, cents, unpriced, last from stock_values where company = ${session.company} and sku = ${sku}`
+  const held = await valueOf(change, sku)
   const { qty, paid } = moved
   const before = held ?? { qty: 0, cents: 0, unpriced: 0, last: 0 }
   const isKnown = !before.unpriced && (qty < 0 || paid !== undefined || before.cents > 0 || before.last > 0)

@@ -44,6 +44,8 @@ export interface Shipment extends OfCustomer {
   loc?: string
   /** How much of `qtyN` the customer has sent back. */
   back?: number
+  /** The order's line that got the goods, how many in its unit, and how many of them needn't be made for it any more. */
+  served?: { line: number; qty: number; unmade: number }
 }
 
 export interface Payment extends OfCustomer {

@@ -64,6 +64,13 @@ export async function vWInOut() {
     },
   )
 
+  /** A paper is taken back whole. */
+  const goodsOf = (paper: string) =>
+    documents.list
+      .filter(({ no, undoable }) => no === paper && undoable)
+      .map((each) => `${each.mat} ${movedAmount(each)}`)
+      .join('、')
+
   const draw = (): void =>
     c(
       page(
@@ -113,7 +120,7 @@ export async function vWInOut() {
                     ? takeBack(
                         () => apiPost('/wms/doc/undo', { id: each.id }),
                         redraw,
-                        ` ${each.no} ${each.mat} ${movedAmount(each)}`,
+                        ` ${each.no} ${goodsOf(each.no)}`,
                       )
                     : nothing,
               ],

@@ -291,7 +291,7 @@ onUndo('arrival', async (change, no, papers) => {
   const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
   if (!line) return refuse('采购单不存在')
   const bad = round(total - good, 6)
-  if (bad) await dropReturn(change, { po, sku, qty: bad })
+  if (bad) await dropReturn(change, { no, po, sku, mat }, bad)
   const purchase = purchaseOf({ no: po, vid, vendor, mat })
   await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
   await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: total })
@@ -304,12 +304,21 @@ onUndo('arrival', async (change, no, papers) => {
 })
 
 /** What an arrival that never was had sent back. */
-async function dropReturn(change: Acting, { po, sku, qty }: Pick<PurchaseReturn, 'po' | 'sku' | 'qty'>) {
-  const own = (await RETURNS.all(change)).findLast(
-    (each) => each.po === po && each.sku === sku && each.qty === qty,
+async function dropReturn(
+  change: Acting,
+  { no, po, sku, mat }: Pick<Inspection, 'no' | 'po' | 'sku' | 'mat'>,
+  bad: number,
+) {
+  const isOfLine = (each: { po: string; sku: string }) => each.po === po && each.sku === sku
+  const arrived = (await ARRIVAL_INSPECTIONS.all(change, { of: sku || mat })).filter(
+    (each) => isOfLine(each) && round(each.total - each.good, 6) === bad,
   )
+  // Each of them has its return, in the same order.
+  const returns = (await RETURNS.all(change)).filter((each) => isOfLine(each) && each.qty === bad)
+  const own = returns[arrived.findIndex((each) => each.no === no)]
   if (!own) return
-  if (!RETURN_STATES[own.st].open) refuse(`不合格品的退货单 ${own.no} 已处理，不能撤回到货`)
+  if (!RETURN_STATES[own.st].open)
+    refuse(`不合格品的退货单 ${own.no} 已处理，不能撤回到货\n数量有误的，请按差额补一张入库单或出库单`)
   await RETURNS.remove(change, own.no)
   await dropPaper(change, own)
 }

@@ -6,6 +6,7 @@ import { round, sum } from '../../../api/money'
 import { unitPrice } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
+import type { Shipment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { rest } from '../../../api/purchasing/amounts'
@@ -88,7 +89,8 @@ export async function orderReceived(
   await storeMade(change, order, items)
 }
 
-export const SENT_ALREADY = '这批货已发给客户，不能撤回'
+const NOT_GOT = '客户没有收到的部分，请开「入库单」登记为客户退回'
+export const SENT_ALREADY = `这批货已发给客户，不能撤回\n${NOT_GOT}`
 
 /** Goods of production turned out not to have come. */
 export async function orderNotReceived(
@@ -141,34 +143,52 @@ interface Shipped {
 
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
- * any more. Answers how much of them, in the order's unit, is more than was ordered: the order doesn't bill that.
+ * any more. Answers which line got them, and how much of them, in the order's unit, is more than was ordered: the order
+ * doesn't bill that.
  */
 export async function orderShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
   const order = await chainOrderOf(change, row)
-  if (!order) return 0
+  if (!order) return { beyond: 0 }
   const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
   if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
   const item = lineServed(order, shipped)
   const line = order.items[item]
-  if (!line) return 0
+  if (!line) return { beyond: 0 }
   const sent = await inLineUnit(change, line, shipped)
-  await storeOrder(change, withDelivered(order, item, sent))
-  return Math.max(0, round(sent - Math.max(0, line.qty - line.delivered_qty), 6))
+  const after = withDelivered(order, item, sent)
+  await storeOrder(change, after)
+  const unmade = rest(after.items[item]!.produced_qty, line.produced_qty)
+  return {
+    served: { line: item, qty: sent, unmade },
+    beyond: Math.max(0, round(sent - Math.max(0, line.qty - line.delivered_qty), 6)),
+  }
 }
 
 /** The sales desk hadn't shipped these goods. Answers whether the order is billed by its deliveries. */
-export async function orderNotShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
+export async function orderNotShipped(change: InCompany, row: SalesOrder, { served }: Shipment) {
   const order = await chainOrderOf(change, row)
-  const item = order ? lineServed(order, shipped) : -1
-  const line = order?.items[item]
+  const line = served && order?.items[served.line]
   if (!order || !line) return false
-  const delivered_qty = rest(line.delivered_qty, await inLineUnit(change, line, shipped))
+  const delivered_qty = rest(line.delivered_qty, served.qty)
   const { billed_qty = order.billed ? line.delivered_qty : 0 } = line
-  if (delivered_qty < billed_qty)
-    refuse('这批货已登记应收，不能撤回\n客户没有收到的部分，请开「入库单」登记为客户退回')
-  await storeOrder(change, { ...order, items: order.items.with(item, { ...line, delivered_qty }) })
+  if (delivered_qty < billed_qty) refuse(`这批货已登记应收，不能撤回\n${NOT_GOT}`)
+  // What came out of the stock is to be made after all.
+  const produced_qty = rest(line.produced_qty, served.unmade)
+  const items = order.items.with(served.line, { ...line, delivered_qty, produced_qty })
+  const isOpen = order.status === SO.made && items.some(unmadeOf)
+  await storeOrder(change, {
+    ...order,
+    items,
+    status: isOpen ? await begunStatus(change, order) : order.status,
+  })
   return true
+}
+
+/** How far an order is of which something is still to be made. */
+async function begunStatus(reading: InCompany, order: ChainOrder) {
+  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(reading, order.id)) > 0
+  return isBegun ? SO.making : SO.taken
 }
 
 /** What is shipped of an order's line, in the line's unit. */

@@ -145,7 +145,8 @@ type Sent = Omit<Shipment, 'no' | 'at'> & Required<Pick<Shipment, 'sku' | 'whId'
 /** Takes the goods out of their store, and counts them on the order that the shipment cites. */
 async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
-  const { no } = await addShipment(change, shipment)
+  const own = await addShipment(change, shipment)
+  const { no } = own
   const { lines, replaced } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
     as: 'sale',
     no: monthly('OUT')(await nextCount(change, 'sales issues')),
@@ -159,7 +160,10 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   await dropShipments(change, replaced)
   const order = shipment.order && (await ORDERS.get(change, shipment.order))
   const left = lines[0]!.row!
-  const beyond = order ? await orderShipped(change, order, { sku, name: left.name, qty, unit }) : 0
+  const { served, beyond } = order
+    ? await orderShipped(change, order, { sku, name: left.name, qty, unit })
+    : { beyond: 0 }
+  if (served) await SHIPMENTS.put(change, { ...own, served })
   if (beyond) {
     const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
     await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
@@ -168,11 +172,12 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
 }
 
 onUndo('shipment', async (change, no, papers) => {
-  const { cus, order: id, back } = (await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')
-  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货`)
-  const [{ mat: name, sku, qty, unit }] = papers
+  const shipment = (await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')
+  const { cus, order: id, back } = shipment
+  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
+  const [{ mat: name, qty, unit }] = papers
   const order = id && (await ORDERS.get(change, id))
-  const isBilled = order && (await orderNotShipped(change, order, { sku, name, qty, unit }))
+  const isBilled = order && (await orderNotShipped(change, order, shipment))
   await moveBack(change, papers, { as: 'sale', shipment: no })
   await SHIPMENTS.remove(change, no)
   const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${name} ${qty} ${unit}`]

@@ -1,0 +1,233 @@
+/**
+ * Whatever has happened since, what is taken back leaves everything as in a company where nobody had ever entered it: each
+ * case is played in both, and their figures are held against each other.
+ */
+import { afterAll, expect, test, vi } from 'vitest'
+import { shareTestApp } from '../testing/app'
+import { on, openBooks } from '../testing/hand-kept'
+import { material, newStore } from '../testing/materials'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+/** It holds 1000 kg of steel at 9 yuan, of which its product takes one each, 100 parts to sell, and something without a price. */
+async function openFactory(company: number, errs: boolean) {
+  const books = await openBooks(app, company)
+  const { inside, post, get, buy } = books
+  const party = await books.customer('江北泵业')
+  const vendor = await books.supplier('申联')
+  const known = async (name: string, unit: string, price: number) =>
+    (await post('/mat/save', material({ name, unit, price }))).sku as string
+  const steel = await known('圆钢', 'kg', 10)
+  const part = await known('标准件', '件', 5)
+  const unpriced = await known('新料', 'kg', 0)
+  await buy(vendor, steel, 1000, 9, 'WH-01')
+  await buy(vendor, part, 100, 5, 'WH-02')
+  const product = { product_code: 'CD-1', product_name: '传动轴' }
+  await post('/cost/bom/save', { ...product, sku: steel, mat_name: '', qty: 1, loss_pct: 0 })
+
+  /** Enters something wrongly, in the one company alone. Answers how it is taken back. */
+  async function mistake(enter: () => Promise<unknown>) {
+    if (!errs) return async () => {}
+    await enter()
+    const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
+    return () => post('/wms/doc/undo', { id })
+  }
+
+  const book = (kind: string, sku: string, qty: number, more = {}) =>
+    post('/wms/doc/book', { kind, sku, qty, wh: 'WH-01', loc: '', rel: '', by: '', ...more })
+
+  async function order(items: { product_code: string; qty: number; price: number }[]) {
+    const lines = items.map((each) => ({ product_name: '', unit: '件', ...each }))
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    return post('/so/save', { ...head, items: lines, confirmed: true })
+  }
+  const ship = (order_no: string, qtyN: number, sku = part) => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * 10 }
+    const more = { carrier: '', st: '已发货', confirmed: true }
+    return post('/sales/shipment/save', { party, order: order_no, ...goods, ...more })
+  }
+
+  const figures = () =>
+    inside(async ({ sql }) => {
+      const list = async (name: string) => {
+        const rows = await sql<{ data: string }>`select data from list_rows
+          where company = ${company} and list = ${name} and data is not null order by key`
+        return rows.map(({ data }) => JSON.parse(data))
+      }
+      const today = await get('/wms/docs/today')
+      const found = {
+        today: [today.in, today.out],
+        gap: (await get('/fin/stock/gap')).gap,
+        stock:
+          await sql`select sku, wh, qty from stock where company = ${company} and qty <> 0 order by sku, wh`,
+        worth:
+          await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
+        uninvoiced:
+          await sql`select round(sum(cents)) as cents from stock_uninvoiced where company = ${company}`,
+        batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}
+          group by sku, wh having sum(qty) > 0 order by sku, wh`,
+        origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
+          group by sku having sum(qty) > 0 order by sku`,
+        books: await sql`select code, sum(debit - credit) as cents from fin_lines where company = ${company}
+          group by code having sum(debit - credit) <> 0 order by code`,
+        sold: (await list('chainOrders')).map(({ status, items }) => ({ status, items })),
+        orders: (await list('orders')).map(({ st, pg, unmade }) => ({ st, pg, unmade })),
+        works: (await list('chainWorkOrders')).map(({ status, done_qty }) => ({ status, done_qty })),
+      }
+      return JSON.parse(JSON.stringify(found))
+    })
+  return { ...books, vendor, steel, part, unpriced, mistake, book, order, ship, figures }
+}
+type Factory = Awaited<ReturnType<typeof openFactory>>
+
+const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
+  'some of the goods were used': async ({ mistake, book, steel }) => {
+    const undo = await mistake(() => book('入库', steel, 500))
+    await book('出库', steel, 600)
+    await undo()
+  },
+  'most others were used, at a price that it had raised': async ({ mistake, buy, vendor, book, steel }) => {
+    const undo = await mistake(() => buy(vendor, steel, 10_000, 20, 'WH-01'))
+    await book('出库', steel, 900)
+    await undo()
+  },
+  'all others were used': async ({ mistake, buy, vendor, book, steel }) => {
+    const undo = await mistake(() => buy(vendor, steel, 1000, 20, 'WH-01'))
+    await book('出库', steel, 1000)
+    await undo()
+  },
+  'a price was entered': async ({ mistake, book, post, unpriced: sku }) => {
+    await book('入库', sku, 50)
+    const undo = await mistake(() => book('入库', sku, 100))
+    const undoOther = await mistake(() => book('出库', sku, 20))
+    await undoOther()
+    await post('/mat/edit', { sku, was: { price: 0 }, now: { price: 30 } })
+    await undo()
+  },
+  'others were entered, and taken back': async ({ mistake, book, steel }) => {
+    const undo = await mistake(() => book('出库', steel, 500))
+    const undoSecond = await mistake(() => book('入库', steel, 200))
+    const undoThird = await mistake(() => book('出库', steel, 300))
+    await undoSecond()
+    await book('入库', steel, 20)
+    await undo()
+    await undoThird()
+  },
+  'another paper names it': async ({ mistake, book, post, steel }) => {
+    await post('/inv/batch/in', { sku: steel, qty: 1000 })
+    const undo = await mistake(() => book('出库', steel, 100))
+    await book('出库', steel, 10, { rel: '更正 W-1000 的差额' })
+    await undo()
+  },
+  'a part of its batch went to another store': async ({ mistake, book, post, steel }) => {
+    await post('/inv/batch/in', { sku: steel, qty: 1000 })
+    const undo = await mistake(() => book('出库', steel, 100))
+    const { id: toWh } = await post('/wms/warehouse/save', newStore('二号原料仓', '原料'))
+    const move = { sku: steel, fromWh: 'WH-01', toWh, toLoc: '', note: '', qty: 300 }
+    const { no } = await post('/wms/move/send', move)
+    await post('/wms/move/receive', { no })
+    await undo()
+  },
+  'the month was settled': async ({ mistake, buy, vendor, book, post, steel, months }) => {
+    const undo = await mistake(() => buy(vendor, steel, 100, 9, 'WH-01'))
+    const undoOther = await mistake(() => book('入库', steel, 100))
+    await book('出库', steel, 500)
+    on(`${months[1]}-05`)
+    await post('/fin/stock/settle', { rest: '6602' })
+    await undoOther()
+    await undo()
+    // The one without the mistake has nothing left to settle.
+    await post('/fin/stock/settle', { rest: '6602' }).catch(() => {})
+  },
+  'its order was made and delivered': async ({ mistake, order, post, steel }) => {
+    const { id: order_id, order_no } = await order([{ product_code: 'CD-1', qty: 100, price: 200 }])
+    const plan = { rt: '', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', { order: order_no, ...plan })
+    const pick = (qty: number) => post('/prod/wo/pick', { no, sku: steel, wh: 'WH-01', qty, by: '' })
+    await pick(100)
+    const undo = await mistake(() => pick(500))
+    await post('/prod/wo/report', { no, qty: 100 })
+    await post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
+    await post('/so/deliver', { order_id })
+    await undo()
+  },
+  'a part of the finished goods was shipped, which was taken back first': async (factory) => {
+    const { mistake, order, ship, post, get } = factory
+    const { id: order_id, order_no } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    const undo = await mistake(() => post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 }))
+    const undoShipment = await mistake(() => ship(order_no, 20, 'CD-1'))
+    await undoShipment()
+    await undo()
+  },
+  'goods out of the stock had served an order that nobody has made': async ({
+    mistake,
+    order,
+    ship,
+    part,
+  }) => {
+    const { order_no } = await order([{ product_code: part, qty: 100, price: 10 }])
+    const undo = await mistake(() => ship(order_no, 100))
+    await undo()
+  },
+  'the order has the same goods on two lines': async ({ mistake, order, ship, part }) => {
+    const lines = [10, 20].map((qty) => ({ product_code: part, qty, price: qty }))
+    const { order_no } = await order(lines)
+    const undo = await mistake(() => ship(order_no, 10))
+    await undo()
+  },
+}
+
+let company = 8000
+test.each(Object.entries(cases))('%s', async (_, happen) => {
+  const found = []
+  for (const errs of [false, true]) {
+    vi.useRealTimers()
+    const factory = await openFactory(++company, errs)
+    await happen(factory)
+    found.push(await factory.figures())
+  }
+  expect(found[1]).toEqual(found[0])
+})
+
+test('an arrival stays whose rejected goods are settled, and so does the return of another one', async () => {
+  vi.useRealTimers()
+  const { mistake, post, get, vendor, steel } = await openFactory(++company, true)
+  const items = [{ sku: steel, qty: 100, price: 9 }]
+  const { id } = await post('/pur/order/save', { supplier_id: vendor, expect_date: '', wh: 'WH-01', items })
+  const [{ iid }] = (await get(`/lists/window?list=purchases&of=${id}`)).rows
+  const arrive = () =>
+    post('/pur/receipt/create', { iid, total: 30, good: 25, why: '外观破损', wh: 'WH-01', loc: '' })
+  const returns = async () =>
+    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st }: { st: string }) => st)
+  const undoSettled = await mistake(arrive)
+  const [{ no }] = (await get('/lists/window?list=purchaseReturns')).rows
+  await post('/pur/return/close', { no, way: '退款' })
+  const undo = await mistake(arrive)
+  await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
+  expect(await returns()).toEqual(['待退货', '已完成'])
+  await undo()
+  expect(await returns()).toEqual(['已完成'])
+})
+
+test('a count has found what there is, so nothing before it is taken back', async () => {
+  vi.useRealTimers()
+  const { mistake, book, post, steel, figures, months } = await openFactory(++company, true)
+  const undo = await mistake(() => book('入库', steel, 500))
+  const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 990 }] }
+  const submit = async () => (await post('/wms/count/submit', count)).count.no as string
+  const first = await submit()
+  const before = await figures()
+  await expect(undo()).rejects.toThrow('请主管先驳回盘点')
+  expect(await figures()).toEqual(before)
+  await post('/wms/count/reject', { no: first, reason: '有一张单据填错' })
+  await post('/wms/count/approve', { no: await submit() })
+  await expect(undo()).rejects.toThrow('库存已是实际数量')
+  // What was entered after it is.
+  on(`${months[0]}-04`)
+  const undoLater = await mistake(() => book('入库', steel, 7))
+  await undoLater()
+})
