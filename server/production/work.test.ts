@@ -256,6 +256,20 @@ test('what is reported after midnight belongs to the evening on which the shift 
   ])
 })
 
+test('a worker whose machine breaks at night goes on at another step in the same shift', async () => {
+  const { inside, post, dispatch, rt, station, onDuty, sinceYesterday, today } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  await sinceYesterday(1)
+  await post('/floor/check-out', station(1), 'staff')
+  await onDuty(2)
+  await post('/floor/quick-report', { ...station(2), qty: 30, hours: 0, inputs: [], wo: no }, 'staff')
+  await post('/floor/end-report', { ...station(2), outQty: 30, bad: 0, inputs: [], energy: [] }, 'staff')
+  const [evening] = await inside((change) =>
+    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }),
+  )
+  expect([evening!.reported.good, evening!.atShiftEnd.good, await today()]).toEqual([30, 30, 0])
+})
+
 test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(
   'what the last day shift has named, and is entered by %s only days later, counts once',
   async (way) => {
