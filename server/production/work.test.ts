@@ -271,13 +271,26 @@ test('a worker whose machine breaks at night goes on at another step in the same
 })
 
 test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts only what was finished', async () => {
-  const { post, chain, rt, today, ways, get, wages } = await openPlant()
+  const { post, chain, rt, today, ways, get, wages, onDuty, station } = await openPlant()
   const made = await chain()
   await ways.工序报工(100, made.no)
   await post('/wo/finish', { wo_id: made.wo_id, good_qty: 90, bad_qty: 0 })
   await post('/proc/report', { rt, step: 2, qty: 10, wo: made.no, by: { id: 'u2', name: '陈国梁' } })
   await post('/wo/finish', { wo_id: made.wo_id, good_qty: 10, bad_qty: 0 })
   expect([await today(), await wages()]).toEqual([100, 220])
+  // At the end of their shifts, both name what they have made once more.
+  for (const [worker, outQty] of [
+    [WORKER.id, 100],
+    ['u2', 10],
+  ] as const) {
+    await onDuty(2, worker)
+    await post(
+      '/floor/end-report',
+      { ...station(2), worker, outQty, bad: 0, inputs: [], energy: [] },
+      'staff',
+    )
+  }
+  expect(await today()).toBe(100)
 
   const spoilt = await chain()
   await ways.工序报工(100, spoilt.no)

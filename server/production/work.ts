@@ -204,8 +204,8 @@ async function countOn(
   if (order) return countOnOrder(change, order, target, report)
   if (chained) await payOn(change, chained, name, report.wage, report.hours)
   if (record || !at || !isLast(at)) return { moved: report.qty, finished: record?.finished ?? 0 }
-  const moved = chained ? Math.min(report.qty, await unmadeOf(change, chained, at, report.unit)) : report.qty
-  return { moved, finished: moved, product: productOf(at) }
+  const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
+  return { moved: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
 }
 
 /** What the order still lacks. A piece that is made good after its inspection was counted when it was made. */
