@@ -3,13 +3,13 @@
  * day on which the shift began.
  */
 import { exact, round } from '../../api/money'
+import type { Shift } from '../../api/production/floor/shifts'
 import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
-import { DAY, dayText } from '../../api/times'
+import { dayText, HOUR, instantOf } from '../../api/times'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
-import { ON_DUTY } from './floor/records'
-import { hasWorkedOn, nightShiftOf } from './floor/shifts'
+import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { addToDay, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
 import { isLast, productOf, stepKey } from './work-target'
@@ -46,12 +46,23 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
  * out works on a new day all the same.
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
-  const [all, night] = await Promise.all([ON_DUTY.all(reading), nightShiftOf(reading, worker)])
-  const begun = all.filter((duty) => duty.worker === worker).map(({ ts }) => ts)
-  if (!begun.length && night) begun.push(night)
-  const now = Date.now()
-  return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
+  const shifts = await lastShiftsOf(reading, worker)
+  const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 24)
+  const [today, last] = [dayText(), shifts.at(-1)]
+  return firstDay(open.length || !last?.out || last.out < today ? open : [last])
 }
+
+/** Whoever changes to another step, as when a machine breaks at night, or has had a break, goes on with their shift. */
+export async function dayAtCheckIn(reading: InCompany, worker: string) {
+  const shifts = await lastShiftsOf(reading, worker)
+  // One that began long ago was checked out late.
+  return firstDay(
+    shifts.filter(({ in: begun, out }) => hoursSince(begun) < 14 && (!out || hoursSince(out) < 2)),
+  )
+}
+
+const hoursSince = (time: string) => (Date.now() - instantOf(time)) / HOUR
+const firstDay = (shifts: Shift[]) => [dayText(), ...shifts.map(dayOf)].sort()[0]!
 
 interface Reported {
   /** The step's key. */

@@ -256,6 +256,50 @@ test('what is reported after midnight belongs to the evening on which the shift 
   ])
 })
 
+test('a worker whose machine breaks at night goes on at another step in the same shift', async () => {
+  const { inside, post, dispatch, rt, station, onDuty, sinceYesterday, today } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  await sinceYesterday(1)
+  await post('/floor/check-out', station(1), 'staff')
+  await onDuty(2)
+  await post('/floor/quick-report', { ...station(2), qty: 30, hours: 0, inputs: [], wo: no }, 'staff')
+  await post('/floor/end-report', { ...station(2), outQty: 30, bad: 0, inputs: [], energy: [] }, 'staff')
+  const [evening] = await inside((change) =>
+    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }),
+  )
+  expect([evening!.reported.good, evening!.atShiftEnd.good, await today()]).toEqual([30, 30, 0])
+})
+
+test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts only what was finished', async () => {
+  const { post, chain, rt, today, ways, get, wages, onDuty, station } = await openPlant()
+  const made = await chain()
+  await ways.工序报工(100, made.no)
+  await post('/wo/finish', { wo_id: made.wo_id, good_qty: 90, bad_qty: 0 })
+  await post('/proc/report', { rt, step: 2, qty: 10, wo: made.no, by: { id: 'u2', name: '陈国梁' } })
+  await post('/wo/finish', { wo_id: made.wo_id, good_qty: 10, bad_qty: 0 })
+  expect([await today(), await wages()]).toEqual([100, 220])
+  // At the end of their shifts, both name what they have made once more.
+  for (const [worker, outQty] of [
+    [WORKER.id, 100],
+    ['u2', 10],
+  ] as const) {
+    await onDuty(2, worker)
+    await post(
+      '/floor/end-report',
+      { ...station(2), worker, outQty, bad: 0, inputs: [], energy: [] },
+      'staff',
+    )
+  }
+  expect(await today()).toBe(100)
+
+  const spoilt = await chain()
+  await ways.工序报工(100, spoilt.no)
+  await post('/wo/finish', { wo_id: spoilt.wo_id, good_qty: 90, bad_qty: 10 })
+  expect(await today()).toBe(190)
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await today()).toBe(200)
+})
+
 test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(
   'what the last day shift has named, and is entered by %s only days later, counts once',
   async (way) => {

@@ -16,6 +16,7 @@ import {
   inOrderUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
+import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
@@ -203,7 +204,24 @@ async function countOn(
   if (order) return countOnOrder(change, order, target, report)
   if (chained) await payOn(change, chained, name, report.wage, report.hours)
   if (record || !at || !isLast(at)) return { moved: report.qty, finished: record?.finished ?? 0 }
-  return { moved: report.qty, finished: report.qty, product: productOf(at) }
+  const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
+  return { moved: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
+}
+
+/** What the order still lacks. A piece that is made good after its inspection was counted when it was made. */
+async function unmadeOf(
+  reading: InCompany,
+  { wo_no, qty, unit }: ChainWorkOrder,
+  at: AtStep,
+  counted: string,
+) {
+  const logs = await PROCESS_LOGS.all(reading, { of: wo_no })
+  const made = piecesOf(
+    logs.map((log) => ({ ...log, qty: log.finished })),
+    counted,
+    at,
+  )
+  return Math.max(0, round((inStepUnit(at, qty, unit) ?? Infinity) - made, 6))
 }
 
 /** Never counts above the order's plan. */

@@ -2,7 +2,6 @@
 import { expect } from 'vitest'
 import { dayText, instantOf, MINUTE, timeText } from '../../api/times'
 import type { Amount } from '../../api/warehouse/units'
-import { ON_DUTY } from '../production/floor/records'
 import { keepShift, openShifts } from '../production/floor/shifts'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { MATERIALS } from '../warehouse/materials'
@@ -80,7 +79,6 @@ export async function openPlant(
     // A duty of more than a day counts as forgotten, so it began just before midnight.
     const begun = instantOf(dayText()) - MINUTE
     await inside(async (change) => {
-      for (const duty of await ON_DUTY.all(change)) await ON_DUTY.put(change, { ...duty, ts: begun })
       for (const shift of await openShifts(change, station(id).code))
         await keepShift(change, { ...shift, in: timeText(begun) })
     })

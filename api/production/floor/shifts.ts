@@ -54,6 +54,8 @@ export interface Shift {
   /** Whole time texts. `out` is the check-out, which may come before the report. */
   in: string
   out?: string
+  /** The day to which it belongs, where its worker began at another step before midnight. */
+  day?: string
   /** None at a step without output. */
   outQty?: number
   bad?: number

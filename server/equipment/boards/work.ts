@@ -9,7 +9,7 @@ import { HOUR, instantOf } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
-import { shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
+import { dayOf, shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
 import { countedHours, madeSince } from '../../production/output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
@@ -70,7 +70,7 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
     const at = stepOfCode(code, (rt) => routings.get(rt))
     const ideal = at && hours ? idealHours(at.step, good + bad, unit || stepUnit(at.routing, at.step)) : 0
     const start = instantOf(begun) / HOUR
-    return { date: begun.slice(0, 10), code, op, start, hours, ideal }
+    return { date: dayOf(shift), code, op, start, hours, ideal }
   })
   const stops = groupBy(await since(DOWNTIME, reading, from), (stop) => {
     // A line's step is labelled "2.裁切".

@@ -8,17 +8,17 @@ import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/pr
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { reportedSince } from '../same-work'
-import { bookShift } from '../shift-pieces'
+import { bookShift, dayAtCheckIn } from '../shift-pieces'
 import { bookWork } from '../work'
 import { pickWithReport } from './picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
-import { energyReported, keepShift, openShifts, type shifts } from './shifts'
+import { dayOf, energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
@@ -50,7 +50,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         if (other) refuse(`本机已在「${other.step.name}」在岗（${name}），专职需先下班；要看多台请选「兼管」`)
       }
 
-      const ts = Date.now()
+      const [ts, day] = [Date.now(), await dayAtCheckIn(change, worker)]
       const key = dutyKey(code, worker)
       const held = await HELD_MATERIAL.get(change, key)
       if (held) await HELD_MATERIAL.remove(change, key)
@@ -68,6 +68,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         st: '在岗',
         unit: stepUnit(routing, step),
         in: timeText(ts),
+        ...(day < dayText() && { day }),
         consume: [],
       })
       const taken = before + Number(mode === '专职')
@@ -120,9 +121,8 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const unit = stepUnit(routing, step)
       if (shift) await keepShift(change, { ...shift, ...report, unit, st: '已下工' })
       if (shift && hasOutput) {
-        const { step: op, in: begun } = shift
         const made = { qty: body.outQty, bad: body.bad, worker: worker.id }
-        await bookShift(change, { at: { routing, step }, op, day: begun.slice(0, 10), ...made })
+        await bookShift(change, { at: { routing, step }, op: shift.step, day: dayOf(shift), ...made })
       }
       if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`

@@ -48,13 +48,16 @@ export const shiftTables = [
     primary key (company, step, worker, unit))`,
 ]
 
+/** The day on which the worker's shift began, also when that was at another step. */
+export const dayOf = ({ day, in: begun }: Pick<Shift, 'day' | 'in'>) => day ?? begun.slice(0, 10)
+
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   await countShift({ sql, session }, shift.id, -1)
   const { id, code, step, worker, by, st, outQty = 0, unit = '', hours = 0, energy } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
       (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, unit, hours, run_hours, kwh, kwh_cost, air, cost, data)
-    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
+    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${dayOf(shift)}, ${SHIFT_STATES[st].open ?? false},
       ${Boolean(energy)}, 0, ${outQty}, ${unit}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
       ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
     on conflict (company, id) do update set
@@ -91,14 +94,11 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
-/** When the worker's last shift began, if that was yesterday and it has ended today. */
-export async function nightShiftOf({ sql, session }: InCompany, worker: string) {
-  const [last] = await sql<Row>`
-    select data, unit from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
-    order by id + 0 desc limit 1`
-  if (!last) return undefined
-  const { in: begun, out = '' } = shiftOf(last)
-  return begun < dayText() && out >= dayText() ? instantOf(begun) : undefined
+/** The worker's shifts of yesterday and today, oldest first. */
+export async function lastShiftsOf({ sql, session }: InCompany, worker: string) {
+  const rows = await sql<Row>`
+    select data, unit from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}`
+  return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
 /** Whether the worker has begun a shift on that day. */

@@ -133,10 +133,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const report = { wd: dayText(), op_name: FINISHED, good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
-      // Pieces that were reported at the product's last step have been counted as made already.
+      // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
-      const finished = Math.min(qty, Math.max(0, round(work.done_qty + qty - reported, 6)))
-      const made = { qty: finished, bad: bad_qty, unit }
+      const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
+      const made = { qty: Math.max(0, finished), bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
@@ -179,8 +179,8 @@ onUndo('finish', async (change, record, papers) => {
   const atSteps = logs.filter(({ step }) => step !== FINISHED)
   const made = rest(done_qty, good_qty)
   const kept = Math.max(made, await finishedBy(change, atSteps, line.unit))
-  const finished = rest(await finishedBy(change, logs, line.unit), kept)
-  const undone = { qty: -finished, bad: -bad_qty, unit: line.unit, day }
+  const finished = Math.max(-bad_qty, round((await finishedBy(change, logs, line.unit)) - kept, 6))
+  const undone = { qty: -Math.max(0, finished), bad: -bad_qty, unit: line.unit, day }
   if (finished || bad_qty)
     await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
   const after = {
