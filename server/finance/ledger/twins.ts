@@ -1,6 +1,7 @@
 /** The same payment, or the same debt, that was booked already: by somebody else, or on another screen. */
 import {
   CASH_SUBJECTS,
+  FIXED_ASSET,
   PAYABLE,
   RECEIVABLE,
   TAX_PAYABLE,
@@ -15,7 +16,14 @@ import { isSame } from '../../base/twins'
 import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
-const ALIKE = [CASH_SUBJECTS, [RECEIVABLE, '2203'], [PAYABLE, '1123'], [WAGES_OWED], [TAX_PAYABLE]]
+const ALIKE = [
+  CASH_SUBJECTS,
+  [RECEIVABLE, '2203'],
+  [PAYABLE, '1123'],
+  [WAGES_OWED],
+  [TAX_PAYABLE],
+  [FIXED_ASSET],
+]
 
 /** Days within which the same amount may be the same event. */
 const NEAR = 31
