@@ -1,12 +1,15 @@
 /** An asset that was bought is in the books once, whoever enters it first: its cost as an asset, its price as paid. */
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, thisMonth } from '../../../api/times'
 import type { TwinAnswers } from '../../../api/twins'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
 import { person } from '../../testing/people'
 
 const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
 type Person = Awaited<ReturnType<typeof person>>
 
 const COST = 90_000
@@ -70,11 +73,12 @@ const ROADS: Record<string, [paid: number, enter: (by: Person, boss: Person) => 
   ],
 }
 
-async function register(by: Person) {
+function machine(name: string, origin_value: number) {
   const texts = { cat: 'machine', spec: '', buy_date: dayText(), use_dept: '', location: '', keeper: '' }
-  const asset = { id: 0, name: '激光机', ...texts, origin_value: COST, dep_years: 10, salvage_rate: 5 }
-  await by.must('POST /fin/asset/save', asset)
+  return { id: 0, name, ...texts, origin_value, dep_years: 10, salvage_rate: 5 }
 }
+
+const register = (by: Person) => by.must('POST /fin/asset/save', machine('激光机', COST))
 
 /** Saves what 数据体检 proposes for the assets, as long as it does. */
 async function follow(by: Person, answer?: 'other') {
@@ -140,6 +144,33 @@ test('two machines of one price are two, and one that was sold by a voucher is n
   await first.must('POST /fin/voucher', sold)
   const { items } = await first.must('GET /fin/health')
   const check = items.find(({ name }: { name: string }) => name === '台账与总账一致')
-  expect(check).toMatchObject({ state: 'part' })
+  expect(check).toMatchObject({ state: 'part', hint: expect.stringContaining('请在台账中删除') })
   expect(check).not.toHaveProperty('voucher')
+
+  // The other one is scrapped as 数据体检 proposes, and a colleague writes the same by hand.
+  const { list } = await first.must('GET /fin/asset/list')
+  for (const { id } of list) await first.must('POST /fin/asset/del', { id })
+  await follow(first)
+  expect(await ends(first)).not.toHaveProperty('1601')
+  const scrapped = voucher('激光机报废', line('6711', COST, 0), line('1601', 0, COST))
+  const asked = await second.call('POST /fin/voucher', { ...scrapped, twins: {} })
+  expect(asked.msg).toContain('已登记过 ¥90,000（清理 激光机')
+})
+
+test('a machine that came into the store by an order is paid once, and leaves the material as an asset', async () => {
+  const books = await openBooks(app, ++company)
+  const { post, get, keep } = books
+  const [month] = books.months
+  const { sku } = await post('/mat/save', material({ name: '钻床', unit: '台', price: 11_300 }))
+  await books.buy(await books.supplier('大族激光'), sku, 1, 11_300, 'WH-01')
+  await books.invoice(String(++invoices), '大族激光', 10_000, 1300)
+  const place = { wh: 'WH-01', loc: '', rel: '', by: '', order: '' }
+  await post('/wms/doc/book', { kind: '出库', sku, qty: 1, ...place })
+  await post('/fin/asset/save', machine('钻床', 10_000))
+  const { items } = await get('/fin/health')
+  const { voucher: proposed } = items.find(({ name }: { name: string }) => name === '台账与总账一致')
+  await post('/fin/voucher', { ...voucher(proposed.summary, ...proposed.items), vdate: proposed.vdate })
+  keep(month, { 1601: 10_000, 2221: 1300, 1002: -11_300 })
+  await books.expectAlike()
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0, causes: [], rests: [] })
 })
