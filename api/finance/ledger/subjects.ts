@@ -82,6 +82,8 @@ export const RECEIVABLE = '1122'
 export const PAYABLE = '2202'
 /** Accounts of what somebody owes the company, or the company owes them. Their lines say who that is. */
 export const DEBTS = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
+/** 固定资产. */
+export const FIXED_ASSET = '1601'
 /** 应付职工薪酬. */
 export const WAGES_OWED = '2211'
 /** 制造费用. */

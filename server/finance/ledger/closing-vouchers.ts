@@ -1,12 +1,13 @@
 /** The vouchers by which a month is closed, for the accountant to look at and save. */
 import type { Asset } from '../../../api/finance/ledger/assets'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
-import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { CUSTOMERS } from '../../sales/customers/parties'
+import { bearerOf, notInBooks } from './asset-purchases'
 import { balancesByParty } from './parties'
 
 const moved = (debit: string, credit: string, amount: number) => [
@@ -24,24 +25,33 @@ export function carriedOn(code: '5001' | '5101', amount: number, month: string):
  * An asset that was bought or given up, where the books don't say so yet. They lack `missing` yuan of the register's cost, or
  * hold so much too much of it below 0.
  */
-export function unbookedAsset(
+export async function unbookedAsset(
+  reading: InCompany,
   assets: readonly Asset[],
   missing: number,
   begin: string,
-): ProposedVoucher | undefined {
-  const found = assets.findLast(({ disposed, buy_date, origin_value }) =>
+): Promise<ProposedVoucher | undefined> {
+  const bought = assets.filter(({ buy_date }) => buy_date.slice(0, 7) >= begin)
+  const found =
     missing > 0
-      ? !disposed && buy_date.slice(0, 7) >= begin && origin_value <= missing
-      : disposed && origin_value && origin_value <= -missing,
-  )
+      ? (await notInBooks(reading, bought)).findLast(
+          ({ disposed, origin_value }) => !disposed && origin_value <= missing,
+        )
+      : assets.findLast(({ disposed, origin_value }) => disposed && origin_value && origin_value <= -missing)
   if (!found) return undefined
   const { name, buy_date, disposed, origin_value, acc_dep, net_value } = found
-  if (!disposed)
-    return { vdate: buy_date, summary: `购入 ${name}`, items: moved('1601', '1002', origin_value) }
+  if (!disposed) {
+    const bearer = await bearerOf(reading, found)
+    if (!bearer)
+      return { vdate: buy_date, summary: `购入 ${name}`, items: moved(FIXED_ASSET, '1002', origin_value) }
+    const from = [bearer.vno, bearer.summary, bearer.who].filter(Boolean).join(' ')
+    const summary = `购入 ${name}（转自 ${from}）`.slice(0, 200)
+    return { vdate: bearer.vdate, summary, items: moved(FIXED_ASSET, bearer.code, origin_value) }
+  }
   const items = [
     { code: '1602', debit: acc_dep, credit: 0 },
     { code: '6711', debit: net_value, credit: 0 },
-    { code: '1601', debit: 0, credit: origin_value },
+    { code: FIXED_ASSET, debit: 0, credit: origin_value },
   ]
   return {
     vdate: disposed,

@@ -296,6 +296,10 @@ async function assetChecks(reading: InCompany, balances: Balances) {
     `${count} 项资产还没有计提 ${month} 的折旧`,
     { action: 'depreciation', actionName: '计提', period: month },
   ]
+  const missing = round(registered - booked)
+  const begin = (await firstMonth(reading)) ?? period
+  const voucher = missing ? await unbookedAsset(reading, all, missing, begin) : undefined
+  const advice = missing > 0 && !voucher ? '；账上已清理的资产，请在台账中删除' : ''
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
@@ -307,8 +311,8 @@ async function assetChecks(reading: InCompany, balances: Balances) {
       '台账的原值和累计折旧等于科目余额',
       registered !== booked && [
         'part',
-        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}；资产的购入和清理不会自动记账`,
-        { voucher: unbookedAsset(all, round(registered - booked), (await firstMonth(reading)) ?? period) },
+        `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}；资产的购入和清理不会自动记账${advice}`,
+        { voucher },
       ],
       depreciated !== written && [
         'part',

@@ -25,6 +25,7 @@ import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
 import { correctedBy, undoCorrection } from '../../warehouse/uninvoiced'
+import { lineForAsset } from './asset-purchases'
 import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 import { linesForGoods } from './purchase-invoices'
@@ -164,7 +165,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
         const goods = invoice.claim
           ? await taxOffExpense(change, invoice.claim, tax)
           : await linesForGoods(change, invoice, tax)
+        const asset = goods ? undefined : await lineForAsset(change, invoice, tax)
         if (goods) lines.push(...goods)
+        else if (asset) lines.push(asset)
         else expenses.push(invoice)
       }
       const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))

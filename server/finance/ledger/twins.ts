@@ -1,6 +1,7 @@
 /** The same payment, or the same debt, that was booked already: by somebody else, or on another screen. */
 import {
   CASH_SUBJECTS,
+  FIXED_ASSET,
   PAYABLE,
   RECEIVABLE,
   TAX_PAYABLE,
@@ -15,7 +16,14 @@ import { isSame } from '../../base/twins'
 import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
-const ALIKE = [CASH_SUBJECTS, [RECEIVABLE, '2203'], [PAYABLE, '1123'], [WAGES_OWED], [TAX_PAYABLE]]
+const ALIKE = [
+  CASH_SUBJECTS,
+  [RECEIVABLE, '2203'],
+  [PAYABLE, '1123'],
+  [WAGES_OWED],
+  [TAX_PAYABLE],
+  [FIXED_ASSET],
+]
 
 /** Days within which the same amount may be the same event. */
 const NEAR = 31
@@ -55,15 +63,20 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
     const net = sum(draft.lines, ({ code, debit = 0, credit = 0 }) =>
       codes.includes(code) ? debit - credit : 0,
     )
+    if (draft.source === 'manual' && codes === CASH_SUBJECTS) await askOfSlips(change, draft, net)
     for (const booked of net ? await bookedAlike(change, draft, codes, net) : []) {
       if (isOther(change, draft, booked)) continue
       const { id, vno, summary, by_name, source, source_key } = booked
       const isInvoice = source === 'expense' && !source_key
       const givesWay = draft.source !== 'manual' && (source === 'manual' || (isInvoice && !draft.joins))
       const label = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
-      const question = `${by_name || '有人'} 已登记过 ${yuan(toYuan(Math.abs(net)))}（${label}）。是同一笔吗？`
+      const amount = yuan(toYuan(Math.abs(net)))
+      const isWhole = booked.held === net
+      const question = isWhole
+        ? `${by_name || '有人'} 已登记过 ${amount}（${label}）。是同一笔吗？`
+        : `${by_name || '有人'} 已登记过工资 ${yuan(toYuan(Math.abs(booked.held)))}（${label}）。其中包括这 ${amount} 吗？`
       const drops = givesWay || draft.joins ? undefined : true
-      if (await isSame(change, { id: twinKey(id), question, same: '同一笔', drops }))
+      if (await isSame(change, { id: twinKey(id), question, same: isWhole ? '同一笔' : '包括', drops }))
         return {
           ...booked,
           givesWay,
@@ -78,10 +91,34 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
 
 type Line = Required<VoucherLine>
 
+/** A month's slips may have been paid one by one. Asks whether a voucher by hand books the sum of them. */
+async function askOfSlips(change: Posting, { date = dayText() }: VoucherDraft, net: number) {
+  const { sql, session } = change
+  const [first, last] = [dayText(-NEAR, instantOf(date)), dayText(NEAR, instantOf(date))]
+  const months = await sql<{ id: number; summary: string; count: number }>`
+    select max(voucher.id) as id, summary, count(distinct voucher.id) as count
+    from fin_vouchers as voucher join fin_lines as line
+      on line.company = voucher.company and line.voucher = voucher.id
+    where voucher.company = ${session.company} and voucher.period >= ${first.slice(0, 7)}
+      and voucher.period <= ${last.slice(0, 7)} and source = 'salary_pay' and vdate >= ${first} and vdate <= ${last}
+      and code in ('1001', '1002', '1012')
+    group by summary having sum(debit - credit) = ${net} and count(distinct voucher.id) > 1`
+  for (const { id, summary, count } of months) {
+    const question = `已逐张登记过 ${yuan(toYuan(Math.abs(net)))}（${summary}，${count} 张凭证）。是同一笔吗？`
+    await isSame(change, { id: twinKey(id), question, same: '同一笔', drops: true })
+  }
+}
+
 /** A voucher by hand may book several events, as a day's bank statement does: what it holds beside this one. */
 function beyond(lines: Line[], codes: readonly string[], net: number) {
-  const own = lines.find(({ code, debit, credit }) => codes.includes(code) && debit - credit === net)
-  const others = lines.filter((line) => line !== own)
+  const amountOf = ({ code, debit, credit }: Line) => (codes.includes(code) ? debit - credit : 0)
+  const own = lines.find((line) => amountOf(line) === net) ?? lines.find((line) => amountOf(line) / net > 1)
+  const others = lines.flatMap((line) => {
+    if (line !== own) return line
+    const { debit, credit } = line
+    const rest = amountOf(line) - net
+    return rest ? { ...line, debit: debit && rest, credit: credit && -rest } : []
+  })
   const exact = others.find(({ debit, credit }) => credit - debit === net)
   let left = net
   return others.flatMap((line) => {
@@ -103,13 +140,19 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   const monthAt = (days: number) => dayAt(days).slice(0, 7)
   const [one = '', two = one, three = one] = codes
   const always = codes === CASH_SUBJECTS || source === 'manual' ? 1 : 0
-  return sql<Booked>`
-    select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road
+  // A slip may be a part of what somebody has booked in one sum.
+  const isWages = source === 'salary' || source === 'salary_pay' ? 1 : 0
+  const side = Math.sign(net)
+  return sql<Booked & { held: number }>`
+    select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road,
+      debit - credit as held
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and line.period in (
         ${monthAt(-NEAR)}, ${monthAt(-15)}, ${monthAt(0)}, ${monthAt(15)}, ${monthAt(NEAR)})
-      and code in (${one}, ${two}, ${three}) and debit - credit = ${net}
+      and code in (${one}, ${two}, ${three}) and (debit - credit = ${net} or (
+        ${isWages} = 1 and source = 'manual' and (summary like '%工资%' or summary like '%薪%')
+        and (debit - credit) * ${side} > ${Math.abs(net)}))
       and vdate >= ${first} and vdate <= ${last} and undone = 0 and (${always} = 1 or source = 'manual')
     order by voucher.id desc limit 50`
 }

@@ -125,7 +125,8 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
 async function storeRest(change: Posting, twin: Booked, lines: VoucherLine[]) {
   const { source, vdate: date, vno, summary, by_id, by_name, road, names } = twin
   const { sql, session } = change
-  const { id } = await store(change, { source, date, summary: `${summary}（${vno} 其余）`, lines }, newId())
+  const rest = `${summary.replace(/（\S+ 其余）$/, '')}（${vno} 其余）`
+  const { id } = await store(change, { source, date, summary: rest, lines }, newId())
   await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
     where company = ${session.company} and id = ${id}`
 }

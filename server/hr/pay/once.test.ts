@@ -1,5 +1,8 @@
 /** Wages that somebody has booked by hand are paid once, and an advance is taken off once. */
 import { expect, test } from 'vitest'
+import { payFigures } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
+import { sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -68,6 +71,29 @@ test('wages that were booked by hand give way to the slips, and aren’t booked 
   const twins = { [(again as { twin?: { id: string } }).twin!.id]: 'same' }
   await boss.must('POST /hr/pay/pay', { month, no: 'E003', twins })
   expect(before - (await bank())).toBe(net)
+})
+
+test('wages that were transferred in one sum are paid once, though each slip is paid by itself', async () => {
+  const older = monthBefore(month)
+  await approve(older)
+  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${older}`)
+  const net = sum(slips as Payslip[], (slip) => payFigures(slip).net)
+  const items = [
+    { code: '6602', debit: net, credit: 0 },
+    { code: '1002', debit: 0, credit: net },
+  ]
+  const voucher = { period: thisMonth(), vdate: dayText(), attach: 0, summary: '发工资', items }
+  await accountant.must('POST /fin/voucher', voucher)
+  const before = await bank()
+  for (const { no } of slips) {
+    const asked = await boss.call('POST /hr/pay/pay', { month: older, no, twins: {} })
+    expect(asked.msg).toMatch(/^陈国梁 已登记过/)
+    const twins = { [(asked as { twin?: { id: string } }).twin!.id]: 'same' }
+    await boss.must('POST /hr/pay/pay', { month: older, no, twins })
+    expect(await bank()).toBe(before)
+  }
+  const again = await accountant.call('POST /fin/voucher', { ...voucher, twins: {} })
+  expect(again.msg).toContain(`（发放 ${older} 工资，3 张凭证）。是同一笔吗？`)
 })
 
 test('what was paid for days after the last one is proposed on the next slip, until they turn out to have worked', async () => {

@@ -1,0 +1,106 @@
+/** How the price of a registered asset enters the books: by an invoice, a claim, a payment, or a voucher by hand. */
+import type { Asset } from '../../../api/finance/ledger/assets'
+import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
+import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
+import { roundedYuan, toCents, yuan } from '../../../api/money'
+import { DAY, dayText, instantOf } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import { isSame } from '../../base/twins'
+import { everyAsset, isHere } from './assets'
+import type { Posting, VoucherLine } from './vouchers'
+
+/** Days between an asset's purchase and the invoice or the payment for it. */
+const NEAR = 93
+
+/** A payment or a claim is booked with its tax. Nearly all machines bear this rate. */
+const USUAL_TAX = 0.13
+
+/**
+ * The line for an invoice whose price, without its deductible tax, is the cost of a registered asset; nothing for an
+ * expense. The user is asked which it is.
+ */
+export async function lineForAsset(
+  change: Posting,
+  { id, number, total, idate }: FinanceInvoice,
+  tax: number,
+): Promise<VoucherLine | undefined> {
+  const cents = toCents(total) - tax
+  const isNear = (day: string) => !(Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) > NEAR * DAY)
+  const alike = (await everyAsset(change)).filter(
+    (asset) =>
+      isHere(asset) &&
+      [cents, toCents(total)].includes(toCents(asset.origin_value)) &&
+      isNear(asset.buy_date),
+  )
+  for (const asset of alike) {
+    if (await hasInvoice(change, asset)) continue
+    const { code, name, origin_value } = asset
+    const question = `发票 ${number}（${roundedYuan(total)}）是固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）的吗？`
+    if (await isSame(change, { id: `asset ${asset.id} ${id}`, question, same: '这项资产的' }))
+      return { code: FIXED_ASSET, debit: cents, memo: code }
+  }
+  return undefined
+}
+
+/** The line of its invoice bears the asset's code. */
+async function hasInvoice({ sql, session }: InCompany, { code }: Asset) {
+  const [line] = await sql`select voucher from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${FIXED_ASSET} and memo = ${code} and undone = 0
+      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})
+    limit 1`
+  return line !== undefined
+}
+
+/** Of these assets, those whose cost isn't on the account of fixed assets. Several may have cost the same. */
+export async function notInBooks({ sql, session }: InCompany, assets: readonly Asset[]) {
+  const rows = await sql<{ cents: number }>`select debit as cents from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
+      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
+  const booked = groupBy(rows, ({ cents }) => Number(cents))
+  return assets.filter(({ origin_value }) => !booked.get(toCents(origin_value))?.pop())
+}
+
+/** Accounts on which a price stands that was booked without knowing of the asset: an expense, material, or an advance. */
+const BEARERS = ['6602', '5101', '6601', '6604', '1403', '1123', '2202']
+
+interface Bearer {
+  code: string
+  vno: string
+  vdate: string
+  summary: string
+  who: string
+}
+
+/** Where an asset's price stands, if somebody has booked it as something else. */
+export async function bearerOf(reading: InCompany, { origin_value, buy_date }: Asset) {
+  const { sql, session } = reading
+  const cost = toCents(origin_value)
+  const withTax = Math.round(cost * (1 + USUAL_TAX))
+  const dayAt = (days: number) => dayText(days, instantOf(buy_date))
+  const [first, last] = [dayAt(-NEAR), dayAt(NEAR)]
+  // One voucher may book several invoices, so that its line holds more than this price.
+  const lines = await sql<Bearer & { debit: number }>`
+    select code, debit, vno, vdate, summary, who from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and line.period in (
+        select period from fin_totals where company = ${session.company}
+          and period >= ${first.slice(0, 7)} and period <= ${last.slice(0, 7)})
+      and code in ('6602', '5101', '6601', '6604', '1403', '1123', '2202')
+      and vdate >= ${first} and vdate <= ${last} and undone = 0
+      and source in ('manual', 'expense', 'payment', 'purchase')
+      and (debit in (${cost}, ${withTax}) or credit in (${cost}, ${withTax}) or debit > ${cost} and exists (
+        select 1 from fin_invoices as invoice
+        where invoice.company = line.company and invoice.voucher = line.voucher
+          and (total_cents = ${cost} or total_cents - tax_cents = ${cost})))
+    order by line.voucher`
+  for (const code of BEARERS) {
+    const own = lines.filter((line) => line.code === code)
+    const debits = own.filter(({ debit }) => debit > 0)
+    // What was credited again has moved on: to another asset, or as a debt that was paid.
+    if (debits.length * 2 > own.length) return debits.at(-1)
+  }
+  return undefined
+}
