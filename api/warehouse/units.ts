@@ -111,6 +111,20 @@ export function together(amounts: readonly Amount[]): Amount[] {
 }
 
 /**
+ * The same for whoever bought them: where all that is counted, or all that is weighed, has one unit, it keeps that. 20 令 stay
+ * 20 令, and are 10,000 件 only beside other pieces.
+ */
+export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
+  const units = [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
+    return { qty: sum(own, ({ qty }) => qty), unit }
+  })
+  return together(units).map((total) => {
+    const [only, another] = units.filter(({ unit }) => measureOf(unit) === total.unit)
+    return only?.unit && !another ? only : total
+  })
+}
+
+/**
  * Quantities of one thing, such as a step's work: in the unit of the first where all can be told in it, or else one sum for
  * each measure.
  */
