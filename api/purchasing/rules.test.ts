@@ -52,7 +52,11 @@ test('a supplier of ink and paper has a sum for each, and a pass rate that neith
     rate: 98.8,
   })
   const boxes = { unit: '个', all: 100, good: 100, reports: 1 }
-  expect(totalOf([{ tried: [...tried, boxes] }]).bad).toEqual([{ qty: 500, unit: '件' }])
+  const sheets = { unit: '张', all: 50, good: 40, reports: 1 }
+  expect(totalOf([{ tried: [...tried, boxes, sheets] }]).bad).toEqual([
+    { qty: 1, unit: '令' },
+    { qty: 10, unit: '件' },
+  ])
 })
 
 test.each([

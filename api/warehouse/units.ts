@@ -111,17 +111,17 @@ export function together(amounts: readonly Amount[]): Amount[] {
 }
 
 /**
- * The same for whoever bought them: where all that is counted, or all that is weighed, has one unit, it keeps that. 20 令 stay
- * 20 令, and are 10,000 件 only beside other pieces.
+ * The same for whoever buys them: what has one unit keeps it, and paper in reams isn't counted in sheets beside other pieces.
  */
 export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
   const units = [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
     return { qty: sum(own, ({ qty }) => qty), unit }
   })
-  return together(units).map((total) => {
-    const [only, another] = units.filter(({ unit }) => measureOf(unit) === total.unit)
-    return only?.unit && !another ? only : total
-  })
+  const measures = groupBy(units, ({ unit }) => (singleUnit(unit) === '令' ? '令' : measureOf(unit)))
+  return [...measures.values()]
+    .flatMap((own) => (own.length === 1 && own[0]!.unit ? own : together(own)))
+    .filter(({ qty }) => qty)
+    .sort((one, other) => Number(isCounted(other.unit)) - Number(isCounted(one.unit)))
 }
 
 /**

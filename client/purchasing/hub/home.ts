@@ -4,7 +4,7 @@ import type { Reply } from '../../../api/contract'
 import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum, Prepayment } from '../../../api/purchasing/hub/records'
-import { figuresText } from '../../kit/amounts'
+import { amountsText, figuresText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
@@ -151,7 +151,10 @@ function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transi
     '🚚 在途货物',
     stack(
       three(
-        ['在途数量', figuresText(qty)],
+        [
+          '在途数量',
+          qty.length > 1 ? qty.map((each) => html`<div>${amountsText([each])}</div>`) : figuresText(qty),
+        ],
         ['在途金额', yuan(amt)],
         ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'green')],
       ),

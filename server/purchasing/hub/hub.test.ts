@@ -81,7 +81,10 @@ test('the demonstration company’s totals follow from its records', async () =>
     paid: 45_504,
     settled: 45_504,
     receipts: 2,
-    accepted: [{ qty: 236_920, unit: '件' }],
+    accepted: [
+      { qty: 398, unit: '令' },
+      { qty: 37_920, unit: '个' },
+    ],
     notes: 2,
     payments: 1,
     prepayments: 2,
