@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../times'
 import { rejectRate } from './orders/rules'
 import { currentQuotations, quotationState, standing, withTax } from './quotations/rules'
-import { qualityRanking, rating } from './vendor-quality'
+import { qualityRanking, rating, totalOf } from './vendor-quality'
 
 test.each([
   [200, 179, 11],
@@ -14,18 +14,48 @@ test.each([
 })
 
 test('branches of a supplier rank as one, by their pass rate', () => {
+  const of = (vendor: string, all: number, good: number, reports = 1) => {
+    return { vendor, tried: [{ unit: '张', all, good, reports }] }
+  }
   const ranking = qualityRanking([
-    { vendor: '丁', total: 50, good: 44, batches: 1 },
-    { vendor: '甲 · 青岛', total: 100, good: 98, batches: 1 },
-    { vendor: '乙', total: 300, good: 291, batches: 1 },
-    { vendor: '甲 · 济南', total: 100, good: 100, batches: 2 },
-    { vendor: '丙', total: 120, good: 118, batches: 1 },
+    of('丁', 50, 44),
+    of('甲 · 青岛', 100, 98),
+    of('乙', 300, 291),
+    of('甲 · 济南', 100, 100, 2),
+    of('丙', 120, 118),
   ])
   expect(ranking.map(({ name, batches, rate, level }) => `${name} ${batches} ${rate} ${level}`)).toEqual([
     '甲 3 99 A+',
     '丙 1 98.3 A',
     '乙 1 97 A',
     '丁 1 88 D',
+  ])
+})
+
+test('a supplier of ink and paper has a sum for each, and a pass rate that neither outweighs', () => {
+  const tried = [
+    { unit: '令', all: 20, good: 19, reports: 1 },
+    { unit: 'kg', all: 30, good: 30, reports: 1 },
+    { unit: '吨', all: 1, good: 1, reports: 2 },
+  ]
+  expect(totalOf([{ tried }])).toEqual({
+    batches: 4,
+    total: [
+      { qty: 20, unit: '令' },
+      { qty: 1030, unit: 'kg' },
+    ],
+    good: [
+      { qty: 19, unit: '令' },
+      { qty: 1030, unit: 'kg' },
+    ],
+    bad: [{ qty: 1, unit: '令' }],
+    rate: 98.8,
+  })
+  const boxes = { unit: '个', all: 100, good: 100, reports: 1 }
+  const sheets = { unit: '张', all: 50, good: 40, reports: 1 }
+  expect(totalOf([{ tried: [...tried, boxes, sheets] }]).bad).toEqual([
+    { qty: 1, unit: '令' },
+    { qty: 10, unit: '件' },
   ])
 })
 

@@ -1,6 +1,7 @@
 /** How good the suppliers of the master are, by what was inspected and by their scores. */
 import { groupBy } from '../groups'
 import { round, strictPercent, sum } from '../money'
+import { goodRate, inOwnUnits, type Tried } from '../warehouse/units'
 import { shortName } from '../warehouse/vendors'
 import type { Inspected } from './orders/rules'
 
@@ -17,25 +18,26 @@ function levelOf(figure: number, from: number[]): Level {
  * Suppliers by their pass rate, the best first; a supplier's branches rank as one, and equal ones keep their order. Two
  * suppliers of one name come with different names.
  */
-export function qualityRanking(suppliers: readonly (Inspected & { vendor: string; batches: number })[]) {
+export function qualityRanking(suppliers: readonly { vendor: string; tried: Tried[] }[]) {
   return [...groupBy(suppliers, ({ vendor }) => shortName(vendor))]
     .map(([name, entries]) => {
       const all = totalOf(entries)
-      const rate = passRate(all)
-      return {
-        name,
-        batches: sum(entries, ({ batches }) => batches),
-        ...all,
-        rate,
-        level: levelOf(rate, [99, 97, 95, 90]),
-      }
+      return { name, ...all, level: levelOf(all.rate, [99, 97, 95, 90]) }
     })
     .sort((a, b) => b.rate - a.rate)
 }
 
-export function totalOf(entries: readonly Inspected[]) {
-  const [total, good] = [sum(entries, (each) => each.total), sum(entries, (each) => each.good)]
-  return { total, good, bad: round(total - good, 6) }
+export function totalOf(suppliers: readonly { tried: Tried[] }[]) {
+  const tried = suppliers.flatMap((each) => each.tried)
+  const amounts = (qtyOf: (each: Tried) => number) =>
+    inOwnUnits(tried.map((each) => ({ qty: qtyOf(each), unit: each.unit })))
+  return {
+    batches: sum(tried, ({ reports }) => reports),
+    total: amounts(({ all }) => all),
+    good: amounts(({ good }) => good),
+    bad: amounts(({ all, good }) => all - good),
+    rate: goodRate(tried),
+  }
 }
 
 export type Scores = readonly [onTime: number, quality: number, price: number, service: number]

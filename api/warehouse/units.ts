@@ -111,6 +111,20 @@ export function together(amounts: readonly Amount[]): Amount[] {
 }
 
 /**
+ * The same for whoever buys them: what has one unit keeps it, and paper in reams isn't counted in sheets beside other pieces.
+ */
+export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
+  const units = [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
+    return { qty: sum(own, ({ qty }) => qty), unit }
+  })
+  const measures = groupBy(units, ({ unit }) => (singleUnit(unit) === '令' ? '令' : measureOf(unit)))
+  return [...measures.values()]
+    .flatMap((own) => (own.length === 1 && own[0]!.unit ? own : together(own)))
+    .filter(({ qty }) => qty)
+    .sort((one, other) => Number(isCounted(other.unit)) - Number(isCounted(one.unit)))
+}
+
+/**
  * Quantities of one thing, such as a step's work: in the unit of the first where all can be told in it, or else one sum for
  * each measure.
  */

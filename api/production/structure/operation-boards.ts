@@ -1,6 +1,6 @@
 /** The board of one operation: what waits for it, and what was reported. */
 import type { Amount } from '../../warehouse/units'
-import type { Report } from '../floor/reports'
+import type { ListedReport } from '../floor/reports'
 
 export interface WaitingOrder {
   wo_no: string
@@ -20,7 +20,7 @@ export interface OperationBoard {
   /** `rate` is the percentage of good ones; none without a report. */
   today: { cnt: number; good: Amount[]; bad: Amount[]; rate?: number }
   orders: WaitingOrder[]
-  recent: Report[]
+  recent: ListedReport[]
 }
 
 export interface OperationBoardsApi {

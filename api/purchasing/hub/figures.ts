@@ -13,14 +13,16 @@ export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'recei
   return order.items.map((line) => {
     const shipped = sum(sent, ({ name, qty }) => (name === line.name ? qty : 0))
     const received = sum(counted, ({ name, ok }) => (name === line.name ? ok : 0))
-    const toReceive = awaited(line.qty, received)
+    const [toShip, toReceive] = [awaited(line.qty, shipped), awaited(line.qty, received)]
     return {
       ...line,
       shipped,
       received,
       inTransit: awaited(shipped, received),
-      toShip: awaited(line.qty, shipped),
+      toShip,
       toReceive,
+      /** Goods that arrived without a registered shipment need no shipping any more. */
+      unshipped: Math.min(toShip, toReceive),
       /** What may be entered as received: also goods that were on the road when the order was said to be over. */
       mayCome: order.ended?.mayCome ? rest(shipped, received) : toReceive,
     }
@@ -45,8 +47,7 @@ export function orderFigures(file: OrderFile): Figures {
     isFull: lines.every(({ toReceive }) => !toReceive),
     transitQty: sum(lines, ({ inTransit }) => inTransit),
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),
-    // Goods that arrived without a registered shipment need no shipping any more.
-    unshipped: sum(lines, ({ toShip, toReceive }) => Math.min(toShip, toReceive)),
+    unshipped: sum(lines, ({ unshipped }) => unshipped),
   }
 }
 

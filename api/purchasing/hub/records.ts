@@ -1,6 +1,7 @@
 /** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
+import type { Amount } from '../../warehouse/units'
 import { Drawn, Photos } from '../fields'
 import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
@@ -172,11 +173,11 @@ export interface HubTotals {
   paid: number
   settled: number
   receipts: number
-  accepted: number
+  accepted: Amount[]
   notes: number
   payments: number
   prepayments: number
-  transit: { qty: number; amt: number; count: number; overdue: number; unshipped: number }
+  transit: { qty: Amount[]; amt: number; count: number; overdue: number; unshipped: Amount[] }
 }
 
 /** One supplier's line of the statement, under its present name. */

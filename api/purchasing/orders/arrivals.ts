@@ -1,8 +1,9 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, OneOf, Signed, Text } from '../../schemas'
+import type { Tried } from '../../warehouse/units'
 import type { Bought, Purchase } from './orders'
-import { type Inspected, RETURN_WAYS } from './rules'
+import { RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
 
 declare module '../../lists' {
@@ -57,9 +58,9 @@ export const ReturnClosing = Type.Object({
 })
 export type ReturnClosing = Static<typeof ReturnClosing>
 
-/** All that was inspected of one supplier. */
-interface Delivered extends Pick<Bought, 'vid' | 'vendor'>, Inspected {
-  batches: number
+/** All that was inspected of one supplier, by its unit. */
+interface Delivered extends Pick<Bought, 'vid' | 'vendor'> {
+  tried: Tried[]
 }
 
 /** What an order will still bring of a material. Without `iid`, it is one of the hub's. */

@@ -4,6 +4,7 @@ import type { Reply } from '../../../api/contract'
 import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum, Prepayment } from '../../../api/purchasing/hub/records'
+import { amountsText, figuresText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
@@ -139,7 +140,7 @@ function figures({
 }: HubTotals) {
   return kpis(
     kpi('采购单', fmt(orders), '', `待验收 ${fmt(awaiting)} 单`),
-    kpi('验收单', fmt(receipts), '', `累计验收 ${fmt(accepted)}`),
+    kpi('验收单', fmt(receipts), '', `累计验收 ${figuresText(accepted)}`),
     kpi('可付款', fmt(payableOrders), '', `已付 ${yuan(settled)}`, 'wn'),
     kpi('付款单', fmt(payments), '', `合计 ${yuan(paid)}`),
   )
@@ -150,11 +151,14 @@ function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transi
     '🚚 在途货物',
     stack(
       three(
-        ['在途数量', fmt(qty)],
+        [
+          '在途数量',
+          qty.length > 1 ? qty.map((each) => html`<div>${amountsText([each])}</div>`) : figuresText(qty),
+        ],
         ['在途金额', yuan(amt)],
         ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'green')],
       ),
-      hint(unshipped > 0 && `📦 另有待发货 ${fmt(unshipped)}（供应商尚未发出，不计入在途）`),
+      hint(unshipped.length > 0 && `📦 另有待发货 ${figuresText(unshipped)}（供应商尚未发出，不计入在途）`),
       hint('在途 = 已发货数量 − 已到货验收数量（路上未到货的部分）'),
     ),
     [`${count} 张采购单在途`, overdue ? tinted(` · ${overdue} 单逾期`, 'red') : nothing],

@@ -15,6 +15,7 @@ import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortDay } from '../../../api/times'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
 import { button } from '../../kit/buttons'
+import { figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -56,9 +57,9 @@ export async function vQCTrend() {
     page(
       { back: back(), title: '📊 来料质量趋势', sub: '按供应商统计合格率与批次' },
       kpis(
-        kpi('质检批次', fmt(sum(delivered, ({ batches }) => batches)), '批', '累计来料检验'),
-        kpi('整体合格率', rateText(passRate(all), all.total), '', '加权平均'),
-        kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
+        kpi('质检批次', fmt(all.batches), '批', '累计来料检验'),
+        kpi('整体合格率', rateText(all.rate, all.total.length), '', '加权平均'),
+        kpiOf('不合格总数', all.bad, '已生成退货单'),
         kpi(
           '退货单',
           RETURNS.length,
@@ -72,9 +73,9 @@ export async function vQCTrend() {
         table(ranking, [
           ['供应商', ({ name }) => name],
           ['批次', ({ batches }) => batches, 'n'],
-          ['来料总数', ({ total }) => fmt(total), 'n'],
-          ['合格数', ({ good }) => fmt(good), 'n'],
-          ['不合格', ({ bad }) => (bad ? fmt(bad) : '—'), 'n'],
+          ['来料总数', ({ total }) => figuresText(total), 'n'],
+          ['合格数', ({ good }) => figuresText(good), 'n'],
+          ['不合格', ({ bad }) => (bad.length ? figuresText(bad) : '—'), 'n'],
           ['合格率', ({ rate }) => rated(rate), 'n'],
           ['等级', ({ level }) => levelTag(level), 'state'],
         ]),

@@ -30,7 +30,7 @@ import {
   warehouseChoices,
   WAREHOUSES,
   whOf,
-  usedIn,
+  rowsIn,
   underway,
   WSTOCK,
 } from './records'
@@ -73,7 +73,7 @@ export async function vWMove() {
             '按仓库分布（出库在途 / 待收货）',
             table(busy, [
               ['仓库', ({ name, id }) => named(name, id), 'name'],
-              ['现有库存', ({ id }) => usedIn(id), 'n'],
+              ['现有库存', ({ id }) => figuresText(together(rowsIn(id))), 'n'],
               ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
               ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
             ]),

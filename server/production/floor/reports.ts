@@ -3,6 +3,7 @@ import { PLANNING } from '../../../api/production/duties'
 import { TOP_ROWS } from '../../../api/lists'
 import {
   Confirmation,
+  type ListedReport,
   NewReport,
   type Report,
   type Reportable,
@@ -127,9 +128,7 @@ export const reports: Endpoints<ReportsApi> = {
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
       return {
-        list: await Promise.all(
-          rows.map(async (row) => ({ ...reportOf(row), unit: await unitOf(reading, row.wo_no) })),
-        ),
+        list: await Promise.all(rows.map((row) => listedReport(reading, row))),
       }
     },
   },
@@ -223,21 +222,22 @@ function operationOf(
   return named.find(isNumbered) ?? own ?? ops.find(isNumbered) ?? refuse('工序不存在')
 }
 
-/** What users read of a report. */
-export function reportOf({
-  company: _company,
-  user_id: _user,
-  op_id: _op,
-  finished: _finished,
-  demo: _demo,
-  pay: _pay,
-  ...report
-}: ReportColumns): Report {
-  return report
-}
-
 /** What a work order's reports count. */
 const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(reading, no))?.unit ?? '件'
+
+/** What users read of a report. */
+export async function listedReport(reading: InCompany, row: ReportColumns): Promise<ListedReport> {
+  const {
+    company: _company,
+    user_id: _user,
+    op_id: _op,
+    finished: _finished,
+    demo: _demo,
+    pay: _pay,
+    ...report
+  } = row
+  return { ...report, unit: await unitOf(reading, report.wo_no) }
+}
 
 export const waitingReports: Waiting<'report'> = {
   type: 'report',

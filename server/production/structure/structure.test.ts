@@ -247,9 +247,10 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
   const large = { ...order, no: 'WO-2299', qty: 5, unit: '万张' }
   await app.database.change(({ sql }) => WORKORDERS.put({ ...plant, sql }, large))
   await post('/prodreport/save', { ...report, wo_no: 'WO-2299', good_qty: 1.5, bad_qty: 0 })
-  const { today, orders } = await board()
+  const { today, orders, recent } = await board()
   expect(today).toMatchObject({ cnt: 2, good: [{ qty: 24_500, unit: '件' }], rate: 99.9 })
   expect(orders).toContainEqual(expect.objectContaining({ wo_no: 'WO-2299', qty: 5, unit: '万张' }))
+  expect(recent[0]).toMatchObject({ good_qty: 1.5, unit: '万张' })
 
   // What was reported by scanning the step's code is there too.
   const [scanned] = await PROCESS_LOGS.all(plant, { newest: 1 })
@@ -260,7 +261,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
   const after = await board()
   expect(after.today).toMatchObject({ cnt: 3, good: [{ qty: 24_800 }], bad: [{ qty: 5 }] })
   expect(after.recent).toContainEqual(
-    expect.objectContaining({ good_qty: 300, user_name: '李小满', status: '已确认' }),
+    expect.objectContaining({ good_qty: 300, unit: '张', user_name: '李小满', status: '已确认' }),
   )
 })
 

@@ -81,11 +81,26 @@ test('the demonstration company’s totals follow from its records', async () =>
     paid: 45_504,
     settled: 45_504,
     receipts: 2,
-    accepted: 38_318,
+    accepted: [
+      { qty: 398, unit: '令' },
+      { qty: 37_920, unit: '个' },
+    ],
     notes: 2,
     payments: 1,
     prepayments: 2,
-    transit: { qty: 342, amt: 26_156, count: 2, overdue: 1, unshipped: 120 },
+    transit: {
+      qty: [
+        { qty: 302, unit: '令' },
+        { qty: 40, unit: 'kg' },
+      ],
+      amt: 26_156,
+      count: 2,
+      overdue: 1,
+      unshipped: [
+        { qty: 80, unit: '个' },
+        { qty: 40, unit: 'kg' },
+      ],
+    },
   })
 })
 
@@ -107,7 +122,7 @@ test('every step from the order to the payment counts once when two people send 
     { source_type: 'purchase', result: '部分合格', qty: 125, ng_qty: 30 },
     { result: '合格', qty: 95 },
   ])
-  const delivered = { vid: 'S003', batches: 2, total: 220, good: 190 }
+  const delivered = { vid: 'S003', tried: [{ unit: '个', all: 220, good: 190, reports: 2 }] }
   expect(await get('/pur/receipt/quality')).toContainEqual(expect.objectContaining(delivered))
   const [film] = await stocked('哑膜')
   expect(film).toMatchObject({ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' })

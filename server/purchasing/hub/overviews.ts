@@ -6,13 +6,17 @@ import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
+import { inOwnUnits } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIERS } from '../suppliers'
-import { SUPPLIER_PAYMENTS, PREPAYMENTS, unsettled } from './records'
+import { hubLines, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS, unsettled } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
-type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit' | 'prepayments' | 'settled'>
+type Sums = Omit<HubTotals['transit'], 'qty' | 'unshipped'> &
+  Omit<HubTotals, 'transit' | 'prepayments' | 'settled' | 'accepted'>
+
+const accepted = INBOUND_NOTES.derived(({ lines }) => lines.map(({ qty, unit }) => ({ qty, unit })))
 
 export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/hub': {
@@ -21,19 +25,22 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
       const [sums] = await reading.sql<Sums>`
         select count(*) as orders, count(*) filter (where is_full = 0) as awaiting,
           count(*) filter (where payable - paid > ${EXCEEDS_BY}) as "payableOrders",
-          coalesce(sum(paid), 0) as paid, coalesce(sum(accepted), 0) as accepted,
-          coalesce(sum(transit_qty), 0) as qty, coalesce(sum(transit_amt), 0) as amt,
+          coalesce(sum(paid), 0) as paid, coalesce(sum(transit_amt), 0) as amt,
           count(*) filter (where transit_qty > 0) as count,
           count(*) filter (where transit_qty > 0 and late_after < ${dayText()}) as overdue,
-          coalesce(sum(unshipped), 0) as unshipped, coalesce(cast(sum(receipts) as bigint), 0) as receipts,
+          coalesce(cast(sum(receipts) as bigint), 0) as receipts,
           coalesce(cast(sum(notes) as bigint), 0) as notes, coalesce(cast(sum(payments) as bigint), 0) as payments
         from hub_orders where company = ${reading.session.company}`
-      const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
+      const { amt, count, overdue, ...orders } = tidied(sums!)
+      const awaited = await hubLines(reading)
+      const goods = (figure: 'inTransit' | 'unshipped') =>
+        inOwnUnits(awaited.flatMap(({ unit, [figure]: qty }) => (qty ? { qty, unit } : [])))
       return {
         ...orders,
         settled: round(orders.paid - sum([...(await unsettled(reading)).values()])),
         prepayments: await PREPAYMENTS.count(reading),
-        transit: { qty, amt, count, overdue, unshipped },
+        accepted: inOwnUnits((await accepted(reading)).flat()),
+        transit: { qty: goods('inTransit'), amt, count, overdue, unshipped: goods('unshipped') },
       }
     },
   },

@@ -35,6 +35,11 @@ export const hubTables = [
     paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
   `create index hub_orders_sums on hub_orders (company, date, amount, transit_qty, transit_amt)`,
   `create index hub_orders_unpaid on hub_orders (company, place, notes, payable, paid, sup, no) where payable > paid`,
+  // Quantities are added up by their units, from the lines.
+  `drop index hub_orders_by_supplier;
+  alter table hub_orders drop column accepted;
+  create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
+    paid, transit_qty, transit_amt, receipts, notes, payments)`,
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */
@@ -84,18 +89,17 @@ export async function fileOf(reading: InCompany, no: string): Promise<OrderFile>
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
-  const accepted = sum(receipts, ({ lines }) => sum(lines, ({ ok }) => ok))
   const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
   const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()
   await sql`insert into hub_orders (company, no, place, sup_id, sup, st, date, expect_date, late_after, is_full, amount,
-      payable, paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments, data)
+      payable, paid, transit_qty, transit_amt, unshipped, receipts, notes, payments, data)
     values (${session.company}, ${order.no}, ${newId()}, ${order.supId}, ${order.sup}, ${order.st},
-      ${order.date}, ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${accepted}, ${transitQty},
+      ${order.date}, ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${transitQty},
       ${transitAmt}, ${unshipped}, ${receipts.length}, ${notes}, ${file.payments.length}, ${JSON.stringify(order)})
     on conflict (company, no) do update set
       st = excluded.st, late_after = excluded.late_after, is_full = excluded.is_full, payable = excluded.payable,
-      paid = excluded.paid, accepted = excluded.accepted, transit_qty = excluded.transit_qty,
+      paid = excluded.paid, transit_qty = excluded.transit_qty,
       transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, receipts = excluded.receipts,
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`
 }

@@ -16,7 +16,6 @@ import {
 import { arrivalFault, rejectRate } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
-import { piecesIn } from '../../../api/warehouse/units'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -54,9 +53,8 @@ export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
 
 const USUAL_PLACE = 'A-05'
 
-const inspected = ARRIVAL_INSPECTIONS.derived(({ vid, vendor, unit, total, good }) => {
-  const each = piecesIn(unit)
-  return { vid, vendor, total: total * each, good: good * each }
+const inspected = ARRIVAL_INSPECTIONS.derived(({ vid, vendor, unit = '', total, good }) => {
+  return { vid, vendor, unit, total, good }
 })
 
 const accepted = ARRIVAL_INSPECTIONS.derived(({ po, sku, good }) => ({ po, sku, good }))
@@ -88,8 +86,13 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const suppliers = groupBy((await inspected(reading)).toReversed(), ({ vid, vendor }) => vid || vendor)
       return [...suppliers.values()].map((own) => {
         const { vid, vendor } = own[0]!
-        const [total, good] = [sum(own, (each) => each.total), sum(own, (each) => each.good)]
-        return { vid, vendor, batches: own.length, total, good }
+        const tried = [...groupBy(own, ({ unit }) => unit)].map(([unit, alike]) => ({
+          unit,
+          all: sum(alike, ({ total }) => total),
+          good: sum(alike, ({ good }) => good),
+          reports: alike.length,
+        }))
+        return { vid, vendor, tried }
       })
     },
   },

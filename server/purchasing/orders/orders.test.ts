@@ -186,7 +186,12 @@ test('a supplier is rated by weight, not by the number of tons and kilograms', a
     await post('/pur/receipt/create', { iid, seen: { got: 0 }, ...found, wh: 'WH-01', loc: '' })
   }
   const rated = (await app.call('GET /pur/receipt/quality', { token: app.admin })).data!
-  expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({ batches: 2, total: 5150, good: 5140 })
+  expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({
+    tried: [
+      { unit: '公斤', all: 150, good: 140, reports: 1 },
+      { unit: '吨', all: 5, good: 5, reports: 1 },
+    ],
+  })
 })
 
 test('rejected goods are on their way again until somebody decides otherwise', async () => {

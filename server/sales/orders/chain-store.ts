@@ -27,7 +27,8 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   const { st, step: reached } = SO_STATES[status]
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
-  const made = sum(items, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
+  const madeOf = (lines: readonly OrderLine[]) =>
+    sum(lines, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
   const now = timeText().slice(0, 16)
   const taken = now.startsWith(order.od) ? now : order.od
   const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
@@ -37,6 +38,8 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
   const units = [...groupBy(items, ({ unit }) => unit)]
   const amounts = units.map(([unit, own]) => ({ qty: sum(own, ({ qty }) => qty), unit }))
+  // Of 100 本 and 900 kg, half is made when all books are.
+  const shares = units.map(([, own], at) => madeOf(own) / amounts[at]!.qty)
   await ORDERS.put(change, {
     id,
     cus: order.customer_name,
@@ -52,8 +55,8 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: order.amount,
     del: order.dd,
     st,
-    pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
-    unmade: round(ordered - made, 6),
+    pg: status === SO.sent ? 100 : Math.floor(round((sum(shares) / shares.length) * 100)),
+    unmade: round(ordered - madeOf(items), 6),
     tl,
   })
 }

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { sum } from '../../../api/money'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import type { Invoice } from '../../../api/sales/orders/desk'
 import { orderedAt } from '../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../api/sales/orders/states'
@@ -17,6 +18,7 @@ import { PURCHASES } from '../../purchasing/orders/orders'
 import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 import { CUSTOMERS } from '../customers/parties'
+import { orderOf as orderOfChain, storeOrder } from './chain-store'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
@@ -347,6 +349,21 @@ async function smallOrder(stock: number, price = 10) {
   const deliver = (close = false) => send('POST /so/deliver', { order_id, close, confirmed: true })
   return { code, sku, customer, order_id, order_no, missing, listed, deliver }
 }
+
+test('an order of pieces and kilograms is half made when all pieces are', async () => {
+  const { order_id, order_no } = await smallOrder(0)
+  await app.database.change(async ({ sql }) => {
+    const change = { ...reading, sql }
+    const order = await orderOfChain(change, order_id)
+    const [line] = order.items as [OrderLine]
+    const items = [
+      { ...line, produced_qty: line.qty },
+      { ...line, unit: 'kg', qty: 9 * line.qty },
+    ]
+    await storeOrder(change, { ...order, items })
+  })
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ pg: 50 })
+})
 
 test("the chain's newest orders and work orders come with all that are still open", async () => {
   const [old] = [await smallOrder(0), await smallOrder(0)]

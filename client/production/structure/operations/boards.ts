@@ -1,6 +1,6 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import { html, nothing } from 'lit-html'
-import type { Report } from '../../../../api/production/floor/reports'
+import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { kpiOf } from '../../../kit/amounts'
@@ -120,14 +120,15 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
   })
 }
 
-function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, status }: Report) {
+function reportRow(report: ListedReport) {
+  const { wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
   const colour = REPORT_STATES[status].tone
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
     end: twoLines(
-      html`<b>${fmt(good_qty)}</b>`,
-      bad_qty ? tag(`不良 ${fmt(bad_qty)}`, 'red') : tag(status, colour),
+      html`<b>${fmt(good_qty)} ${unit}</b>`,
+      bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, colour),
     ),
   })
 }
