@@ -95,7 +95,7 @@ const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'cl
   ['排产', '生产排程'],
   ['质量', '生产质检'],
   ['设备', '生产设备管理'],
-  ['消防', '消防管理', 'closed'],
+  ['消防', '消防管理'],
   ['门禁', '门禁通行', 'closed'],
   ['监控', '视频监控', 'closed'],
   ['园区', '智慧园区', 'refused'],
