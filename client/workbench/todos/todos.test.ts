@@ -85,14 +85,13 @@ test('who comes back from an item of the whole list goes on in that list', async
   await expect.poll(shown).toContain('加载中…')
   await answer(BOARD)
   await tap('查看全部')
-  await tap('去处理')
+  await page.getByRole('dialog').getByRole('button', { name: '去处理' }).first().click()
   await expect.poll(() => shown().trim()).toBe('补货建议')
   void goBack()
   await expect.poll(shown).toContain('待办中心')
   await answer(BOARD)
-  await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('库存（12）')
-  await tap('关闭')
-  await expect.poll(() => document.querySelector('dialog')).toBe(null)
+  await expect.poll(shown).toContain('库存（12）')
+  await tap('进入库存处理')
 })
 
 test('a board that arrives after the user has left draws nothing', async () => {
