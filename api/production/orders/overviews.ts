@@ -14,6 +14,8 @@ export interface Counts extends Record<WorkOrder['st'], number> {
   running: number
   /** Sales orders that are not completed. */
   openOrders: number
+  /** Sales orders that wait for their dispatch to production. */
+  undispatched: number
   /** The products that were finished today. */
   output: Amount[]
 }

@@ -127,6 +127,16 @@ function strip(line: Line) {
     </p>`
 }
 
+/** What is to be made, but has no work order yet. */
+const waitingOrders = ({ undispatched }: Counts) =>
+  undispatched
+    ? leading(
+        `${fmt(undispatched)} 张订单待安排生产：在「ERP 业务」的订单详情派工，或在「业务全链路」转生产。`,
+        'vErp',
+        'vChain',
+      )
+    : undefined
+
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, today: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(isRunning)
@@ -153,7 +163,7 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           // The sales chain's own work orders have no operations that could stand here.
           none: counts.running
             ? leading(`在产的 ${counts.running} 单在「业务全链路」领料、完工`, 'vChain')
-            : ['暂无在产工单', html`<p class="note">${firstStep()}</p>`],
+            : ['暂无在产工单', html`<p class="note">${waitingOrders(counts) ?? firstStep()}</p>`],
           open: ({ no }) => show('vWoOps', no),
         },
       ),

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../../api/workbench/todos'
-import { c, show } from '../../shell/routing'
+import { c, goBack, show } from '../../shell/routing'
 import { enter, openPage } from '../../testing/page'
 import { itemText } from './kinds'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
@@ -78,6 +78,20 @@ test('the board shows three of each kind, all in a sheet, and leads to where the
   expect(shown()).toMatch(/库存（12）.*低于安全线的物料.*纸 5/)
   await tap('进入库存处理')
   expect([shown().trim(), document.querySelector('dialog')]).toEqual(['补货建议', null])
+})
+
+test('who comes back from an item of the whole list goes on in that list', async () => {
+  void show('vTodo')
+  await expect.poll(shown).toContain('加载中…')
+  await answer(BOARD)
+  await tap('查看全部')
+  await page.getByRole('dialog').getByRole('button', { name: '去处理' }).first().click()
+  await expect.poll(() => shown().trim()).toBe('补货建议')
+  void goBack()
+  await expect.poll(shown).toContain('待办中心')
+  await answer(BOARD)
+  await expect.poll(shown).toContain('库存（12）')
+  await tap('进入库存处理')
 })
 
 test('a board that arrives after the user has left draws nothing', async () => {

@@ -27,10 +27,16 @@ import {
 } from './own-reminders'
 import './todos.css'
 
+interface Chosen {
+  tab: string
+  /** The whole list of a group from which the user has opened an item: whoever comes back goes on there. */
+  left?: { type: string; scrolled: number }
+}
+
 export function vTodo() {
   state.v = 'todo'
   state.tab = 'todo'
-  const view = chosenHere({ tab: 'all' })
+  const view = chosenHere<Chosen>({ tab: 'all' })
   let sub = ''
   let next: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(next))
@@ -58,15 +64,17 @@ export function vTodo() {
       clearTimeout(next)
       next = setTimeout(reload, 30_000)
       sub = `${data.total} 项待处理`
-      return boardView(data, view.tab, (chosen) => {
-        view.tab = chosen
-        redraw()
-      })
+      const { left } = view
+      const again = left && data.groups.find(({ type }) => type === left.type)
+      view.left = undefined
+      if (again) queueMicrotask(() => openGroup(again, view, left.scrolled))
+      return boardView(data, view, redraw)
     },
   })
 }
 
-function boardView({ total, groups }: TodoBoard, tab: string, choose: (tab: string) => void) {
+function boardView({ total, groups }: TodoBoard, view: Chosen, redraw: () => void) {
+  const { tab } = view
   const shown = groups.filter(({ type }) => tab === 'all' || type === tab)
   return [
     chips(
@@ -75,15 +83,18 @@ function boardView({ total, groups }: TodoBoard, tab: string, choose: (tab: stri
         ...groups.map(({ type, name, count }) => [type, `${name} ${count}`] as const),
       ],
       tab,
-      choose,
+      (chosen) => {
+        view.tab = chosen
+        redraw()
+      },
     ),
     shown.length
-      ? shown.map(groupCard)
+      ? shown.map((group) => groupCard(group, view))
       : card('', empty('暂无待办', html`<p>处理完的事项会自动消失</p>`, '✅')),
   ]
 }
 
-function groupCard(group: TodoGroup) {
+function groupCard(group: TodoGroup, view: Chosen) {
   const { type, icon, name, count, items } = group
   const colour = colourOf(type)
   const more = items.length - 3
@@ -95,34 +106,41 @@ function groupCard(group: TodoGroup) {
         more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing,
         items.length ? nothing : button('去处理', () => openKind(type)),
       ],
-      count > 3 ? link('查看全部 ›', () => openGroup(group)) : nothing,
+      count > 3 ? link('查看全部 ›', () => openGroup(group, view)) : nothing,
     )}
   </div>`
 }
 
-function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], box?: Layer) {
+function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], leave?: () => void) {
   if (!items.length) return html`<p class="note">${sub}</p>`
   return rows(
     items.map((item) => {
       const { main, sub } = itemText(type, item)
-      const settle = () => (box?.close(), openItem(type, item))
-      return row({ title: main, text: sub, end: button(box ? '去处理' : '处理', settle, 'small') })
+      const settle = () => (leave?.(), openItem(type, item))
+      return row({ title: main, text: sub, end: button(leave ? '去处理' : '处理', settle, 'small') })
     }),
   )
 }
 
 /** Every item of one group. */
-function openGroup(group: TodoGroup) {
+function openGroup(group: TodoGroup, view: Chosen, scrolled = 0) {
   const { type, icon, name, title, count, items } = group
+  const list = () => document.querySelector('dialog[open]:has(.todos)')!
+  const leave = (box: Layer) => {
+    view.left = { type, scrolled: list().scrollTop }
+    box.close()
+  }
   sheet(
     `${icon} ${name}（${count}）`,
     (box) =>
       html`<div class="todos ${hue(colourOf(type))}">
         <p class="note">${title}</p>
-        ${itemRows(group, items, box)} ${button(`进入${name}处理`, () => (box.close(), openKind(type)))}
+        ${itemRows(group, items, () => leave(box))}
+        ${button(`进入${name}处理`, () => (box.close(), openKind(type)))}
         <p class="note">处理完成后，这条待办会自动从这里消失</p>
       </div>`,
   )
+  list().scrollTop = scrolled
 }
 
 function ownReminders(redraw: () => void) {

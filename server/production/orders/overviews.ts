@@ -55,14 +55,15 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/counts': {
     right: read,
     async run(reading) {
-      const [output, counts, all, running, openOrders] = await Promise.all([
+      const [output, counts, all, running, openOrders, undispatched] = await Promise.all([
         finishedToday(reading),
         workOrderCounts(reading),
         countWorkOrders(reading),
         countRunning(reading),
         countOrders(reading, 'open'),
+        countOrders(reading, 'undispatched'),
       ])
-      return { ...counts, inChain: all.total - counts.total, running, openOrders, output }
+      return { ...counts, inChain: all.total - counts.total, running, openOrders, undispatched, output }
     },
   },
 

@@ -353,6 +353,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     inChain: 0,
     running: 0,
     openOrders: 1,
+    undispatched: 0,
     output: [{ qty: 5, unit: '件' }],
   })
 
