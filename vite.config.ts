@@ -7,6 +7,10 @@ import { defineConfig, type Plugin } from 'vite'
 /** The client's pages; in development there is one more, which shows every piece of the kit. */
 const PAGES = ['index', 'local', 'admin', 'audit', 'checkin'].map((name) => `client/${name}.html`)
 
+/** What the first page has loaded needn't be named once more for each screen. */
+const THERE_ALREADY =
+  /\/(theme|routing|buttons|local|rolldown-runtime|money|times|long-list|async-directive|unanswered|industry-words)-[^/]*\.js$/
+
 export default defineConfig(({ command }) => ({
   root: 'client',
   base: '/factory/',
@@ -34,7 +38,11 @@ export default defineConfig(({ command }) => ({
     emptyOutDir: true,
     target: 'es2022',
     assetsInlineLimit: 0,
-    modulePreload: { polyfill: false },
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (_, files, { hostType }) =>
+        hostType === 'js' ? files.filter((file) => !THERE_ALREADY.test(file)) : files,
+    },
     rolldownOptions: { input: command === 'build' ? PAGES : undefined, checks: { bundlerTimings: false } },
   },
   plugins: [withoutSchemas(), loadAhead(), compress()],

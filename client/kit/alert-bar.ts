@@ -1,6 +1,7 @@
 /** A bar across the top of the page, with a sound, for what can't wait. */
 import { html, render } from 'lit-html'
 import { $ } from './dom'
+import './styles/alert-bar.css'
 
 interface Manner {
   /** For so many milliseconds. Without it, the bar stays until its button is pressed. */

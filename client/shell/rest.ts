@@ -3,7 +3,6 @@ import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api
 import { isMomentary } from '../../api/shell/momentary'
 import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
-import { overNewOne } from './renewal'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 import type { Changes } from './unanswered'
@@ -78,6 +77,13 @@ async function loadChanges() {
     () => sessionToken() !== '' && !hasEnded(),
   ))
 }
+
+/** What gets over connections that have died. It loads behind the first view, as a new page has none of them. */
+let renewal: typeof import('./renewal') | undefined
+export const loadRenewal = async () => (renewal = await import('./renewal'))
+/** Waits for what `load` asks for. If that hangs, `giveUp` ends the wait, and it is asked for over a new connection. */
+export const overNewOne = <T>(load: () => Promise<T>, giveUp: () => void) =>
+  renewal?.overNewOne(load, giveUp) ?? load()
 
 /** Call it when a session starts. */
 export const sendUnanswered = async () => (await loadChanges()).begin()

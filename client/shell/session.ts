@@ -23,6 +23,7 @@ import {
   allSent,
   apiGet,
   apiPost,
+  loadRenewal,
   onRefused,
   send,
   sendUnanswered,
@@ -102,6 +103,7 @@ async function afterFirstView(draw: () => Promise<void>) {
   await Promise.race([guarded(draw), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
+  void guarded(loadRenewal)
   void guarded(async () => (await import('./platform/home-icon')).addHomeIcon())
   setTimeout(loadTabs, 500)
 }
