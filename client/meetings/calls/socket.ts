@@ -1,6 +1,5 @@
 /** The page's one socket for calls and voice rooms. It connects again by itself for as long as the session lasts. */
 import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
-import { showUrgent } from '../../messaging/notices/urgent'
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
 import { endAll } from '../../shell/endings'
@@ -52,10 +51,15 @@ export function send(message: Sent) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message))
 }
 
+/** It loads with the socket, since an alarm can't wait for a slow line. */
+const urgent = () => import('../../messaging/notices/urgent').catch(() => undefined)
+
 function tellHearers(news?: News) {
   if (typeof news?.t !== 'string') return
-  if (news.t === 'ready') ready = true
-  else if (news.t === 'urgent') showUrgent(news)
+  if (news.t === 'ready') {
+    ready = true
+    void urgent()
+  } else if (news.t === 'urgent') void urgent().then((notices) => notices?.showUrgent(news))
   else if (news.t.startsWith('room-')) hearers.room?.(news as RoomNews)
   else hearers.call?.(news as CallNews)
 }
