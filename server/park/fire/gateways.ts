@@ -76,21 +76,19 @@ const numberOf = (value: unknown) =>
 async function takeReadings(change: Change, company: number, items: unknown[], ring: () => void) {
   const { sql } = change
   const [rules, now] = [[CALL_POINT, ...(await rulesOf(sql, company))], timeText()]
-  const devices = await sql<{ code: string; val1: number | null }>`
-    select code, val1 from fire_devices where company = ${company} and demo = 0`
-  const lastOf = new Map(devices.map(({ code, val1 }) => [code, val1]))
   const raised: Raised[] = []
   let there: Promise<Presence> | undefined
   const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
     const reading = numberOf(val1)
+    const [before] = await sql<{ val1: number | null }>`
+      select val1 from fire_devices where company = ${company} and code = ${code} and demo = 0`
     const [device] = await sql<Watched>`
       update fire_devices set val1 = coalesce(${reading}, val1), battery = coalesce(${numberOf(battery)}, battery),
         online = ${numberOf(online) !== 0}, fault = ${Boolean(numberOf(fault))}, last_report = ${now}
       where company = ${company} and code = ${code} and demo = 0 returning id, name, type, location, unit, demo`
     if (!device) return `没有编号为 ${code} 的消防设备`
     if (reading === null) return undefined
-    const last = lastOf.get(code) ?? null
-    lastOf.set(code, reading)
+    const last = before?.val1 ?? null
     for (const rule of rules) {
       if (!isBroken(rule, device.type, reading)) continue
       const lasts = last !== null && isBroken(rule, device.type, last)
