@@ -51,19 +51,17 @@ type Columns = StockRow & { place: number; version: number }
 // Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
 mirrored('stock', {
   read: 'member',
-  changes: changedRows,
+  changes: async (reading, since, most) =>
+    (await changedRows(reading, since, most)).map((row) => stored(row, { rev: row.version })),
 })
 
-async function changedRows({ sql, session }: InCompany, since: number, most: number) {
-  const rows = await sql<Columns>`
-    select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
-  return rows.map(stored)
-}
+const changedRows = ({ sql, session }: InCompany, since: number, most: number) => sql<Columns>`
+  select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
 
-const stored = (row: Columns) => ({
+const stored = (row: Columns, more = {}) => ({
   place: row.place,
   version: row.version,
-  data: JSON.stringify({ ...rowOf(row), rev: row.version }),
+  data: JSON.stringify({ ...rowOf(row), ...more }),
 })
 
 /** The row of a code in a warehouse. */
@@ -120,18 +118,18 @@ export function takenFrom(rows: readonly StockRow[], qty: number, first: string)
 /** The company's rows, oldest first. */
 export async function stockRows(reading: InCompany): Promise<readonly StockRow[]> {
   const { sql, session } = reading
-  async function page(before: number, most: number) {
-    const rows = await sql<Columns>`select * from stock
-      where company = ${session.company} and place < ${before} order by place desc limit ${most}`
-    return rows.map(stored)
-  }
   const held = await heldRows<StockRow>(sql, {
     company: session.company,
     list: 'stock',
     part: 'rows',
-    page,
-    changes: (since, most) => changedRows(reading, since, most),
-    kept: rowOf,
+    // All at once: no index has them by their places.
+    async page(before) {
+      const rows = await sql<Columns>`select * from stock
+        where company = ${session.company} and place < ${before} order by place desc`
+      return rows.map((row) => stored(row))
+    },
+    changes: async (since, most) => (await changedRows(reading, since, most)).map((row) => stored(row)),
+    kept: (row) => row,
   })
   if (held) return held
   const rows = await sql<Columns>`select * from stock where company = ${session.company} order by place`
