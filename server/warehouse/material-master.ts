@@ -11,7 +11,6 @@ import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { declared, trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { whileWriting } from '../base/held-rows'
 import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
@@ -90,12 +89,10 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
   const rows = await sql<
     Pick<StockRow, 'wh'>
   >`select wh from stock where company = ${session.company} and sku = ${sku}`
-  await whileWriting(sql, async () => {
-    for (const { wh } of rows)
-      await sql`update stock set name = ${now.name}, min = ${now.min},
-          version = ${await nextVersion(change, 'stock')}
-        where company = ${session.company} and sku = ${sku} and wh = ${wh}`
-  })
+  for (const { wh } of rows)
+    await sql`update stock set name = ${now.name}, min = ${now.min},
+        version = ${await nextVersion(change, 'stock')}
+      where company = ${session.company} and sku = ${sku} and wh = ${wh}`
 }
 
 type Described = Pick<StockRow, 'name' | 'min'>

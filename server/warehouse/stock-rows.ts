@@ -4,9 +4,9 @@ import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
-import { heldRows } from '../base/held-rows'
 import { type InCompany, mirrored } from '../base/lists'
 import { theOneNamed } from '../base/references'
+import { reckonedFrom } from '../base/reports'
 import { freeFor, sharedInAll } from './shares'
 import { inUnitOfRow } from './stock-units'
 
@@ -51,17 +51,15 @@ type Columns = StockRow & { place: number; version: number }
 // Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
 mirrored('stock', {
   read: 'member',
-  changes: async (reading, since, most) =>
-    (await changedRows(reading, since, most)).map((row) => stored(row, { rev: row.version })),
-})
-
-const changedRows = ({ sql, session }: InCompany, since: number, most: number) => sql<Columns>`
-  select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
-
-const stored = (row: Columns, more = {}) => ({
-  place: row.place,
-  version: row.version,
-  data: JSON.stringify({ ...rowOf(row), ...more }),
+  async changes({ sql, session }, since, most) {
+    const rows = await sql<Columns>`
+      select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
+    return rows.map((row) => ({
+      place: row.place,
+      version: row.version,
+      data: JSON.stringify({ ...rowOf(row), rev: row.version }),
+    }))
+  },
 })
 
 /** The row of a code in a warehouse. */
@@ -116,25 +114,10 @@ export function takenFrom(rows: readonly StockRow[], qty: number, first: string)
 }
 
 /** The company's rows, oldest first. */
-export async function stockRows(reading: InCompany): Promise<readonly StockRow[]> {
-  const { sql, session } = reading
-  const held = await heldRows<StockRow>(sql, {
-    company: session.company,
-    list: 'stock',
-    part: 'rows',
-    // All at once: no index has them by their places.
-    async page(before) {
-      const rows = await sql<Columns>`select * from stock
-        where company = ${session.company} and place < ${before} order by place desc`
-      return rows.map((row) => stored(row))
-    },
-    changes: async (since, most) => (await changedRows(reading, since, most)).map((row) => stored(row)),
-    kept: (row) => row,
-  })
-  if (held) return held
+export const stockRows = reckonedFrom(['stock'], async ({ sql, session }): Promise<readonly StockRow[]> => {
   const rows = await sql<Columns>`select * from stock where company = ${session.company} order by place`
   return rows.map(rowOf)
-}
+})
 
 /** What lies at the production line, oldest first. */
 export async function lineStock({ sql, session }: InCompany) {

@@ -7,7 +7,6 @@ import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import { whileWriting } from '../base/held-rows'
 import { type InCompany, nextVersion } from '../base/lists'
 import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
@@ -166,15 +165,13 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const hadLeft = replaced.some(({ qty }) => qty < 0)
   if (hadLeft) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
-  await whileWriting(change.sql, async () => {
-    const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
-    for (const [at, line] of lines.entries()) {
-      const stands = there.has(line.sku) && { qty: 0, batch: undefined }
-      const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
-      const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
-      booked.push(await bookLine(change, own, movement))
-    }
-  })
+  const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
+  for (const [at, line] of lines.entries()) {
+    const stands = there.has(line.sku) && { qty: 0, batch: undefined }
+    const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
+    const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
+    booked.push(await bookLine(change, own, movement))
+  }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   let { no = '' } = movement
