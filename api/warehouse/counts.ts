@@ -26,14 +26,17 @@ export interface StockCount {
   since?: number
 }
 
-/** A supervisor decides about so many differences at once. What is more becomes several counts. */
-export const MOST_IN_COUNT = 1000
+/**
+ * A supervisor decides about so many differences at once. What is more becomes several counts: an approval books all of
+ * its own in one change, and everybody else's wait for it.
+ */
+export const MOST_IN_COUNT = 500
 
 export const NewCount = Type.Object({
   wh: Filled('盘点仓库'),
   by: Text('盘点人', 40),
   lines: Type.Array(Type.Object({ sku: Filled('物料'), sys: Figure('系统数量'), real: Figure('实盘数量') }), {
-    maxItems: 10 * MOST_IN_COUNT,
+    maxItems: 20 * MOST_IN_COUNT,
     title: '盘点差异',
   }),
 })

@@ -53,7 +53,9 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
     ['GET /wms/docs/month'],
     ['GET /stock/summary'],
     ['POST /wms/count/submit', { wh: 'WH-01', by: '', lines }],
+    // So many differences are two papers.
     ['POST /wms/count/approve', { no: 'PD-1100' }],
+    ['POST /wms/count/approve', { no: 'PD-1101' }],
   ]
   let longest = 0
   for (const [key, body] of heavy) {

@@ -103,7 +103,7 @@ test('opening stock that is priced after its count is worth what the opening bal
 
 test('more differences than a supervisor sees through at once become several counts', async () => {
   const { inside, post } = await openCompany(app, 715)
-  const skus = Array.from({ length: 1001 }, (_, at) => `M-${at}`)
+  const skus = Array.from({ length: 501 }, (_, at) => `M-${at}`)
   const fresh = { name: '螺丝', unit: '个', cat: '其他' }
   await inside((change) =>
     stockShelf(
@@ -114,11 +114,11 @@ test('more differences than a supervisor sees through at once become several cou
   const lines = skus.map((sku) => ({ sku, sys: 0, real: 2 }))
   const { count, others } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
   expect([count, ...others]).toMatchObject([
-    { items: 1000, diff: '+2000' },
+    { items: 500, diff: '+1000' },
     { items: 1, diff: '+2' },
   ])
   await post('/wms/count/approve', { no: others[0].no }, 'manager')
-  expect(await inside((change) => stockAt(change, 'M-1000', 'WH-01'))).toMatchObject({ qty: 2 })
+  expect(await inside((change) => stockAt(change, 'M-500', 'WH-01'))).toMatchObject({ qty: 2 })
 })
 
 test('at the end of a month of changing prices, the books hold what the shelves are worth, and sales cost what a reckoning by hand says', async () => {

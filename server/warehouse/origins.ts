@@ -78,9 +78,8 @@ export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, us
     }
   }
   for (const used of batches) await take(left.filter(({ batch_no }) => batch_no === used.batch_no), used.qty) // prettier-ignore
-  await take(unnamed.filter((each) => each.wh === wh), missing) // prettier-ignore
-  await take(unnamed, missing)
-  await take(left, missing)
+  const here = unnamed.filter((each) => each.wh === wh)
+  for (const from of [here, unnamed, left]) if (missing) await take(from, missing)
   if (missing) uses.set('', round((uses.get('') ?? 0) + missing, 6))
   const { sql, session } = change
   for (const [origin, used] of uses)

@@ -304,11 +304,17 @@ async function bookLine(
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
-  const one = typeof batch === 'number' ? batch : undefined
-  const usable = round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6)
   const drawn =
-    leaves && moved
-      ? await drawBatches(change, { sku, qty: -converted, rel, wh, batch: one, usable, held: batches })
+    batches.length && moved
+      ? await drawBatches(change, {
+          sku,
+          qty: -converted,
+          rel,
+          wh,
+          batch: typeof batch === 'number' ? batch : undefined,
+          held: batches,
+          usable: round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6),
+        })
       : []
   const made =
     typeof batch === 'object'
