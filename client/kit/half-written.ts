@@ -10,7 +10,7 @@ export interface Store {
   find(key: string): Held | undefined
   keep(key: string, held: Held | undefined): void
   /** A form has been filled in again. */
-  restored(): void
+  restored(key: string): void
 }
 
 export let useStore!: (store: Store) => void
@@ -41,7 +41,7 @@ export async function takeUp(form: HalfWritten) {
   const held = store.find(key)
   if (!held || changed.has(form)) return
   form.fill(held)
-  store.restored()
+  store.restored(key)
 }
 
 export function noteTyping(form: HalfWritten) {

@@ -68,6 +68,25 @@ test('a form is filled in as it was before the power went, for its user and its 
   await expect.poll(stored).toEqual([])
 })
 
+test('a picture that is too large to keep takes nothing else with it', async () => {
+  const claim = () => {
+    const out = form({ reason: field.text('事由'), photos: field.photos('照片') })
+    sheet('报销', () => out.view('提交', Boolean))
+    return out
+  }
+  await open('vOrders')
+  claim().set({ photos: [`data:image/jpeg;base64,${'A'.repeat(60_000)}`] })
+  await browser.getByLabelText('事由').fill('去苏州看纸')
+  await expect.poll(stored, { timeout: 3000 }).not.toEqual([])
+  const left = stored()
+  document.querySelector('dialog')!.remove()
+  await expect.poll(stored, { timeout: 3000 }).toEqual([])
+  for (const [key, text] of left) localStorage.setItem(key, text as string)
+  claim()
+  await expect.poll(() => typed('事由')).toBe('去苏州看纸')
+  expect(document.querySelector('.toast')!.textContent).toContain('照片请重新添加')
+})
+
 test('of two sheets with the same fields, each gets its own text back', async () => {
   const report = (no: string) =>
     sheet(`报工 ${no}`, () => html`${form({ qty: field.number('数量') }).view('确认', Boolean)}`)

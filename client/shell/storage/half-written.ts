@@ -6,11 +6,12 @@ import { toast } from '../../kit/toast'
 import { opened } from '../openings'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
-type Kept = Record<string, { at: number; held: Held }>
+/** `isCut` where pictures were left out. */
+type Kept = Record<string, { at: number; held: Held; isCut?: boolean }>
 
 /** Longer than that, nobody remembers the form. */
 const KEPT = 3 * DAY
-/** A form that holds more has pictures in it. */
+/** A field that holds more has pictures in it, for which the device has no room. */
 const LONGEST = 50_000
 
 const all = () => device.read<Kept>(personalKey(HALF_WRITTEN), {})
@@ -25,14 +26,19 @@ useStore({
     // At a sign-out, the page outlives its user for a moment.
     if (device.get('ly_user') === null) return
     const before = all()
-    const isEmpty = !held || !Object.keys(held).length || JSON.stringify(held).length > LONGEST
+    const fields = Object.entries(held ?? {})
+    const short = fields.filter(([, value]) => (JSON.stringify(value) ?? '').length <= LONGEST)
+    const isEmpty = !short.length
     if (isEmpty && !(key in before)) return
     const { [key]: _, ...others } = before
     const recent = Object.entries(others).filter(([, { at }]) => at > Date.now() - KEPT)
     const kept: Kept = Object.fromEntries(recent)
-    if (!isEmpty) kept[key] = { at: Date.now(), held }
+    const isCut = short.length < fields.length
+    if (!isEmpty) kept[key] = { at: Date.now(), held: Object.fromEntries(short), isCut }
     if (Object.keys(kept).length) device.write(personalKey(HALF_WRITTEN), kept)
     else device.remove(personalKey(HALF_WRITTEN))
   },
-  restored: () => toast('已恢复上次没有提交的内容'),
+  restored(key) {
+    toast(`已恢复上次没有提交的内容${all()[key]?.isCut ? '，照片请重新添加' : ''}`)
+  },
 })
