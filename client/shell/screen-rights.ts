@@ -6,6 +6,7 @@ import type { ScreenName } from './routing'
 
 /** What a screen asks of whoever opens it, where screens that ask something else lead there or back. */
 const RIGHTS: Partial<Record<ScreenName, Right>> = {
+  vAccess: 'park.view',
   vBoard: 'mes.view',
   vChain: SEES_CHAIN_WORK,
   vCostSheet: 'fin.view',
@@ -13,6 +14,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vDieCutTrack: 'mes.view',
   vErp: 'erp.view',
   vFactories: 'mes.view',
+  vFieldOps: 'mes.view',
   vFinReport: 'fin.view',
   vGoldReport: 'mes.view',
   vHr: 'hr.view',
@@ -22,11 +24,13 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vMes: 'mes.view',
   vMRP: { module: ['mes', 'erp', 'wms'] },
   vPark: 'park.view',
+  vParkCam: 'park.view',
   vPortal: 'crm.view',
   vQCInsp: 'qc.view',
   vReportHome: 'report.view',
   vReports: 'report.view',
   vRouting: 'mes.view',
+  vSales: 'erp.view',
   vShop: 'shop.view',
   vStore: 'store.view',
   vStoreCost: 'store.view',

@@ -31,7 +31,7 @@ export async function ask(said: string) {
   enter('me', text)
   if (await answerCommand(text)) return
   await loading
-  const reply = permitted(ofStore(replyTo(text, state.role, vocabulary)))
+  const reply = permitted(ofOthers(replyTo(text, state.role, vocabulary)))
   const { say, offers, opens, guide, device, lookup } = reply
   if (say) tell(worded(say), offers && [wayTo(...offers)])
   const q = Array.from(text).slice(0, 120).join('')
@@ -42,10 +42,15 @@ export async function ask(said: string) {
   if (lookup) await LOOKUPS[lookup]()
 }
 
-/** Who keeps the store and has no part in production books goods by the warehouse's own form. */
-function ofStore(reply: Reply): Reply {
+/**
+ * Who has no part in production writes the log that everybody keeps, and a storekeeper books goods by the warehouse's own
+ * form.
+ */
+function ofOthers(reply: Reply): Reply {
   const [screen, kind] = reply.opens ?? []
-  if (screen !== 'vFieldOps' || may('mes.edit') || !may('wms.edit')) return reply
+  if (screen !== 'vFieldOps' || may('mes.edit')) return reply
+  if (kind === 'log') return { ...reply, opens: ['vWorklog'] }
+  if (!may('wms.edit')) return reply
   if (kind === 'in') return { ...reply, opens: ['vWNewDoc', '入库'] }
   return kind === 'out' || kind === 'pick' ? { ...reply, opens: ['vWNewDoc', '出库'] } : reply
 }

@@ -40,14 +40,25 @@ test('a confirmation files the command of its own message, once', async () => {
   ])
 })
 
-test('a storekeeper who has no part in production is led to the warehouse’s own form', async () => {
+test('whoever has no part in production is led to the forms that they may fill in, and to no locked page', async () => {
   answer({})
-  openPage({ vWNewDoc: async () => ({ vWNewDoc: (kind: string) => c(`新建${kind}单`) }) })
+  openPage({
+    vWNewDoc: async () => ({ vWNewDoc: (kind: string) => c(`新建${kind}单`) }),
+    vWorklog: async () => ({ vWorklog: () => c('工作日志') }),
+  })
   Object.assign(state, { role: 'staff', perms: ['wms.view', 'wms.edit'] })
   onTestFinished(() => void Object.assign(state, { role: 'admin', perms: undefined }))
   openPanel()
   await ask('入库')
   await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
+  await ask('工作日志')
+  await expect.poll(() => $('#content')!.textContent).toBe('工作日志')
+  for (const locked of ['订单', '门禁', '监控']) {
+    await ask(locked)
+    expect(last()).toContain('没有权限')
+  }
+  await ask('摄像头怎么接')
+  expect(buttons('打开视频监控')).toEqual([])
 })
 
 test.each([

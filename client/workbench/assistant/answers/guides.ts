@@ -1,11 +1,15 @@
 /** How to connect a device, and the screen on which it is done. */
+import type { PlainScreen } from '../../../shell/routing'
+import { mayOpen } from '../../../shell/screen-rights'
 import { declining, tell, wayTo } from '../conversation'
 
 export type Guide = 'ac' | 'light' | 'cam' | 'access' | 'home'
 
-const OFFICE = wayTo('打开智能办公', ['vHome'])
+type Way = [label: string, screen: PlainScreen]
 
-const GUIDES = {
+const OFFICE: Way = ['打开智能办公', 'vHome']
+
+const GUIDES: Record<Guide, { title: string; way: Way; steps: string[] }> = {
   ac: {
     title: '空调怎么接',
     way: OFFICE,
@@ -36,7 +40,7 @@ const GUIDES = {
   },
   cam: {
     title: '摄像头怎么接',
-    way: wayTo('打开视频监控', ['vParkCam']),
+    way: ['打开视频监控', 'vParkCam'],
     steps: [
       '① 按品牌选接法：',
       '　　海康、萤石：走萤石云，不需要公网地址',
@@ -52,7 +56,7 @@ const GUIDES = {
   },
   access: {
     title: '门禁/考勤机怎么接',
-    way: wayTo('打开门禁通行', ['vAccess']),
+    way: ['打开门禁通行', 'vAccess'],
     steps: [
       '① 中控（ZKTeco）：在设备上打开云服务模式，服务器填本系统的域名，端口 80',
       '② 海康门禁：走 ISAPI，填地址、账号和密码，再同步',
@@ -78,5 +82,6 @@ const GUIDES = {
 export function tellGuide(kind: Guide): void {
   const { title, steps, way } = GUIDES[kind]
   tell([`📖 ${title}`, ...steps].join('\n'))
-  tell('需要我打开对应页面吗？', [way, declining('不用')])
+  const [label, screen] = way
+  if (mayOpen(screen)) tell('需要我打开对应页面吗？', [wayTo(label, [screen]), declining('不用')])
 }
