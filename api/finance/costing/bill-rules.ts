@@ -10,7 +10,7 @@ import type { BillLine } from '../../sales/orders/mrp'
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   let above: string[] = []
   return linesOf(text).flatMap((line, at) => {
-    const cells = cellsOf(/[\t,，]/.test(line) ? line : line.replaceAll('|', '\t'))
+    const cells = cellsOf(/[\t,，]/.test(line) ? line : line.replace(/[|｜]/g, '\t'))
     if (!at && cells[3]?.includes('用量')) return []
     const isMerged = !cells[0] && !cells[1] && cells.length > 3 && above.length > 0
     if (isMerged) cells.splice(0, 2, ...above)

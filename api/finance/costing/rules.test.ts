@@ -126,7 +126,7 @@ test('a segment that lost its reporting step is reported at its last one', () =>
 })
 
 test('pasted bills part at tabs and commas only, and numbered products come first', () => {
-  const lines = billLinesOf('B1, 画册 ,M1,1.5\r\n \n10\t\tM2\t2\t3\tx\nA|盒|M3|1\n9,,M4,1\n09,,M4,1')
+  const lines = billLinesOf('B1, 画册 ,M1,1.5\r\n \n10\t\tM2\t2\t3\tx\nA|盒｜M3|1\n9,,M4,1\n09,,M4,1')
   expect(lines[0]!.bill).toEqual({
     product_code: 'B1',
     product_name: '画册',
