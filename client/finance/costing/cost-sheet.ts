@@ -69,7 +69,7 @@ const figures = ({ count, total, mat, labor, oh }: DataOf<'GET /cost/list'>['sum
     kpi('成本单', count, '', period),
     kpi('总成本', yuan(total), '', `材料 ${fmt(mat)}`),
     kpi('人工', tinted(yuan(labor), 'blue'), '', '工序计件'),
-    kpi('制造费用', tinted(yuan(oh), 'amber'), '', '按工时摊'),
+    kpi('制造费用', oh ? tinted(yuan(oh), 'amber') : yuan(oh), '', '按工时摊'),
   )
 
 const sheetRow = (cost: CostSheet) =>

@@ -1,10 +1,11 @@
 /** The month that the payroll screens are about, and what they share. */
+import { html } from 'lit-html'
 import { type Figures, money, monthText, payTotals } from '../../../api/hr/pay-rules'
 import { PAYSLIP_STATES, type PayslipState } from '../../../api/hr/states'
 import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
 import { tag, toned } from '../../kit/figures'
-import { facts } from '../../kit/page'
+import { facts, type View } from '../../kit/page'
 import { myRecord } from '../../org/people/myself'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
@@ -30,13 +31,10 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
   )
 
 export const payStateTag = (st: PayslipState) => tag(st, PAYSLIP_STATES[st].tone)
-export const minus = (amount: number) => (amount ? `-${money(amount)}` : money(0))
+export const minus = (amount: number): View =>
+  amount ? html`<span class="bad">-${money(amount)}</span>` : money(0)
 
 export function totals(slips: readonly Figures[], netLabel: string) {
   const { gross, cut, net } = payTotals(slips)
-  return facts(
-    ['应发合计', money(gross)],
-    ['扣缴合计', toned(minus(cut), 'red')],
-    [netLabel, toned(money(net), 'blue')],
-  )
+  return facts(['应发合计', money(gross)], ['扣缴合计', minus(cut)], [netLabel, toned(money(net), 'blue')])
 }

@@ -73,7 +73,6 @@ function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
   const { otH = 0, otLate = {}, unpaid, missed, late } = slip
   const hours = sum([otH, ...Object.values(otLate)])
-  const less = (amount: number) => (amount ? html`<span class="bad">${minus(amount)}</span>` : money(0))
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
@@ -86,12 +85,12 @@ function linesOf(slip: Payslip, taxLabel: string) {
       bonus && toned(`+${money(bonus)}`, 'green'),
     ],
     ['应发合计', html`<b>${money(payFigures(slip).gross)}</b>`],
-    ['社保（个人）', less(ins)],
-    ['公积金（个人）', less(fund)],
-    [taxLabel, less(tax)],
+    ['社保（个人）', minus(ins)],
+    ['公积金（个人）', minus(fund)],
+    [taxLabel, minus(tax)],
     [
       unpaid ? `其他扣款（含缺勤${missed ? ` ${missed} 天` : ''} ${money(unpaid)}）` : '其他扣款',
-      deduct && less(deduct),
+      deduct && minus(deduct),
     ],
   ]
   return lines.filter(([, value]) => value)

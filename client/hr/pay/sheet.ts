@@ -82,7 +82,7 @@ export async function vSalary() {
           ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
           ['发放月份', ({ month }) => monthText(month)],
           ['应发', (slip) => money(payFigures(slip).gross), 'n'],
-          ['扣缴', (slip) => html`<span class="bad">${minus(payFigures(slip).cut)}</span>`, 'n'],
+          ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],
           ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
           ['状态', ({ st }) => payStateTag(st)],
           ['操作', (slip) => slipActions(sheet, slip), 'acts'],

@@ -73,7 +73,7 @@ function creditRow(customer: CrmRow, about: string, money: (amount: number) => s
       about,
       spread(
         `额度 ${money(credit_limit)}`,
-        html`占用 ${tinted(money(used), 'amber')}`,
+        html`占用 ${used ? tinted(money(used), 'amber') : money(0)}`,
         freeCredit(credit_limit, available, money),
       ),
       orderedNotBilled(credit_limit, unbilled, money),

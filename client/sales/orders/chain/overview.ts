@@ -36,8 +36,8 @@ export function overviewTab({ purchase, stock, production, sales, finance }: Cha
     ${panel(
       '📊 财务',
       '应收 · 应付',
-      ['应收账款', tinted(fmt(finance.ar_balance), 'red')],
-      ['应付账款', tinted(priced(finance.ap_balance), 'amber')],
+      ['应收账款', tinted(fmt(finance.ar_balance), finance.ar_balance ? 'red' : 'gray')],
+      ['应付账款', tinted(priced(finance.ap_balance), finance.ap_balance ? 'amber' : 'gray')],
     )}
   </div>`
 }
