@@ -125,15 +125,15 @@ export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
 }
 
 /**
- * Quantities of one thing, such as a step's work: in the unit of the first where all can be told in it, or else one sum for
- * each measure.
+ * Quantities of one thing, such as a step's work: in the unit of the first where all can be converted to it, or else one
+ * sum for each measure.
  */
 export function added(amounts: readonly Amount[]): Amount[] {
   const [first] = amounts
   if (!first) return []
-  const told = amounts.map(({ qty, unit }) => inUnit(qty, unit, first.unit))
-  const known = told.filter((qty) => qty !== undefined)
-  return known.length < told.length ? together(amounts) : [{ qty: sum(known), unit: first.unit }]
+  const converted = amounts.map(({ qty, unit }) => inUnit(qty, unit, first.unit))
+  const known = converted.filter((qty) => qty !== undefined)
+  return known.length < converted.length ? together(amounts) : [{ qty: sum(known), unit: first.unit }]
 }
 
 /** What was made or inspected in one unit, how much of it was good, and in how many reports. */
