@@ -2,7 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { refill } from '../../shell/storage/lists'
 import { answer, enter, openPage } from '../../testing/page'
+import { LINES } from './records'
 import { screens } from './screens'
 
 const tap = (name: string) => page.getByRole('button', { name }).click()
@@ -42,4 +44,13 @@ test('setting the wages together sends those that were changed', async () => {
   await tap('保存')
   const items = [{ id: 2, was: { wage: 30 }, now: { wage: 32 } }]
   await expect.poll(() => sent).toContainEqual(['POST /routing/wage/batch', { items }])
+})
+
+test('a line whose people were emptied opens without names', async () => {
+  const nobody = { id: '', name: '—' }
+  refill(LINES, [{ id: 'L-01', name: '一号线', leader: nobody, members: [nobody] } as (typeof LINES)[number]])
+  answer({ 'GET /lists': {}, 'GET /floor/workers': [] })
+  await show('vLnEdit', 'L-01')
+  await expect.element(page.getByRole('textbox', { name: '产线名称' })).toHaveValue('一号线')
+  await expect.element(page.getByRole('textbox', { name: '人员（逗号分隔）' })).toHaveValue('')
 })
