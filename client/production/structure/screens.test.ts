@@ -2,9 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { refill } from '../../shell/storage/lists'
 import { answer, enter, openPage } from '../../testing/page'
-import { LINES } from './records'
 import { screens } from './screens'
 
 const tap = (name: string) => page.getByRole('button', { name }).click()
@@ -48,8 +46,9 @@ test('setting the wages together sends those that were changed', async () => {
 
 test('a line whose people were emptied opens without names', async () => {
   const nobody = { id: '', name: '—' }
-  refill(LINES, [{ id: 'L-01', name: '一号线', leader: nobody, members: [nobody] } as (typeof LINES)[number]])
-  answer({ 'GET /lists': {}, 'GET /floor/workers': [] })
+  const line = { id: 'L-01', name: '一号线', leader: nobody, members: [nobody] }
+  const lines = { cursor: '1', afresh: true, rows: [[1, line] as [number, object]], more: false }
+  answer({ 'GET /lists': { lines }, 'GET /floor/workers': [] })
   await show('vLnEdit', 'L-01')
   await expect.element(page.getByRole('textbox', { name: '产线名称' })).toHaveValue('一号线')
   await expect.element(page.getByRole('textbox', { name: '人员（逗号分隔）' })).toHaveValue('')
