@@ -95,9 +95,15 @@ export interface Amount {
 /** In what quantities of different things are added up: 件 for all that is counted, and kg for all that is weighed. */
 export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
 
+/** One sum for each unit. A board adds up thousands of rows in a few units, and what those mean is asked once. */
+const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
+  [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
+    return { qty: sum(own, ({ qty }) => qty), unit }
+  })
+
 /** Quantities of different things, one sum for each measure. */
 export function together(amounts: readonly Amount[]): Amount[] {
-  const sums = groupBy(amounts, ({ unit }) => measureOf(unit))
+  const sums = groupBy(inEachUnit(amounts), ({ unit }) => measureOf(unit))
   return [...sums]
     .map(([unit, own]) => ({
       qty: round(
@@ -114,10 +120,9 @@ export function together(amounts: readonly Amount[]): Amount[] {
  * The same for whoever buys them: what has one unit keeps it, and paper in reams isn't counted in sheets beside other pieces.
  */
 export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
-  const units = [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
-    return { qty: sum(own, ({ qty }) => qty), unit }
-  })
-  const measures = groupBy(units, ({ unit }) => (singleUnit(unit) === '令' ? '令' : measureOf(unit)))
+  const measures = groupBy(inEachUnit(amounts), ({ unit }) =>
+    singleUnit(unit) === '令' ? '令' : measureOf(unit),
+  )
   return [...measures.values()]
     .flatMap((own) => (own.length === 1 && own[0]!.unit ? own : together(own)))
     .filter(({ qty }) => qty)
@@ -125,15 +130,15 @@ export function inOwnUnits(amounts: readonly Amount[]): Amount[] {
 }
 
 /**
- * Quantities of one thing, such as a step's work: in the unit of the first where all can be told in it, or else one sum for
- * each measure.
+ * Quantities of one thing, such as a step's work: in the unit of the first where all can be converted to it, or else one
+ * sum for each measure.
  */
 export function added(amounts: readonly Amount[]): Amount[] {
   const [first] = amounts
   if (!first) return []
-  const told = amounts.map(({ qty, unit }) => inUnit(qty, unit, first.unit))
-  const known = told.filter((qty) => qty !== undefined)
-  return known.length < told.length ? together(amounts) : [{ qty: sum(known), unit: first.unit }]
+  const converted = amounts.map(({ qty, unit }) => inUnit(qty, unit, first.unit))
+  const known = converted.filter((qty) => qty !== undefined)
+  return known.length < converted.length ? together(amounts) : [{ qty: sum(known), unit: first.unit }]
 }
 
 /** What was made or inspected in one unit, how much of it was good, and in how many reports. */
@@ -151,11 +156,15 @@ export interface Tried {
 export function goodAmong(tried: readonly Tried[]) {
   const found = groupBy(
     tried.filter(({ all }) => all),
-    ({ unit }) => measureOf(unit),
+    ({ unit }) => unit,
   )
-  const measures = [...found.values()].map((own) => {
-    const total = (field: 'all' | 'good') => sum(own, (each) => each[field] * piecesIn(each.unit))
-    return { all: total('all'), good: total('good'), reports: sum(own, ({ reports }) => reports) }
+  const units = [...found].map(([unit, own]) => {
+    const total = (field: 'all' | 'good') => sum(own, (each) => each[field]) * piecesIn(unit)
+    return { unit, all: total('all'), good: total('good'), reports: sum(own, ({ reports }) => reports) }
+  })
+  const measures = [...groupBy(units, ({ unit }) => measureOf(unit)).values()].map((own) => {
+    const total = (field: 'all' | 'good' | 'reports') => sum(own, (each) => each[field])
+    return { all: total('all'), good: total('good'), reports: total('reports') }
   })
   if (measures.length < 2) return measures[0] ?? { all: 0, good: 0 }
   return {

@@ -25,10 +25,17 @@ export const hoursOfEquipment: Upgrade = async ({ sql, session: { company } }) =
 /** What shifts have made is told in the unit of their step, and added up anew. */
 export const unitsOfShifts: Upgrade = async (change) => {
   const { sql, session } = change
-  for (const routing of await ROUTINGS.all(change))
-    for (const step of routing.steps)
-      await sql`update shifts set unit = ${stepUnit(routing, step)}
-        where company = ${session.company} and code = ${stepCode(routing.code, step)} and unit = ''`
+  const units = new Map(
+    (await ROUTINGS.all(change)).flatMap((routing) =>
+      routing.steps.map((step) => [stepCode(routing.code, step), stepUnit(routing, step)]),
+    ),
+  )
+  // No index finds a step's shifts, so each is changed by itself.
+  const shifts = await sql<{ id: number; code: string }>`
+    select id, code from shifts where company = ${session.company} and unit = ''`
+  for (const { id, code } of shifts)
+    if (units.get(code))
+      await sql`update shifts set unit = ${units.get(code)!} where company = ${session.company} and id = ${id}`
   await sql`delete from shift_sums where company = ${session.company}`
   await sql`insert into shift_sums
       (company, step, worker, unit, name, demo, newest, closed, powered, out_qty, hours, run_hours, kwh, air, cost)

@@ -8,7 +8,7 @@ import { limitOf } from '../base/input'
 import { type Acting, shownTo, type Source, sources } from '../base/lists'
 
 /** The most that one reply holds, so that one company's long list doesn't keep the others waiting. */
-const MOST_ROWS = 5000
+const MOST_ROWS = 6000
 const MOST_TEXT = 4_000_000
 /** So many rows are read first. Their size tells how many more fit in. */
 const FIRST_STEP = 100

@@ -201,7 +201,7 @@ function dodges(doc: Doc, before: Doc['vals']) {
 /** The positions at which the document would wait or be rejected, if it were filed with the values that it has now. */
 function stopsOf(doc: Doc) {
   const trial: Doc = structuredClone({ ...doc, rules: {}, log: [] })
-  // A payout that nobody has reached by then comes after all of them.
+  // Counted as paid: a claim that has gone past its payouts would otherwise be held at the last of them.
   trial.payProof ??= { amt: 0, date: '', way: '', serial: '', imgs: [], by: '' }
   trial.nodes.forEach(reset)
   const stops = walk(trial)

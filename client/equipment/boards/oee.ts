@@ -95,12 +95,12 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
 }
 
 /** Beside kilograms, pieces are named as such. */
-function operations(items: OeeBoard['items'], told: typeof amountsText) {
+function operations(items: OeeBoard['items'], textOf: typeof amountsText) {
   return table(items, [
     ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
     ['运行h', ({ run_h }) => run_h || '—', 'n'],
-    ['产量', ({ output }) => told(output), 'n'],
-    ['合格', ({ good }) => toned(told(good), 'green'), 'n'],
+    ['产量', ({ output }) => textOf(output), 'n'],
+    ['合格', ({ good }) => toned(textOf(good), 'green'), 'n'],
     [
       'OEE',
       ({ run_h, oee }) =>

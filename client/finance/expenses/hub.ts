@@ -1,5 +1,6 @@
 /** The expense-control hub: the figures of budgets and claims, and the way to every other finance screen. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
+import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
@@ -91,13 +92,14 @@ export async function vCost(tab?: Tab): Promise<void> {
         book,
         chosenYear ? apiGet(`/expense/book?year=${chosenYear}`) : book,
         apiGet(`/expense/claims?most=${view.most}`),
-        apiGet('/expense/requests?st=待审批'),
+        apiGet('/expense/requests'),
       )
     },
-    content([book, viewed, claims, requests], { redraw, reload }) {
+    content([book, viewed, claims, allRequests], { redraw, reload }) {
       const openTab = (next: Tab) => ((shownTab = next), redraw(), revealTab())
       const reloadOn = (next: Tab) => ((shownTab = next), reload().then(revealTab))
       claim = () => newExpense(book, () => reloadOn('待审批'))
+      const requests = allRequests.filter(({ st }) => stateOf(st).waits)
       const hub = { book, viewed, claims, requests, reload, openTab, reloadOn }
       return [
         figures(hub),
@@ -168,10 +170,8 @@ function alertPanel({ book, reload }: Hub) {
 }
 
 function chipRow({ claims, requests, openTab }: Hub) {
-  const counts: Partial<Record<Chip, number>> = {
-    待审批: claims.totals['待审批'].count,
-    预算申请: requests.length || undefined,
-  }
+  const counts: Partial<Record<Chip, number>> = { 预算申请: requests.length || undefined }
+  for (const st of CLAIM_STATES) if (stateOf(st).waits) counts[st] = claims.totals[st].count
   const names = [...BUDGET_TABS, ...(Object.keys(ELSEWHERE) as Chip[]), ...CLAIM_TABS]
   return chips<Chip>(
     names.map((name) => [name, counts[name] !== undefined ? `${name} ${counts[name]}` : name]),

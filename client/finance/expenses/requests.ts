@@ -3,7 +3,7 @@ import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
-import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
+import { budgetInForce, CLAIM_STATES, MONTHS } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { actionBar, button, decision } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -32,7 +32,7 @@ import {
   toHub,
 } from './pieces'
 
-const TABS = ['待审批', '已通过', '已驳回', '全部'] as const
+const TABS = [...CLAIM_STATES, '全部'] as const
 let openTab: Status | '全部' = '待审批'
 
 export function vBudgetReq() {
@@ -48,11 +48,14 @@ export function vBudgetReq() {
       ),
     load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
     content([requests, book, { depts }], { redraw, reload }) {
-      const pending = requests.filter(({ st }) => stateOf(st).waits).length
       const filed = () => ((openTab = '待审批'), reload())
       return [
         chips(
-          TABS.map((tab) => [tab, tab === '待审批' && pending ? `${tab} ${pending}` : tab] as const),
+          TABS.map((tab) => {
+            const waiting =
+              tab !== '全部' && stateOf(tab).waits && requests.filter(({ st }) => st === tab).length
+            return [tab, waiting ? `${tab} ${waiting}` : tab] as const
+          }),
           openTab,
           (tab) => ((openTab = tab), redraw()),
         ),

@@ -128,7 +128,9 @@ export async function vFieldPunch() {
 export async function vFieldStats() {
   state.v = 'fieldstats'
   const [mine] = await ready([], apiGet('/att/field/mine'))
-  const count = (st: string) => mine.filter((punch) => punch.st === st).length
+  const states = mine.map(({ st }) => FIELD_PUNCH_STATES[st])
+  const passed = states.filter((state) => state.passed).length
+  const waiting = states.filter((state) => state.waiting).length
   const punchRow = ({ type, kind, st, date, hm, no, approver, reason, loc, photo }: FieldPunch) =>
     row({
       title: `${type} · ${kind}`,
@@ -147,9 +149,9 @@ export async function vFieldStats() {
         sub: `${state.user} · 共 ${mine.length} 次`,
       },
       kpis(
-        kpi('已通过', count('已通过'), '次', '计入考勤'),
-        kpi('待确认', count('待确认'), '次', '等待主管'),
-        kpi('已驳回', count('已驳回'), '次', '不计入'),
+        kpi('已通过', passed, '次', '计入考勤'),
+        kpi('待确认', waiting, '次', '等待主管'),
+        kpi('已驳回', mine.length - passed - waiting, '次', '不计入'),
       ),
       card(
         '按类型',

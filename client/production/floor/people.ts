@@ -31,7 +31,7 @@ const NOBODY: Worker = { id: '', name: '—' }
 export const typedName = (worker: Worker) => (worker.name === NOBODY.name ? '' : nameNow(worker))
 
 /** The names of people in a text field, as a user reads and types them. */
-export const namesOf = (people: readonly Worker[]) => people.map(nameNow).join(',')
+export const namesOf = (people: readonly Worker[]) => people.map(typedName).filter(Boolean).join(',')
 const namesIn = (text: string) => text.split(/[,，\s]+/).filter(Boolean)
 
 /**
@@ -41,7 +41,7 @@ const namesIn = (text: string) => text.split(/[,，\s]+/).filter(Boolean)
 export function peopleFields(leader?: Worker, members: readonly Worker[] = []) {
   const before = leader ? [leader, ...members] : members
   const leaders = new Map<string, Worker | undefined>(leader && [[typedName(leader), leader]])
-  const crews = new Map([[namesOf(members), members]])
+  const crews = new Map([[namesOf(members), members.filter(typedName)]])
   return {
     async learn(name: string, names = '') {
       if (name && !leaders.has(name)) leaders.set(name, await workerMeant(name, before))

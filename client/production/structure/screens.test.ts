@@ -43,3 +43,13 @@ test('setting the wages together sends those that were changed', async () => {
   const items = [{ id: 2, was: { wage: 30 }, now: { wage: 32 } }]
   await expect.poll(() => sent).toContainEqual(['POST /routing/wage/batch', { items }])
 })
+
+test('a line whose people were emptied opens without names', async () => {
+  const nobody = { id: '', name: '—' }
+  const line = { id: 'L-01', name: '一号线', leader: nobody, members: [nobody] }
+  const lines = { cursor: '1', afresh: true, rows: [[1, line] as [number, object]], more: false }
+  answer({ 'GET /lists': { lines }, 'GET /floor/workers': [] })
+  await show('vLnEdit', 'L-01')
+  await expect.element(page.getByRole('textbox', { name: '产线名称' })).toHaveValue('一号线')
+  await expect.element(page.getByRole('textbox', { name: '人员（逗号分隔）' })).toHaveValue('')
+})

@@ -78,9 +78,9 @@ function deliveryLine({ date, expectDate, isFull }: Order & Figures) {
 
 function whereabouts({ items, transitQty, transitAmt, unshipped }: Order & Figures) {
   const units = new Set(items.map(({ unit }) => unit))
-  const told = (qty: number) => (units.size === 1 ? `${fmt(qty)} ${[...units][0]}` : fmt(qty))
-  if (transitQty > 0) return tag(`🚚 在途 ${told(transitQty)} ｜ ${yuan(transitAmt)}`, 'pur')
-  return unshipped > 0 ? tag(`📦 待发货 ${told(unshipped)}`, 'amber') : tag('✓ 已全部到货', 'green')
+  const textOf = (qty: number) => (units.size === 1 ? `${fmt(qty)} ${[...units][0]}` : fmt(qty))
+  if (transitQty > 0) return tag(`🚚 在途 ${textOf(transitQty)} ｜ ${yuan(transitAmt)}`, 'pur')
+  return unshipped > 0 ? tag(`📦 待发货 ${textOf(unshipped)}`, 'amber') : tag('✓ 已全部到货', 'green')
 }
 
 export function receiptCard(receipt: Receipt) {

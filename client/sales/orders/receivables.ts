@@ -135,7 +135,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
   )
 }
 
-/** Enters what nobody has billed yet; `known` is what the screen before has told of it. */
+/** Enters what nobody has billed yet; `known` fills its form in as far as the calling screen can. */
 export const billFor = (known: Partial<Receivable>) => editReceivable(() => show('vAR'), undefined, known)
 
 async function editReceivable(

@@ -9,7 +9,7 @@ import {
 import { groupBy } from '../../../api/groups'
 import { exact, round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { goodAmong, measureOf, piecesIn, together } from '../../../api/warehouse/units'
+import { goodAmong, measureOf, piecesIn, together, type Tried } from '../../../api/warehouse/units'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -91,9 +91,12 @@ function figuresOf(work: Work[]): OeeFigures {
   const [planned, run, timed] = [total('planned'), total('run'), total('timed')]
   const avail = planned && run / planned
   const perf = timed ? total('ideal') / timed : Number(run > 0)
-  const { good, all } = goodAmong(work.map((each) => ({ ...each, all: each.output })))
-  const amounts = (qtyOf: (each: Work) => number) =>
-    together(work.map((each) => ({ qty: qtyOf(each), unit: each.unit })))
+  const made = work.flatMap(({ unit, reports, good, output: all }) =>
+    all ? { unit, reports, good, all } : [],
+  )
+  const { good, all } = goodAmong(made)
+  const amounts = (qtyOf: (each: Tried) => number) =>
+    together(made.map((each) => ({ qty: qtyOf(each), unit: each.unit })))
   const percent = (share: number) => round(share * 100, 1)
   return {
     oee: percent(avail * perf * (all && good / all)),
@@ -102,9 +105,9 @@ function figuresOf(work: Work[]): OeeFigures {
     qual: strictPercent(good, all, 1),
     run_h: round(run, 1),
     plan_h: round(planned, 1),
-    output: amounts(({ output }) => output),
+    output: amounts(({ all }) => all),
     good: amounts(({ good }) => good),
-    bad: amounts(({ output, good }) => output - good),
+    bad: amounts(({ all, good }) => all - good),
     rated: timed > 0 || !run,
   }
 }

@@ -63,7 +63,6 @@ export const BUDGET_REQS = list('budgetRequests', {
   read: SEES_BUDGETS,
   key: 'id',
   held: true,
-  of: ({ st }) => st,
   demo: demoRequests,
 })
 export const BUDGET_ALERT = list('budgetAlert', { read: SEES_BUDGETS, key: 'id' })

@@ -27,9 +27,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   'GET /expense/requests': {
     right: SEES_BUDGETS,
     async run(reading) {
-      return (await BUDGET_REQS.all(reading, { of: reading.query.st }))
-        .map(await namesToday(reading))
-        .toReversed()
+      return (await BUDGET_REQS.all(reading)).map(await namesToday(reading)).toReversed()
     },
   },
 

@@ -91,11 +91,10 @@ export async function bearerOf(reading: InCompany, { origin_value, buy_date }: A
       and code in ('6602', '5101', '6601', '6604', '1403', '1123', '2202')
       and vdate >= ${first} and vdate <= ${last} and undone = 0
       and source in ('manual', 'expense', 'payment', 'purchase')
-      and (debit in (${cost}, ${withTax}) or credit in (${cost}, ${withTax}) or debit > ${cost} and exists (
-        select 1 from fin_invoices as invoice
-        where invoice.company = line.company and invoice.voucher = line.voucher
-          and (total_cents = ${cost} or total_cents - tax_cents = ${cost})))
-    order by line.voucher`
+      and (debit in (${cost}, ${withTax}) or credit in (${cost}, ${withTax}) or debit > ${cost} and line.voucher in (
+        select voucher from fin_invoices
+        where company = ${session.company} and (total_cents = ${cost} or total_cents - tax_cents = ${cost})))
+    order by vdate, line.voucher`
   for (const code of BEARERS) {
     const own = lines.filter((line) => line.code === code)
     const debits = own.filter(({ debit }) => debit > 0)

@@ -144,7 +144,7 @@ export function dailyElectricity({ sql, session }: InCompany, from: string) {
     from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day`
 }
 
-const shiftOf = ({ data, unit }: Row): Shift => ({ ...JSON.parse(data), unit })
+const shiftOf = ({ data, unit }: Row): Shift => Object.assign(JSON.parse(data), { unit })
 
 const PAGE = 50
 

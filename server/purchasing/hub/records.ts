@@ -40,6 +40,7 @@ export const hubTables = [
   alter table hub_orders drop column accepted;
   create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
     paid, transit_qty, transit_amt, receipts, notes, payments)`,
+  `create index hub_orders_on_their_way on hub_orders (company) where is_full = 0`,
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */
@@ -111,7 +112,7 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
 export async function hubLines(reading: InCompany, month = 'none') {
   const open = await reading.sql<{ data: string; receipts: number }>`
     select data, receipts from hub_orders
-    where company = ${reading.session.company} and (is_full = 0 or substr(date, 1, 7) = ${month})`
+    where company = ${reading.session.company} and (is_full = 0 or date >= ${month} and date < ${`${month}z`})`
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
