@@ -56,10 +56,10 @@ test('an administrator teaches a phrase; the worker then hears of the stock with
 })
 
 /**
- * A keyword of each row of the table, and a text of its screen. A worker is refused some by the assistant; others are
- * closed to them by the back end, because their role lacks the module.
+ * A keyword of each row of the table, and a text of its screen. The assistant refuses a worker some, by their position or
+ * because their role lacks the module.
  */
-const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'closed'][] = [
+const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused'][] = [
   ['合同审查', '合同审查', 'refused'],
   ['库存台账', '库存台账'],
   ['库存审查', '库存台账'],
@@ -71,7 +71,7 @@ const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'cl
   ['仓库', '多仓库管理'],
   ['物料', '原料档案'],
   ['采购单', '采购付款管理', 'refused'],
-  ['销售订单', '成品销售', 'closed'],
+  ['销售订单', '成品销售', 'refused'],
   ['客户', '客户档案'],
   ['供应商', '供应商档案', 'refused'],
   ['合同', '合同管理', 'refused'],
@@ -96,8 +96,8 @@ const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'cl
   ['质量', '生产质检'],
   ['设备', '生产设备管理'],
   ['消防', '消防管理'],
-  ['门禁', '门禁通行', 'closed'],
-  ['监控', '视频监控', 'closed'],
+  ['门禁', '门禁通行', 'refused'],
+  ['监控', '视频监控', 'refused'],
   ['园区', '智慧园区', 'refused'],
   ['智能办公', '智能办公设备'],
   ['组织架构', '组织架构', 'refused'],
@@ -117,14 +117,13 @@ test('every row of the keyword table opens its screen for who may, and refuses w
     const page = await house.open()
     await signIn(page, role)
     for (const [keyword, shows, toWorker] of ROWS) {
-      const barred = role === 'staff' && toWorker
       await say(page, keyword)
-      if (barred === 'refused') {
+      if (role === 'staff' && toWorker) {
         await page.waitForSelector('.ai-from-ai:last-child:has-text("没有")')
         continue
       }
       await page.waitForSelector('#aiPanel', { state: 'detached' })
-      await page.locator('#content', { hasText: barred ? '没有权限' : shows }).waitFor()
+      await page.locator('#content', { hasText: shows }).waitFor()
     }
   }
   await Promise.all([walk('admin'), walk('staff')])
