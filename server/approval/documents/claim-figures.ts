@@ -16,6 +16,8 @@ export const claimFiguresTables = [
   `create index claim_figures_by_filer on claim_figures (company, by_id, doc)`,
   // The invoice ledger adds up and compares them all from this index alone.
   `create index claim_figures_by_backing on claim_figures (company, handed_on, backing, backed_cents, invoice_no)`,
+  // Which claim has an invoice, and for how much.
+  `create index claim_figures_by_invoice on claim_figures (company, invoice_no, doc, backed_cents)`,
 ]
 
 /** A claim's value for a label. One that was left out is empty. */

@@ -21,15 +21,35 @@ const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Us
   by: { payment },
 }))
 
+interface PaidClaim {
+  number: string
+  cents: number
+  claim: string
+}
+
+/** So many invoices are looked up one by one. For more, it is quicker to go through all claims. */
+const FEW = 500
+
+const paidClaimsWith = ({ sql, session }: InCompany, number: string) => sql<PaidClaim>`
+  select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
+  join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+  join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
+  where figures.company = ${session.company} and invoice_no = ${number} and invoice_no <> ''`
+
+const paidClaims = ({ sql, session }: InCompany) => sql<PaidClaim>`
+  select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
+  join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+  join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
+  where figures.company = ${session.company} and invoice_no <> ''`
+
 /** Answers a function that tells which payment order or reimbursement books one of these invoices. */
 export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
   const { sql, session } = reading
   const asked = new Set(invoices.map(({ number }) => number))
-  const paid = await sql<{ number: string; cents: number; claim: string }>`
-    select figures.invoice_no as number, figures.backed_cents as cents, doc.no as claim from claim_figures as figures
-    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
-    join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
-    where figures.company = ${session.company} and figures.invoice_no <> ''`
+  const paid =
+    asked.size > FEW
+      ? await paidClaims(reading)
+      : (await Promise.all([...asked].map((number) => paidClaimsWith(reading, number)))).flat()
   const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
   const all = [...claims, ...(await usedByPurchases(reading))]
   const uses = groupBy(
