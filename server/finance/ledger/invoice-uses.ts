@@ -28,7 +28,7 @@ interface PaidClaim {
 }
 
 /** So many invoices are looked up one by one. For more, it is quicker to go through all claims. */
-const FEW = 500
+const FEW = 100
 
 const paidClaimsWith = ({ sql, session }: InCompany, number: string) => sql<PaidClaim>`
   select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
