@@ -51,6 +51,8 @@ test('whoever has no part in production is led to the forms that they may fill i
   openPanel()
   await ask('入库')
   await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
+  await ask('白卡出库 20 张')
+  await expect.poll(() => $('#content')!.textContent).toBe('新建出库单')
   await ask('工作日志')
   await expect.poll(() => $('#content')!.textContent).toBe('工作日志')
   for (const locked of ['订单', '门禁', '监控']) {

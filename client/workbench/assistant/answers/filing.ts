@@ -2,6 +2,7 @@
 import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
 import { inUnit, singleUnit } from '../../../../api/warehouse/units'
+import { may } from '../../../shell/may'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,
@@ -19,7 +20,8 @@ const MOVEMENTS = { pick: '领料', in: '入库', out: '出库' }
 export async function answerCommand(text: string): Promise<boolean> {
   const kind = commandKind(text)
   if (!kind) return false
-  if (kind !== 'report') return offerMovement(kind, text)
+  // Whoever has no part in production is led to the form that they may fill in.
+  if (kind !== 'report') return may('mes.edit') && offerMovement(kind, text)
   const report = reportIn(text)
   if (!report) return false
   const { wo, qty, unit = '件' } = report
