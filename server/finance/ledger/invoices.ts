@@ -30,6 +30,7 @@ import { invoiceUses, taxOffExpense } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 import { linesForGoods } from './purchase-invoices'
 import { postVoucher, type VoucherLine } from './vouchers'
+import { narrow } from '../../../api/narrow'
 
 export const invoiceTables = [
   `create table fin_invoices (
@@ -205,7 +206,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
 }
 
 function fieldsOf(typed: InvoiceDraft): InvoiceFields {
-  const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
+  const plain = (text: string) => narrow(text).replace(/\s/g, '').toUpperCase()
   // What is no number becomes -1, which the check refuses like every negative amount.
   const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
   const [amount, tax] = [yuan(figureOf(typed.amount)), yuan(figureOf(typed.tax))]
