@@ -228,3 +228,12 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   const late = await playTurnOfYear(company, happens, '2027-01-03 10:00')
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
 })
+
+test('what a night shift reports after midnight is paid with the month in which its worker has punched', async () => {
+  const night = async ({ inside, ways }: Plant) => {
+    await inside((change) => clockIn(change, 'E003', '2026-12-31', '19:55', '正常'))
+    return () => ways.工序报工(100)
+  }
+  const late = await playTurnOfYear(7980, night, '2027-01-01 03:00')
+  expect(late).toEqual(await playTurnOfYear(7981, night, '2026-12-31 23:00'))
+})
