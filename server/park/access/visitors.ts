@@ -35,6 +35,7 @@ import {
   visitText,
   withHostToday,
 } from './visits'
+import { narrow } from '../../../api/narrow'
 
 export const visitors: Endpoints<VisitorsApi> = {
   /** The newest 300, and everyone who is still on the premises. Identity numbers are for those who edit the records. */
@@ -105,7 +106,7 @@ export const visitors: Endpoints<VisitorsApi> = {
     body: PassCode,
     async steps({ change, session: { company, user }, body }) {
       await countAttempt(change, `pass code by ${user}`, { most: 120, minutes: 10 })
-      const code = body.qr.normalize('NFKC').trim().toUpperCase()
+      const code = narrow(body.qr).trim().toUpperCase()
       return change(async ({ sql }) => {
         const [found] = await sql<{ id: number }>`
           select id from visitors where company = ${company} and qr = ${code}`
