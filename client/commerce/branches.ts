@@ -4,7 +4,7 @@ import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branch
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
-import { button } from '../kit/buttons'
+import { adding, button } from '../kit/buttons'
 import { chips, tabs } from '../kit/choices'
 import type { Colour } from '../kit/colours'
 import { askText } from '../kit/dialogs'
@@ -116,7 +116,7 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   )
   return [
     entering ? card('新接单', entering) : nothing,
-    ifMay('store.edit', button(newOrder ? '收起表单' : '+ 新接单', toggleForm, newOrder ? '' : 'main')),
+    ifMay('store.edit', adding(newOrder ? '收起表单' : '+ 新接单', toggleForm)),
     chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), reload())),
     rows(
       orders,
@@ -177,7 +177,7 @@ function storesTab(list: Branch[], reload: Reload) {
   return [
     ifMay(
       'store.edit',
-      button('+ 新增门店', () => saveStore(undefined, reload), 'main'),
+      adding('+ 新增门店', () => saveStore(undefined, reload)),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]

@@ -4,7 +4,7 @@ import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
-import { actions, button } from '../kit/buttons'
+import { adding, button, ways } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { askText, menu } from '../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../kit/figures'
@@ -41,13 +41,11 @@ export function vOEM() {
     load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders], { reload }) => [
       figures(stats),
-      actions(
-        ifMay(
-          'oem.edit',
-          button('+ 新来料登记', () => addOrder(reload), 'main'),
-        ),
-        button('刷新', reload),
+      ifMay(
+        'oem.edit',
+        adding('+ 新来料登记', () => addOrder(reload)),
       ),
+      ways(button('刷新', reload)),
       card(
         '加工单',
         rows(

@@ -20,7 +20,7 @@ import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
+import { backToHub, headLine, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
@@ -44,7 +44,7 @@ export function vFinInvoices() {
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
-          kpi('价税合计', longYuan(sum.total), '', `含税 ${fmt(sum.tax)}`),
+          kpi('价税合计', yuan(sum.total), '', `含税 ${fmt(sum.tax)}`),
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),

@@ -31,7 +31,7 @@ interface Bar {
 export async function vGantt() {
   const [occupied] = await ready([LINES], apiGet('/prod/gantt'))
   const axis = Array.from({ length: DAYS }, (_, days) => monthDay(dayText(days)))
-  const dayAt = (column: number) => axis[Math.min(column, DAYS - 1)]
+  const dayAt = (column: number) => monthDay(dayText(column))
   const bars = LINES.flatMap((line): Bar[] => {
     const workOrder = occupied.find(({ lineId }) => lineId === line.id)?.workOrder
     return workOrder ? [{ line, workOrder, ...barOf(workOrder, dayText()) }] : []
@@ -81,11 +81,13 @@ export async function vGantt() {
 }
 
 function drawBar({ line, workOrder, start, days }: Bar) {
-  const text = `${workOrder.no} ${percentDone(workOrder)}%`
+  const done = percentDone(workOrder)
+  const text = `${workOrder.no} ${done}%`
+  const shown = Math.max(1, Math.min(days, DAYS - start))
   return html`<button
     class=${BAR[line.st]}
     title=${text}
-    .style=${`left: ${start * DAY_WIDTH}px; width: ${days * DAY_WIDTH - 4}px`}
+    .style=${`left: ${start * DAY_WIDTH}px; width: ${shown * DAY_WIDTH - 4}px; --done: ${(done * days) / shown}%`}
     @click=${() => show('vWorkOrders')}
   >
     ${text}

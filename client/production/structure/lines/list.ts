@@ -6,7 +6,7 @@ import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { actions, button } from '../../../kit/buttons'
+import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
@@ -61,13 +61,11 @@ export async function vLines() {
         }),
       ]),
       rows(LINES, lineRow, '还没有生产线'),
-      actions(
-        ifMay(
-          PLANNING,
-          button('＋ 新增产线', () => show('vLineNew'), 'main'),
-        ),
-        button('📅 排程甘特图', () => show('vGantt')),
+      ifMay(
+        PLANNING,
+        adding('＋ 新增产线', () => show('vLineNew')),
       ),
+      actions(button('📅 排程甘特图', () => show('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
   )

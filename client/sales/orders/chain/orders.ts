@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
-import { actions, button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
 import { dueDay } from '../../../kit/due-day'
@@ -74,7 +74,10 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     })
   }
   return [
-    ifMay('chain.edit', actions(button('+ 新建销售订单', () => newOrder(reload), 'main'))),
+    ifMay(
+      'chain.edit',
+      adding('+ 新建销售订单', () => newOrder(reload)),
+    ),
     rows(orders, draw, '还没有销售订单'),
   ]
 }
