@@ -12,6 +12,7 @@ import {
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { narrow } from '../../../api/narrow'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -142,7 +143,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
 }
 
 function fieldsOf(typed: InvoiceDraft): InvoiceFields {
-  const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
+  const plain = (text: string) => narrow(text).replace(/\s/g, '').toUpperCase()
   // What is no number becomes -1, which the check refuses like every negative amount.
   const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
   const [amount, tax] = [yuan(figureOf(typed.amount)), yuan(figureOf(typed.tax))]
