@@ -177,7 +177,7 @@ test('what 采购付款 has to pay waits for it, and keeps no other invoice from
 })
 
 test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole price', async (account) => {
-  const { voucher, enter, offers, book, ends, post, get, ...books } = await opened()
+  const { voucher, enter, offers, book, ends, post, ...books } = await opened()
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
   const steel = await books.supplier('金桥钢材')
   await voucher(account, '1002', 1130, '预付金桥钢材货款')
