@@ -164,7 +164,9 @@ async function noteProgress({ id }: TollOrder, next: () => unknown) {
   if (out_qty === null) return
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
-  const status = await askText(`状态：${Object.keys(TOLL_STATES).join(' / ')}`, '加工中')
+  // Whoever corrects an order that is done leaves it so.
+  const usual = TOLL_STATES[order.status as TollStatus]?.done ? order.status : '加工中'
+  const status = await askText(`状态：${Object.keys(TOLL_STATES).join(' / ')}`, usual)
   if (status === null) return
   const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
   await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {

@@ -62,10 +62,14 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
   },
 }
 
-/** Their work is done, and their fee isn't what their customers were billed for. */
+/**
+ * Their work is done, and their fee isn't what their customers were billed for. One that somebody has marked as settled, and
+ * that was never billed here, is left out.
+ */
 const doneOrders = ({ sql, session }: InCompany) => sql<Done>`
   select id, order_no, customer, party, fee, billed, done_day from toll_orders
-  where company = ${session.company} and status in ${states(TOLL_STATES, 'unbilled')} and fee <> billed order by id`
+  where company = ${session.company} and fee <> billed and status in ${states(TOLL_STATES, 'done')}
+    and (billed <> 0 or status in ${states(TOLL_STATES, 'unbilled')}) order by id`
 
 export async function unbilledToll(reading: InCompany) {
   const orders = []

@@ -126,7 +126,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       const { sql, session, body } = change
       const order = found(
         await sql<TollOrder & { billed: number; done_day: string }>`
-          select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, status, billed, done_day from toll_orders
+          select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, fee, status, billed, done_day from toll_orders
           where company = ${session.company} and id = ${body.id}`,
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
@@ -140,9 +140,12 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
         '登记加工',
         `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
       )
-      if (isDone && fee !== order.billed) {
-        const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}`
-        await notifyThoseWho(change, BOOKKEEPING, '🏭 来料加工完成，请登记应收', text, '加工费', order_no)
+      const isCorrected = order.billed > 0 && fee !== order.fee
+      if ((isDone || isCorrected) && fee !== order.billed) {
+        const title = isCorrected ? '🏭 来料加工数量有变，请更正应收' : '🏭 来料加工完成，请登记应收'
+        const before = isCorrected ? `，已登记应收 ${roundedYuan(order.billed)}` : ''
+        const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}${before}`
+        await notifyThoseWho(change, BOOKKEEPING, title, text, '加工费', order_no)
       }
       return null
     },

@@ -14,6 +14,7 @@ import { measureOf, piecesIn } from '../../api/warehouse/units'
 import { audit } from '../base/audit'
 import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
+import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
@@ -151,7 +152,7 @@ async function bringBack(change: Acting, log: Log, moves: Moves, usedUp: WorkOrd
       as: 'line',
       order: order?.order,
       rel: `撤回报工 ${log.no}`,
-      date: log.date,
+      date: await dayInBooks(change, log.date),
     })
   await takeBackPick(change, log, moves)
   for (const pick of order ? await PICKS.all(change, { of: order.no }) : [])

@@ -13,6 +13,7 @@ import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
+import { dayInBooks } from '../finance/ledger/balances'
 import { undoDraw } from './batches'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
@@ -79,13 +80,15 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** Moves the goods of these documents back, which then say so. `movement` is the one by which they had moved. */
+/** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
 export async function moveBack(
   change: Acting,
   papers: Papers,
-  movement: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
 ) {
-  const [{ no, rel }] = papers
+  const [{ no, rel, at }] = papers
+  // The books of that day are as if nobody had ever entered it.
+  const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
   const moved = papers.filter(({ kind }) => kind === '入库' || kind === '出库')
   const lines: StockLine[] = []
   for (const paper of moved) {
@@ -149,7 +152,7 @@ async function owedLess(
   if (!cents) return
   await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
   await noteBought(change, vid, sku, -cents)
-  await noteUnbooked(change, 'tax', cents)
+  await noteUnbooked(change, 'tax', cents, date?.slice(0, 7))
 }
 
 /** Documents that were a mistake stay in the log, and say so. */

@@ -24,6 +24,7 @@ import { askForOrder } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
+import { waitingKey } from './record-keys'
 
 const KINDS = {
   pick: { title: '📦 领料申请', send: '提交领料申请', note: '用途 / 工单号', label: '📦 领料' },
@@ -179,6 +180,7 @@ function waitingRow(record: FieldRecord, decided: () => unknown) {
     await decided()
   }
   return row({
+    key: waitingKey(id),
     title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,
     text: dotted(`${wd} ${hm}`, note, amountOf(record, '🔒')),
     buttons: decisionButtons('处理', opsHandle),

@@ -172,8 +172,8 @@ export const waitingFieldRecords: Waiting<'record'> = {
     const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
     return {
       count: rows[0]?.count ?? 0,
-      items: records.map(({ kind, mat_name: name, qty, unit, user_name: by }) => {
-        return { kind: NAMES[kind], name, qty, unit, by }
+      items: records.map(({ id, kind, mat_name: name, qty, unit, user_name: by }) => {
+        return { id, kind: NAMES[kind], name, qty, unit, by }
       }),
     }
   },

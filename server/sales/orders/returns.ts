@@ -18,7 +18,7 @@ import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
-import { changeBill, postSaleChange, raiseReceivable, receivableRows } from './bills'
+import { changeBill, lastSaleChange, postSaleChange, raiseReceivable, receivableRows } from './bills'
 import { CHAIN_ORDERS, SHIPMENTS } from './records'
 
 /** After half a year, nobody sends goods back. */
@@ -118,7 +118,7 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number) {
   const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
   const bill = bills.find(({ bill_date }) => bill_date === at) ?? bills[0]
   if (bill) {
-    await postSaleChange(change, bill, toCents(amount))
+    await postSaleChange(change, bill, toCents(amount), await lastSaleChange(change, bill))
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) })
     return amount
   }
