@@ -49,14 +49,13 @@ export function vFinInvoices() {
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
-        ifMay(
-          BOOKKEEPING,
+        ifMay(BOOKKEEPING, [
+          adding('+ 录入发票', () => edit()),
           actions(
-            button('+ 录入发票', edit, 'main'),
             button('查验', () => verifyWaiting(waiting, reload)),
             button('入账', () => bookInvoices(reload)),
           ),
-        ),
+        ]),
         monthFilter('开票月份', shownMonth, pick),
         dated
           ? callout(
