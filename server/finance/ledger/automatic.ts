@@ -61,14 +61,18 @@ export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =
 export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
 
-/** Where a bill of exchange is handed on, `drawer` is the customer who had given it. */
+/**
+ * `ahead` is the part of it for goods that came only later. Where a bill of exchange is handed on, `drawer` is the customer who
+ * had given it.
+ */
 export function postPayment(
   change: Posting,
-  { amount, way, drawer, ...head }: Paid & { drawer?: VoucherDraft['party'] },
+  { amount, ahead, way, drawer, ...head }: Paid & { ahead: number; drawer?: VoucherDraft['party'] },
 ) {
   const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
   const lines = [
-    { code: PAYABLE, debit: toCents(amount) },
+    { code: PAYABLE, debit: toCents(amount) - toCents(ahead) },
+    { code: '1123', debit: toCents(ahead) },
     { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
   ]
   return postUnlessEmpty(change, { ...head, source: 'payment', lines })
@@ -210,7 +214,7 @@ export async function takeBackReceipt(
   if (receipt) await transfer(change, 'receipt', '2203', '1122', moved)
 }
 
-type OfPayment = Pick<Event, 'amount' | 'summary' | 'party'> & { no?: string }
+type OfPayment = Pick<Event, 'amount' | 'summary' | 'party' | 'date'> & { no?: string }
 const ofAdvance = ({ no, ...event }: OfPayment) => ({
   ...event,
   key: no && `${receiptKey(no)} ${newId()}`,
