@@ -49,8 +49,8 @@ export function orderFigures(file: OrderFile): Figures {
 const worthOf = ({ order }: Pick<OrderFile, 'order'>, { lines }: Receipt) =>
   round(sum(lines, ({ name, ok }) => ok * (order.items.find((item) => item.name === name)?.price ?? 0)))
 
-/** What of a payment on that day was for goods that came only later, by the day of their receipt. */
-export function paidAhead(file: OrderFile, { no, offset }: Payment, cash: number, day: string) {
+/** What of the money for a payment order was for goods that came only later, by the day of their receipt. */
+export function paidAhead(file: OrderFile, { no, offset, paidDate = '' }: Payment, cash: number) {
   const others = file.payments.filter((payment) => payment.no !== no)
   let settled = sum([orderFigures({ ...file, payments: others }).settled, offset])
   let left = cash
@@ -61,7 +61,7 @@ export function paidAhead(file: OrderFile, { no, offset }: Payment, cash: number
       const amount = Math.min(left, rest(worth, settled))
       left = round(left - amount)
       settled = rest(settled, worth)
-      return amount > 0 && receipt.date > day ? { date: receipt.date, amount } : []
+      return amount > 0 && receipt.date > paidDate ? { date: receipt.date, amount } : []
     })
 }
 

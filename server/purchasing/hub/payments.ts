@@ -1,7 +1,7 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents, yuan } from '../../../api/money'
+import { round, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
@@ -154,11 +154,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         paidBy: change.session.name,
       })
       if (way === '抵应收') await settleBills(change, paid, cash)
-      else {
-        const ahead = paidAhead(await fileOf(change, paid.po), paid, cash, paid.paidDate!)
+      else
         await postPayment(change, {
           amount: cash,
-          ahead: sum(ahead, ({ amount }) => amount),
+          ahead: paidAhead(await fileOf(change, paid.po), paid, cash),
           way,
           date: paid.paidDate,
           summary: `付款 ${paid.no} ${paid.sup}`,
@@ -166,9 +165,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
-        for (const part of ahead)
-          await postOffset(change, { ...part, summary: offsetText(paid), party: payee(paid) })
-      }
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       // The tax of the others is booked with 发票管理.
       if (!paid.invoice.type.includes('专用')) await noteInvoiced(change, paid.supId, toCents(paid.amt))
