@@ -69,11 +69,11 @@ export async function postPayment(
   change: Posting,
   {
     amount,
-    ahead,
+    ahead = [],
     way,
     drawer,
     ...head
-  }: Paid & { ahead: { date: string; amount: number }[]; drawer?: VoucherDraft['party'] },
+  }: Paid & { ahead?: { date: string; amount: number }[]; drawer?: VoucherDraft['party'] },
 ) {
   const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
   const prepaid = toCents(sum(ahead, (part) => part.amount))
