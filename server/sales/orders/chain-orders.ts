@@ -41,7 +41,7 @@ import {
 } from './records'
 import { orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
-import { isReady } from './chain-delivery'
+import { asInStock, isReady, unbilledOf } from './chain-delivery'
 import { workSummary } from './chain-work'
 
 /** Through so many orders one looks for how a product was ordered. */
@@ -75,7 +75,17 @@ export const chainOrders: Endpoints<
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
       const held = await atHandFor(reading, order)
-      return { order: orderSummary(order), items: order.items, wos, stopped, ...held }
+      const { there, moving } = await asInStock(reading, order)
+      return {
+        order: orderSummary(order),
+        items: order.items,
+        wos,
+        stopped,
+        ...held,
+        leaving: there,
+        moving,
+        unbilled: unbilledOf(order),
+      }
     },
   },
 
@@ -200,6 +210,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ...orderSummary(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
+    unbilled: Boolean(open) && unbilledOf(order) > 0,
     missing: sum(order.items, unmadeOf),
   }
 }
