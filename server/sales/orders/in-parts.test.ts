@@ -5,6 +5,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
 import { stockAt } from '../../warehouse/stock-rows'
 import { SHIPMENTS } from './records'
 
@@ -41,8 +42,8 @@ async function openJoinery(id: number) {
           .map(({ amount }: { amount: number }) => amount),
     }
   }
-  const comeBack = (of: string, qty: number) =>
-    post('/wms/doc/book', { kind: '入库', sku: 'G', wh: 'WH-02', qty, loc: '', rel: '', by: '', order: of })
+  const comeBack = (of: string, qty: number, sku = 'G') =>
+    post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order: of })
   const held = () => company.inside(async (change) => (await stockAt(change, 'G', 'WH-02'))?.qty)
   /** What all screens say of the customer. */
   async function account() {
@@ -173,4 +174,27 @@ test('an order in three parts at every step agrees with a page that is kept by h
   keep(month, { 1403: -900, 6401: 900 })
   keep(month, { 1002: 1500, 1001: 2500, 6001: -4000 })
   await books.expectAlike()
+})
+
+test('goods that all came back have earned nothing, on any screen', async () => {
+  const { post, get, inside, party, comeBack, account } = await openJoinery(7305)
+  const items = [{ product_code: '', product_name: '衣柜', unit: '件', qty: 2, price: 3400 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const plan = { order, qty: 2, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const { sku: board } = await post('/mat/save', material({ name: '木板', unit: '张' }))
+  await inside((change) => stockShelf(change, [{ sku: board, wh: 'WH-01', qty: 2 }]))
+  await post('/prod/wo/pick', { no, sku: board, wh: 'WH-01', qty: 2, by: '' })
+  await post('/prod/wo/report', { no, qty: 2 })
+  const { sku } = await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id })
+  const earned = async () => (await get('/prod/wo/margins')).total.revenue
+  expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
+
+  const [{ no: shipment }] = await inside((change) => SHIPMENTS.all(change, { of: order }))
+  await comeBack(shipment, 2, sku)
+  const [bill] = (await get('/ar/list')).list
+  await post('/ar/del', { id: bill.id })
+  expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
 })
