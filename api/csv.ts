@@ -31,7 +31,9 @@ function harmless(text: string) {
 /** The lines of a pasted or uploaded table that hold anything. A line break within a cell in quotes becomes a blank. */
 export function linesOf(text: string): string[] {
   const quoted = /(?<=^|[\t,，;]) *"(?:[^"]|"")*"(?= *(?:[\t,，;\r]|$))/gm
-  const whole = text.replace(quoted, (cell) => cell.replace(/\s*[\r\n]\s*/g, ' '))
+  const whole = text.replace(quoted, (cell) =>
+    cell.replace(/\s+/g, (blanks) => (/[\r\n]/.test(blanks) ? ' ' : blanks)),
+  )
   return whole.split(/\r\n?|\n/).filter((line) => line.trim())
 }
 

@@ -1,4 +1,5 @@
 /** What a name may hold, and how two names are compared. Both sides run these rules. */
+import { narrow } from './narrow'
 
 /** Characters that draw nothing, so that two different names would look alike. U+2800 is the blank of Braille. */
 const UNSEEN = /[\p{Cc}\p{Cf}\p{Cs}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800]/u
@@ -10,7 +11,7 @@ export function nameFault(name: string, label = '姓名') {
 }
 
 /** For comparing names that lists write apart: （） or (), with a blank inside or none. */
-export const foldedName = (name: string) => name.normalize('NFKC').replace(/\s/g, '').toLowerCase()
+export const foldedName = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
 
 /** The name without the title that may follow it: 岚峪（总经理） is 岚峪. */
 export function bareName(name: string) {

@@ -1,4 +1,5 @@
 /** Phone numbers, as both sides check, clean and mask them. */
+import { narrow } from './narrow'
 
 /** Whether it is a whole mobile number. */
 export function isPhone(text: string) {
@@ -12,7 +13,7 @@ export function plainPhone(text: string) {
 }
 
 /** Any number that a stranger typed on a public page. Some keyboards type full-width digits. */
-export const barePhone = (typed = '') => bare(typed.normalize('NFKC'))
+export const barePhone = (typed = '') => bare(narrow(typed))
 
 const bare = (text: string) => text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
 

@@ -13,6 +13,7 @@ import type {
   Template,
 } from './model'
 import { choicesOf, EMPTY, isChoice, templateOf } from './templates'
+import { narrow } from '../narrow'
 
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
 export const namesFilersDept = ({ field }: Pick<Condition, 'field'>) =>
@@ -147,7 +148,7 @@ const VAGUE =
 /** The figure in a value such as "38098", "¥38,098" or "12 人"; NaN where it isn't clear. */
 function figureIn(text: string) {
   if (!Number.isNaN(Number(text))) return Number(text)
-  return VAGUE.test(text.normalize('NFKC')) ? NaN : numberWithUnit(text)
+  return VAGUE.test(narrow(text)) ? NaN : numberWithUnit(text)
 }
 
 /** Whether the options of a choice are figures of one unit: of "3天" and "1周", the smaller figure is the longer time. */

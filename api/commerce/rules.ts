@@ -3,6 +3,7 @@ import { round, sum } from '../money'
 import { NUMBER, typedNumber } from '../numbers'
 import { statesWith } from '../states'
 import type { Coupon } from './shop/marketing'
+import { narrow } from '../narrow'
 
 export const THEMES = ['orange', 'blue', 'green'] as const
 export const SYNC_SCOPES = ['cats', 'products', 'coupons', 'settings'] as const
@@ -103,7 +104,7 @@ export function billOf(lines: readonly { price: number; qty: number }[], fee: nu
 
 /** The first number in a cell of an imported sheet: "¥1,280.50", "100件" and "1.2万" have one, "面议" and "0,5" have none. */
 export function numberIn(cell = '') {
-  const found = new RegExp(String.raw`(-?${NUMBER})\s*(万)?`).exec(cell.normalize('NFKC'))
+  const found = new RegExp(String.raw`(-?${NUMBER})\s*(万)?`).exec(narrow(cell))
   const number = found ? typedNumber(found[1]!) : NaN
   return Number.isNaN(number) ? undefined : round(number * (found![2] ? 10_000 : 1), 6)
 }

@@ -5,6 +5,7 @@ import { accountedNumber } from '../numbers'
 import { isWorking } from '../org/employee-rules'
 import type { Employee } from '../org/people'
 import { isDay } from '../times'
+import { narrow } from '../narrow'
 
 export const FIRST_SALARY = 6000
 export const digitsOf = (phone = '') => phone.replace(/\D/g, '')
@@ -25,7 +26,7 @@ export function parseImport(
   let above = ''
   return lines.flatMap((line) => {
     // A dash stands for nothing, and a full-width digit for a digit.
-    const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : cell.normalize('NFKC')))
+    const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : narrow(cell)))
     const [listed = '', copied = '', ownDept, pos = '', join = '', typed = ''] = places.map((at) => cells[at])
     const rest = cells.slice(width)
     // Of merged cells, only the first row has the text.

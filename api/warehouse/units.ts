@@ -1,6 +1,7 @@
 /** Quantities in one unit, converted to another. Both sides run this rule. */
 import { groupBy } from '../groups'
 import { exact, round, strictPercent, sum } from '../money'
+import { narrow } from '../narrow'
 
 /**
  * A quantity in the unit in which it is wanted. Only `inUnit` converts one to another record's unit, so a figure that was
@@ -214,7 +215,7 @@ export function buyable(qty: number, unit: string) {
 
 /** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. Capitals and blanks don't matter. */
 function sizeOf(text: string): { unit: string; size: number } {
-  const unit = text.normalize('NFKC').replace(/\s/g, '').toLowerCase()
+  const unit = narrow(text).replace(/\s/g, '').toLowerCase()
   const times = TIMES[unit[0] ?? '']
   if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
   const one = sizeOf(unit.slice(1) || '件')

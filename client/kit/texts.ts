@@ -1,4 +1,5 @@
 /** Texts: joined, cut short and read from files. */
+import { narrow } from '../../api/narrow'
 
 /** Joins what is there with " · ". */
 export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
@@ -24,4 +25,4 @@ export const minuteOf = (at: string) => at.slice(0, 16)
 
 /** How a search compares texts: "m8x30" finds "M8×30", and "m8 x 30" too. */
 export const soughtText = (text: string) =>
-  text.normalize('NFKC').toLowerCase().replace(/[×*]/g, 'x').replace(/\s/g, '')
+  narrow(text).toLowerCase().replace(/[×*]/g, 'x').replace(/\s/g, '')

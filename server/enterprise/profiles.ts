@@ -22,6 +22,7 @@ import { profileOf } from '../shell/session'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 import { hasOperator } from './operator'
 import { papersOf } from './verification'
+import { narrow } from '../../api/narrow'
 
 export const profiles: Endpoints<ProfilesApi> = {
   'POST /me/profile': {
@@ -117,7 +118,7 @@ async function checkNickname(sql: Sql, session: Caller, name: string) {
 
 /** The name without what stands in brackets; blanks and the width of characters don't tell people apart. */
 function plainName(name: string) {
-  return name.normalize('NFKC').split('(')[0]!.replace(/\s/g, '')
+  return narrow(name).split('(')[0]!.replace(/\s/g, '')
 }
 
 /** The picture also goes into the person's employee record. */

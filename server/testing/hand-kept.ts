@@ -77,20 +77,12 @@ export async function openBooks(app: TestApp, company: number) {
     await post('/pur/receipt/create', arrival)
   }
 
-  /** For goods that the company has taken in, also where it is a little lower than their order. */
-  async function invoice(number: string, seller: string, amount: number, tax: number, settled?: 'same') {
+  /** For what the records propose. */
+  async function invoice(number: string, seller: string, amount: number, tax: number) {
     const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
     const paper = { ...blank, id: 0, itype: 'special', seller, number, amount, tax, total: '' }
     const { id } = await post('/fin/invoice/save', paper)
-    return post('/fin/invoice/to-voucher', {
-      ids: [id],
-      twins: {
-        [`invoice ${id}`]: 'same',
-        [`paid ${id}`]: 'same',
-        [`price ${id}`]: 'same',
-        [`settled ${id}`]: settled ?? 'other',
-      },
-    })
+    return post('/fin/invoice/to-voucher', { ids: [id] })
   }
 
   async function customer(n: string) {

@@ -1,5 +1,6 @@
 /** When a point is patrolled, and what a checklist adds up to. */
 import type { CheckItem, PatrolPoint, PatrolTask } from '.'
+import { narrow } from '../../narrow'
 
 export const USUAL_FREQUENCY = '每日 1 次'
 
@@ -33,7 +34,7 @@ export const peopleOf = ({ owner, ownerId, users }: PatrolPoint) => ({ owner, ow
  * "每月 N 次" spread theirs over the week from Monday and the month from its first day. Any other text is once a day.
  */
 export function roundsOn(day: string, { freq, hour = 9 }: Pick<PatrolPoint, 'freq' | 'hour'>) {
-  const text = freq.normalize('NFKC').replace(/\s/g, '').replace('两', '二')
+  const text = narrow(freq).replace(/\s/g, '').replace('两', '二')
   const [, period, typed = '1'] = /^每(日|天|周|月)(?:(\d{1,3}|[一二三四五六七八九十])次)?$/.exec(text) ?? []
   const times = Number(typed) || NUMERALS.indexOf(typed) + 1
   const [passed, days] = placeIn(period, day)

@@ -1,6 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
+import { toCents } from '../../money'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
@@ -24,6 +25,10 @@ export const CheckedInvoice = Type.Object({ id: Id, ...InvoiceDraft.properties }
 
 export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
   Record<'amount' | 'tax' | 'total', number>
+
+/** Only their tax can be deducted. That of any other invoice is a part of the expense. */
+const DEDUCTIBLE = ['special', 'digital_special']
+export const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
 
 /** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
 export const isBooked = ({ expense_id, payment, claim, taxDue }: Booking) =>
@@ -64,6 +69,19 @@ export interface Verdict {
 export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title: '发票' }) })
 type ByIds = Static<typeof ByIds>
 
+/** `uses` names what each invoice is for, where it isn't what the records propose. */
+export const Booked = Type.Object({
+  ...ByIds.properties,
+  uses: Type.Optional(Type.Record(Type.String(), Type.String())),
+  /** The newest payment of which the accountant knew. */
+  newest: Type.Optional(Id),
+})
+
+/** An open invoice, with all that it may be for, the likeliest first. */
+export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 'seller' | 'total'> {
+  purposes: { key: string; text: string }[]
+}
+
 export interface FinanceInvoicesApi {
   /**
    * `?newest=`: so many, newest first. The sums and the ids count every invoice. `&month=` lists those that are dated in that
@@ -85,9 +103,10 @@ export interface FinanceInvoicesApi {
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
   'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
+  'GET /fin/invoice/to-book': { data: { list: InvoiceToBook[]; newest: number } }
   /** `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {
-    body: ByIds
+    body: Static<typeof Booked>
     data: { created: number; vno: string; total: number; msg: string }
   }
 }

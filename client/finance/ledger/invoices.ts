@@ -214,15 +214,34 @@ async function verifyWaiting(ids: number[], reload: Reload) {
   })
 }
 
+/** Where an invoice may be for more than one thing, the accountant sees what is proposed for each, and may change it. */
 async function bookInvoices(ids: number[], reload: Reload) {
   if (!ids.length) return toast('没有可入账的发票', false)
-  if (
-    !(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`))
-  )
-    return
-  await saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids })), {
-    done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
-    failed: '入账失败',
-    next: reload,
+  const reply = await apiGet('/fin/invoice/to-book')
+  if (!reply.ok) return toast(reply.msg || '入账失败', false)
+  const { list: open, newest: known } = reply.data
+  const book = (uses = {}) =>
+    saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids, uses, newest: known })), {
+      done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
+      failed: '入账失败',
+      next: reload,
+    })
+  const doubtful = open.filter(({ purposes }) => purposes.length > 1)
+  const question = `把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`
+  if (!doubtful.length) return (await ask(question)) && book()
+  const fields = doubtful.map(({ id, number, seller, total, purposes }) => {
+    const choices = purposes.map(({ key, text }) => [key, text] as const)
+    const label = dotted(seller, number, yuan(total))
+    return [id, field.select(label, choices, { value: choices[0]![0], none: false })] as const
   })
+  const chosen = form(Object.fromEntries(fields))
+  const others = open.length - doubtful.length
+  return sheet(
+    `入账 ${open.length} 张发票`,
+    () => [
+      others ? callout(`另有 ${others} 张没有疑问，一起入账`, 'gray') : nothing,
+      chosen.view('入账', (uses) => book(uses)),
+    ],
+    { id: 'invBook' },
+  )
 }

@@ -6,6 +6,7 @@ import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Seller } from './sellers'
+import { foldedName } from '../../../api/names'
 
 export const leadsTables = [
   // A lead lies with a provider, or (provider 0) in a pool. `customer` is its company once that has registered, and
@@ -65,11 +66,8 @@ export const leadsFlow: Job = {
   },
 }
 
-/** Blanks, the width of characters and their case don't tell two companies apart. */
-export const nameKey = (name: string) => name.normalize('NFKC').replace(/\s/g, '').toLowerCase()
-
 export function leadsNamed(sql: Sql, name: string) {
-  return sql<LeadRow>`select * from provider_leads where name_key = ${nameKey(name)} order by provider desc`
+  return sql<LeadRow>`select * from provider_leads where name_key = ${foldedName(name)} order by provider desc`
 }
 
 type Entered = NewLead & { industry?: string; scale?: string }
@@ -90,7 +88,7 @@ export function detailsOf(lead: Entered) {
 export async function addLead(sql: Sql, lead: Entered) {
   const [id, now] = [newId(), Date.now()]
   await sql`insert into provider_leads (id, name, name_key, data, created_at, flows_at)
-    values (${id}, ${lead.name}, ${nameKey(lead.name)}, ${JSON.stringify(detailsOf(lead))}, ${now}, ${now + IDLE})`
+    values (${id}, ${lead.name}, ${foldedName(lead.name)}, ${JSON.stringify(detailsOf(lead))}, ${now}, ${now + IDLE})`
   return id
 }
 

@@ -10,6 +10,7 @@ import {
   NewVisit,
   type Visit,
 } from '../../../api/enterprise/providers'
+import { foldedName } from '../../../api/names'
 import { ById } from '../../../api/schemas'
 import { DAY, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
@@ -26,7 +27,6 @@ import {
   IDLE,
   type LeadRow,
   leadsNamed,
-  nameKey,
   takeLead,
 } from './lead-records'
 import { bossOf, type Seller, sellerOf } from './sellers'
@@ -118,14 +118,14 @@ export const leads: Endpoints<LeadsApi> = {
         body,
       )
       const name = checkedName(typed, '企业名称')
-      const [known] = nameKey(name) === nameKey(row.name) ? [] : await leadsNamed(sql, name)
+      const [known] = foldedName(name) === foldedName(row.name) ? [] : await leadsNamed(sql, name)
       if (known) refuseNamesake(seller, known)
       const edit = {
         last_edit_by: seller.staff ? '员工' : '服务商',
         last_edit_name: seller.name,
         last_edit_at: timeText(),
       }
-      await sql`update provider_leads set name = ${name}, name_key = ${nameKey(name)},
+      await sql`update provider_leads set name = ${name}, name_key = ${foldedName(name)},
         data = ${JSON.stringify({ ...details, ...edit })} where id = ${row.id}`
       return null
     },

@@ -1,14 +1,11 @@
 /** How the price of a registered asset enters the books: by an invoice, a claim, a payment, or a voucher by hand. */
 import type { Asset } from '../../../api/finance/ledger/assets'
-import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { roundedYuan, toCents, yuan } from '../../../api/money'
-import { DAY, dayText, instantOf } from '../../../api/times'
+import { toCents } from '../../../api/money'
+import { dayText, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { isSame } from '../../base/twins'
 import { everyAsset, isHere } from './assets'
-import type { Posting, VoucherLine } from './vouchers'
 
 /** Days between an asset's purchase and the invoice or the payment for it. */
 const NEAR = 93
@@ -16,41 +13,15 @@ const NEAR = 93
 /** A payment or a claim is booked with its tax. Nearly all machines bear this rate. */
 const USUAL_TAX = 0.13
 
-/**
- * The line for an invoice whose price, without its deductible tax, is the cost of a registered asset; nothing for an
- * expense. The user is asked which it is.
- */
-export async function lineForAsset(
-  change: Posting,
-  { id, number, total, idate }: FinanceInvoice,
-  tax: number,
-): Promise<VoucherLine | undefined> {
-  const cents = toCents(total) - tax
-  const isNear = (day: string) => !(Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) > NEAR * DAY)
-  const alike = (await everyAsset(change)).filter(
-    (asset) =>
-      isHere(asset) &&
-      [cents, toCents(total)].includes(toCents(asset.origin_value)) &&
-      isNear(asset.buy_date),
-  )
-  for (const asset of alike) {
-    if (await hasInvoice(change, asset)) continue
-    const { code, name, origin_value } = asset
-    const question = `发票 ${number}（${roundedYuan(total)}）是固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）的吗？`
-    if (await isSame(change, { id: `asset ${asset.id} ${id}`, question, same: '这项资产的' }))
-      return { code: FIXED_ASSET, debit: cents, memo: code }
-  }
-  return undefined
-}
-
-/** The line of its invoice bears the asset's code. */
-async function hasInvoice({ sql, session }: InCompany, { code }: Asset) {
-  const [line] = await sql`select voucher from fin_lines as line
+/** Those for which no invoice was posted: the line of an asset's invoice bears its code. */
+export async function assetsToInvoice(reading: InCompany) {
+  const { sql, session } = reading
+  const lines = await sql<{ memo: string }>`select memo from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${FIXED_ASSET} and memo = ${code} and undone = 0
-      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})
-    limit 1`
-  return line !== undefined
+    where line.company = ${session.company} and code = ${FIXED_ASSET} and memo <> '' and undone = 0
+      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
+  const invoiced = new Set(lines.map(({ memo }) => memo))
+  return (await everyAsset(reading)).filter((asset) => isHere(asset) && !invoiced.has(asset.code))
 }
 
 /** Of these assets, those whose cost isn't on the account of fixed assets. Several may have cost the same. */

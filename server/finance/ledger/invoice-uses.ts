@@ -75,11 +75,11 @@ export async function isInvoiceBooked({ sql, session }: InCompany, { no, amt }: 
   return booked !== undefined
 }
 
-/** A reimbursement was booked with the tax of its invoice. Taken off, the expense is lower where it stands. */
-export async function taxOffExpense({ sql, session }: InCompany, claim: string, tax: number) {
+/** Where a reimbursement stands in the books, with the tax of its invoice. */
+export async function expenseOf({ sql, session }: InCompany, claim: string) {
   const [expense] = await sql<{ code: string; dept: string; memo: string }>`
     select code, dept, memo from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and source_key = ${claimKey(claim)} and debit > 0 order by place limit 1`
-  return [{ ...expense!, debit: -tax }]
+  return expense!
 }

@@ -2,7 +2,9 @@
 import { isEdit } from '../../../api/edits'
 import {
   ByIds,
+  Booked,
   CheckedInvoice,
+  deductible,
   type FinanceInvoice,
   type FinanceInvoicesApi,
   InvoiceDraft,
@@ -11,8 +13,7 @@ import {
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
-import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { groupBy } from '../../../api/groups'
+import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
@@ -24,12 +25,13 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctedBy, undoCorrection } from '../../warehouse/uninvoiced'
-import { lineForAsset } from './asset-purchases'
-import { invoiceUses, taxOffExpense } from './invoice-uses'
+import { correctedBy } from '../../warehouse/uninvoiced'
+import { knownOf, withPurposes } from './invoice-purposes'
+import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesForGoods } from './purchase-invoices'
-import { postVoucher, type VoucherLine } from './vouchers'
+import { linesFor } from './purchase-invoices'
+import { postVoucher } from './vouchers'
+import { narrow } from '../../../api/narrow'
 
 export const invoiceTables = [
   `create table fin_invoices (
@@ -45,6 +47,8 @@ export const invoiceTables = [
   alter table fin_invoices add column tax_cents bigint not null default 0`,
   // All years are summed and searched by this index alone.
   `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
+  // The voucher that had paid an invoice before it was booked.
+  `alter table fin_invoices add column paid_by bigint not null default 0`,
 ]
 
 const TYPES = new Map([
@@ -55,9 +59,6 @@ const TYPES = new Map([
   ['digital', '数电普票'],
   ['other', '其他票据'],
 ])
-/** Only their tax can be deducted. That of any other invoice is a part of the expense. */
-const DEDUCTIBLE = ['special', 'digital_special']
-const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
 const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
   Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
@@ -152,60 +153,74 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     },
   },
 
+  'GET /fin/invoice/to-book': {
+    right: EDIT,
+    async run(reading) {
+      const open = (await invoicesOf(reading)).filter(isBookable)
+      const { all, newest } = await toBook(reading, open)
+      const list = all.map(({ invoice: { id, number, seller, total }, purposes }) => ({
+        id,
+        number,
+        seller,
+        total,
+        purposes: purposes.map(({ key, text }) => ({ key, text })),
+      }))
+      return { list, newest }
+    },
+  },
+
   'POST /fin/invoice/to-voucher': {
     right: EDIT,
-    body: ByIds,
+    body: Booked,
     async run(change) {
-      const open = (await chosen(change, change.body.ids)).filter(isBookable)
-      if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
-      const lines: VoucherLine[] = []
-      const expenses = []
-      for (const invoice of open) {
-        const tax = deductible(invoice)
-        const goods = invoice.claim
-          ? await taxOffExpense(change, invoice.claim, tax)
-          : await linesForGoods(change, invoice, tax)
-        const asset = goods ? undefined : await lineForAsset(change, invoice, tax)
-        if (goods) lines.push(...goods)
-        else if (asset) lines.push(asset)
-        else expenses.push(invoice)
+      const { ids, uses, newest: seen } = change.body
+      const { all, newest } = await toBook(change, (await chosen(change, ids)).filter(isBookable), uses)
+      if (seen !== undefined && seen !== newest) refuse('刚有新的付款登记，请重新核对后入账')
+      const open = all.filter(({ purpose }) => !purpose.waits)
+      const [first] = open
+      if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
+      const booked = []
+      for (const { invoice, purpose } of open) {
+        const lines = await linesFor(change, invoice, purpose)
+        booked.push({ invoice, purpose, lines: lines.filter(({ debit, credit }) => debit || credit) })
       }
-      const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
-      const bySubject = groupBy(
-        expenses,
-        ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
-      )
-      const booked: VoucherLine[] = [
-        ...[...bySubject].map(([code, own]) => ({
-          code,
-          debit: sum(own, (invoice) => toCents(invoice.total) - deductible(invoice)),
-        })),
-        ...lines,
-        { code: TAX_PAYABLE, debit: sum(open, deductible), memo: '进项税额' },
-      ]
-      // What no debt and no earlier payment bears is paid now.
-      const paid = sum(booked, ({ debit = 0, credit = 0 }) => debit - credit)
-      const { id, vno, joined } = await postVoucher(change, {
-        source: 'expense',
-        summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
-        attach: open.length,
-        names: { invoice: open[0]!.id },
-        joins: true,
-        lines: [...booked, { code: '1002', credit: paid }],
-      })
-      // The voucher that it has joined knows of no tax within the goods.
-      if (joined) await undoCorrection(change, 0)
-      else await correctedBy(change, id)
-      for (const invoice of open)
-        await putInvoice(change, { ...invoice, expense_id: id, taxOnly: invoice.taxDue })
+      const lines = booked.flatMap((each) => each.lines)
+      const summary = `发票入账 ${first.invoice.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`
+      const head = { source: 'expense', summary, attach: open.length, seen: true } as const
+      const names = { invoice: first.invoice.id }
+      const posted = lines.length ? await postVoucher(change, { ...head, names, lines }) : undefined
+      const vno = posted?.vno ?? first.purpose.paid!.vno
+      await correctedBy(change, posted?.id ?? first.purpose.paid!.voucher)
+      for (const { invoice, purpose, lines: own } of booked) {
+        // What was paid with no tax to deduct is booked by its payment.
+        const paidBy = purpose.paid?.voucher ?? 0
+        const expense_id = own.length ? posted!.id : paidBy
+        await putInvoice(change, { ...invoice, expense_id, taxOnly: !purpose.pays }, paidBy)
+      }
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
-      return { created: open.length, vno, total: toYuan(paid), msg: '' }
+      return { created: open.length, vno, total: toYuan(sum(open, ({ purpose }) => purpose.pays)), msg: '' }
     },
   },
 }
 
+async function toBook(reading: InCompany, invoices: FinanceInvoice[], uses?: Record<string, string>) {
+  const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
+  const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
+    subjects.get(itemId) ?? expenseSubject(category)
+  const known = await knownOf(reading, invoices, expenseOn)
+  const newest = known.paid[0]?.voucher ?? 0
+  return { all: withPurposes(invoices, known, uses), newest }
+}
+
+/** The tax of an invoice was taken off what this voucher has paid. */
+export async function refuseIfTaxed({ sql, session }: InCompany, voucher: number) {
+  const [taxed] = await sql<{ number: string }>`select number from fin_invoices
+    where company = ${session.company} and paid_by = ${voucher} and voucher <> ${voucher}`
+  if (taxed) refuse(`发票 ${taxed.number} 已按这笔付款入账，请先删除它的凭证`)
+}
+
 function fieldsOf(typed: InvoiceDraft): InvoiceFields {
-  const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').toUpperCase()
+  const plain = (text: string) => narrow(text).replace(/\s/g, '').toUpperCase()
   // What is no number becomes -1, which the check refuses like every negative amount.
   const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
   const [amount, tax] = [yuan(figureOf(typed.amount)), yuan(figureOf(typed.tax))]
@@ -276,12 +291,16 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
   }
 }
 
-export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
+export async function putInvoice(
+  { sql, session }: InCompany,
+  { expense_id, ...invoice }: FinanceInvoice,
+  paidBy = 0,
+) {
   const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, taxDue: undefined })
-  await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
-    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
+  await sql`insert into fin_invoices (company, id, number, voucher, paid_by, status, total_cents, tax_cents, data)
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${paidBy}, ${invoice.status},
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
-    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
+    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, paid_by = excluded.paid_by,
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
 }
 

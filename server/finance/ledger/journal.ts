@@ -19,7 +19,7 @@ import { undoCorrection } from '../../warehouse/uninvoiced'
 import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
-import { booksInvoices } from './invoices'
+import { booksInvoices, refuseIfTaxed } from './invoices'
 import { taxMemo, withParties } from './parties'
 import { removeBeside, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
@@ -112,6 +112,7 @@ export const journal: Endpoints<VouchersApi> = {
     body: ById,
     async run(change) {
       const { id, vno, summary, period } = await storedVoucher(change, change.body.id)
+      await refuseIfTaxed(change, id)
       await removeVoucher(change, id)
       await removeBeside(change, id)
       await undoCorrection(change, id, period)

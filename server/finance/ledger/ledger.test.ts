@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import type { Report } from '../../../api/finance/ledger/reports'
 import { dayText, thisMonth } from '../../../api/times'
+import { expectSoonRead } from '../../../test/large-texts'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'
 
@@ -133,6 +134,11 @@ describe('statements', () => {
     expect(await reportOf(thisMonth())).toMatchObject({ balanced: true, cash_bs: 46_255 })
   })
 })
+
+test('200 kB of anything are soon read as opening balances', () =>
+  expectSoonRead(async (text) =>
+    expect(await call('POST /fin/opening/import', { text, replace: false })).toMatchObject({ ok: true }),
+  ))
 
 test('pasted opening balances are read or named, and an imbalance is told', async () => {
   const paste = async (replace: boolean, ...lines: string[]) =>

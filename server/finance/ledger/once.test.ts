@@ -136,7 +136,11 @@ tryPairs<Awaited<ReturnType<typeof bought>>>(
         ...twins,
       }),
     '/fin/invoice/to-voucher': (by, { invoice }, twins) =>
-      by.call('POST /fin/invoice/to-voucher', { ids: [invoice], ...twins }),
+      by.call('POST /fin/invoice/to-voucher', {
+        ids: [invoice],
+        // What the accountant is shown as paid already is proposed.
+        ...(!twins && { uses: { [invoice]: 'expense' } }),
+      }),
     '/expense/claim/decide': (by, { expense: no }, twins) =>
       by.call('POST /expense/claim/decide', { no, act: 'pass', ...twins }),
     '/fin/voucher': (by, { amount }, twins) => voucher(by, '2202', '1002', amount, twins),

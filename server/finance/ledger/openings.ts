@@ -14,6 +14,7 @@ import { audit } from '../../base/audit'
 import { firstMonth, openedIn } from './balances'
 import { billOpenings } from './opening-bills'
 import { EDIT, figureOf, READ } from './requests'
+import { narrow } from '../../../api/narrow'
 
 export const openingTables = [
   `create table fin_openings (
@@ -107,7 +108,7 @@ function readOpenings(text: string) {
     const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
     // Some programs list the credits first.
     if (/贷/.test(first) && /借/.test(second)) isSwapped = true
-    const typed = coded.normalize('NFKC')
+    const typed = narrow(coded)
     if (/^(科目|合计|总计)/.test(typed || name)) continue
     const [debitText, creditText] = isSwapped ? [second, first] : [first, second]
     const debit = figureOf(accountedNumber(debitText))

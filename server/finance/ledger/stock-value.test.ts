@@ -90,10 +90,9 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
   const invoice = { ...blank, id: 0, itype: 'special', seller: '金桥钢材', amount: 1000, tax: 130, total: '' }
   const { id } = await post('/fin/invoice/save', { ...invoice, number: '10000001' })
-  await expect(post('/fin/invoice/to-voucher', { ids: [id], twins: {} })).rejects.toThrow(
-    '金桥钢材 已验收的货物还有 ¥1,130 未付。发票 10000001（¥1,130）是这些货的吗？',
-  )
-  await post('/fin/invoice/to-voucher', { ids: [id], twins: { [`invoice ${id}`]: 'same' } })
+  const [{ purposes }] = (await get('/fin/invoice/to-book')).list
+  expect(purposes.map(({ text }: { text: string }) => text)).toEqual(['金桥钢材 的货款', '费用'])
+  await post('/fin/invoice/to-voucher', { ids: [id] })
   expect(await balances('1403', '2202', '2221', '1002', '6602')).toEqual([1000, 0, -130, -1130, 0])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
 

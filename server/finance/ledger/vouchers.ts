@@ -87,6 +87,8 @@ export interface VoucherDraft {
   joins?: true
   /** This voucher takes an earlier one out of the books. */
   undoes?: true
+  /** Whoever enters it has seen what the books have paid already. */
+  seen?: true
 }
 
 export interface Posted {
@@ -107,7 +109,7 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   const booked = draft.key && (await voucherOf(change, draft.key))
   if (booked) return booked
   checked(draft)
-  const twin = draft.undoes ? undefined : await twinOf(change, draft)
+  const twin = draft.undoes || draft.seen ? undefined : await twinOf(change, draft)
   if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
   if (twin) {
     const rest = twin.restOf(await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`))
@@ -178,7 +180,7 @@ async function takeBack(
 
 /** After their voucher is gone, invoices can be changed and booked again. */
 export async function freeInvoices({ sql, session }: InCompany, voucher: number) {
-  await sql`update fin_invoices set voucher = 0 where company = ${session.company} and voucher = ${voucher}`
+  await sql`update fin_invoices set voucher = 0, paid_by = 0 where company = ${session.company} and voucher = ${voucher}`
 }
 
 export async function removeVoucher(change: InCompany, id: number) {

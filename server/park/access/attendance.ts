@@ -17,6 +17,7 @@ import { calendarOf } from '../../hr/tallies'
 import { employeesOf } from '../../org/employees'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { holdersOf } from './holders'
+import { narrow } from '../../../api/narrow'
 
 export const attendanceTables = [
   `create table access_attendance_rules (
@@ -185,6 +186,6 @@ async function ruleOf(sql: Sql, company: number) {
 
 /** Takes "8:30" and "08：30" as 08:30. */
 function clockTime(typed: string, label: string) {
-  const time = typed.normalize('NFKC').trim().padStart(5, '0')
+  const time = narrow(typed).trim().padStart(5, '0')
   return /^([01]\d|2[0-3]):[0-5]\d$/.test(time) ? time : refuse(`${label}请按 08:30 的样子填写`)
 }

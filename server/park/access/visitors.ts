@@ -35,6 +35,7 @@ import {
   visitText,
   withHostToday,
 } from './visits'
+import { narrow } from '../../../api/narrow'
 
 export const visitors: Endpoints<VisitorsApi> = {
   /** The newest 300, and everyone who is still on the premises. Identity numbers are for those who edit the records. */
@@ -105,7 +106,7 @@ export const visitors: Endpoints<VisitorsApi> = {
     body: PassCode,
     async steps({ change, session: { company, user }, body }) {
       await countAttempt(change, `pass code by ${user}`, { most: 120, minutes: 10 })
-      const code = body.qr.normalize('NFKC').trim().toUpperCase()
+      const code = narrow(body.qr).trim().toUpperCase()
       return change(async ({ sql }) => {
         const [found] = await sql<{ id: number }>`
           select id from visitors where company = ${company} and qr = ${code}`
@@ -183,12 +184,12 @@ export const waitingVisitors: Waiting<'visitor'> = {
   sub: '有访客等待你确认接待',
   right: 'member',
   async find(sql, { company, user }, most) {
-    const rows = await sql<Pick<Visit, 'name' | 'org' | 'visit_at'> & { count: number }>`
-      select name, org, visit_at, count(*) over () as count from visitors
+    const rows = await sql<Pick<Visit, 'id' | 'name' | 'org' | 'visit_at'> & { count: number }>`
+      select id, name, org, visit_at, count(*) over () as count from visitors
       where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
-      items: rows.map(({ name, org, visit_at: time }) => ({ name, org, time })),
+      items: rows.map(({ id, name, org, visit_at: time }) => ({ id, name, org, time })),
     }
   },
 }

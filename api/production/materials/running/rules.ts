@@ -7,6 +7,7 @@ import type { StepInput } from '../../structure/routings'
 import { isDivisible } from '../../../warehouse/units'
 import { ENERGY_PRICE } from '../../energy'
 import { LABOUR_RATE } from '../assembly/rules'
+import { narrow } from '../../../narrow'
 
 export const RUN_STATES = ['运行', '待机', '异常'] as const
 export type RunState = (typeof RUN_STATES)[number]
@@ -52,7 +53,7 @@ export function downMinutes(from: string, to: string) {
 
 /** NaN for a text that is no time of day. */
 export function minuteOfDay(time: string) {
-  const [, hours, minutes] = /^([01]?\d|2[0-4]):([0-5]?\d)$/.exec(time.normalize('NFKC').trim()) ?? []
+  const [, hours, minutes] = /^([01]?\d|2[0-4]):([0-5]?\d)$/.exec(narrow(time).trim()) ?? []
   const minute = Number(hours) * 60 + Number(minutes)
   return minute <= 24 * 60 ? minute : NaN
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { expectSoonRead } from '../../../../test/large-texts'
 import { columnsOf, readSheet, splitLine } from './sheet-text'
 
 test.each([
@@ -53,3 +54,6 @@ test.each([
 )
 
 test('a single line is no sheet', () => expect(readSheet('苹果 5\n  \n')).toBeUndefined())
+
+test('200 kB of anything are soon read as products', () =>
+  expectSoonRead((text) => readSheet(`名称,价格\n${text}\n梨,1,${text}`)))

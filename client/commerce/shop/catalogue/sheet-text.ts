@@ -69,7 +69,7 @@ function columnOf(cell: string): { column: Column; isExact: boolean } {
 }
 
 function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] {
-  const hasNumber = (cell: string) => /^(\d+\.?\d*|\.\d+)$/.test(cell.replace(/[^\d.]/g, ''))
+  const hasNumber = (cell: string) => /^(\d+(\.\d*)?|\.\d+)$/.test(cell.replace(/[^\d.]/g, ''))
   return [
     'name',
     price === undefined ? '' : 'price',

@@ -71,7 +71,7 @@ const totalOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.
 
 /** An amount such as "0,5" would be missing from the total. A text, which some tables end with, counts nothing. */
 export function amountFault({ rows = [] }: Entry, id: string) {
-  const at = rows.findIndex((cells) => /^[\d.,]*,[\d.,]*$/.test(plainNumber(cells.at(-1) ?? '')))
+  const at = rows.findIndex((cells) => /^(?=.*,)[\d.,]+$/.test(plainNumber(cells.at(-1) ?? '')))
   return at < 0 ? undefined : { text: `第 ${at + 1} 行的金额请填数字`, id }
 }
 

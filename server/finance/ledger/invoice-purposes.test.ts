@@ -1,0 +1,199 @@
+/** Each invoice is booked for what it is for: paid once, its tax deducted once, whatever else is open. */
+import { afterEach, expect, test, vi } from 'vitest'
+import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import { dayText, thisMonth } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { on, openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+
+const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+
+let company = 880
+let numbers = 30_000_000
+
+async function opened() {
+  const books = await openBooks(app, ++company)
+  const { post, get, months } = books
+  on(`${months[1]}-20`)
+  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '' }
+  async function enter(seller: string, amount: number, tax: number, category = '') {
+    const paper = {
+      ...blank,
+      id: 0,
+      itype: 'special',
+      number: String(++numbers),
+      seller,
+      amount,
+      tax,
+      total: '',
+    }
+    return (await post('/fin/invoice/save', { ...paper, applicant: '', category })).id as number
+  }
+  /** What each open invoice may be for, the oldest invoice first. */
+  const offers = async () =>
+    (await get('/fin/invoice/to-book')).list
+      .map(({ purposes }: InvoiceToBook) => purposes.map(({ text }) => text.replace(/ ?记-\d+-\d+/, '')))
+      .toReversed()
+  async function ends() {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    const all = list.map(({ code, end }: { code: string; end: number }) => [code, end])
+    return Object.fromEntries(all.filter(([, end]: [string, number]) => end))
+  }
+  const book = (ids: number[], uses?: Record<number, string>) =>
+    post('/fin/invoice/to-voucher', { ids, uses })
+  const newest = async () => (await get(`/fin/voucher/list?period=${thisMonth()}`)).list[0]
+  return { ...books, enter, offers, ends, book, newest }
+}
+
+test('two invoices that were paid by hand one by one deduct their taxes and are not paid again', async () => {
+  const { voucher, enter, offers, book, ends, post, newest } = await opened()
+  const { id: paid } = await voucher('6602', '1002', 113, '付电话费')
+  await voucher('6601', '1002', 226, '付快递费')
+  const ids = [await enter('电信', 100, 13, '办公费'), await enter('快递', 200, 26, '运输费用')]
+  expect(await offers()).toEqual([
+    ['已付：付电话费', '费用 办公费'],
+    ['已付：付快递费', '费用 运输费用'],
+  ])
+  await book(ids)
+  const taxed = { 6602: 100, 6601: 200, 2221: -39, 1002: -339 }
+  expect(await ends()).toEqual(taxed)
+
+  // The payment can't leave the books before the tax, and is proposed again after it.
+  await expect(post('/fin/voucher/del', { id: paid })).rejects.toThrow('已按这笔付款入账')
+  await post('/fin/voucher/del', { id: (await newest()).id })
+  expect((await offers()).map(([first]: string[]) => first)).toEqual(['已付：付电话费', '已付：付快递费'])
+  await book(ids)
+  expect(await ends()).toEqual(taxed)
+
+  // The next month's bill of the same amount is another one: nobody has paid it yet.
+  const next = await enter('电信', 100, 13, '办公费')
+  expect(await offers()).toEqual([['费用 办公费']])
+  await book([next])
+  expect(await ends()).toEqual({ 6602: 200, 6601: 200, 2221: -52, 1002: -452 })
+})
+
+test('a payment of seven weeks ago is not made again while other goods of the supplier are unpaid', async () => {
+  const { voucher, enter, offers, book, ends, months, ...books } = await opened()
+  const { sku } = await books.post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  on(`${months[0]}-03`)
+  await books.buy(steel, sku, 10, 113)
+  await voucher('2202', '1002', 1130, '付金桥钢材货款')
+  on(`${months[1]}-20`)
+  await books.buy(steel, sku, 20, 113)
+  const id = await enter('金桥钢材', 1000, 130)
+  expect(await offers()).toEqual([['已付：付金桥钢材货款', '金桥钢材 的货款，其余 ¥1,130 另付', '费用']])
+  await book([id])
+  expect(await ends()).toEqual({ 1403: 3260, 2202: 2260, 2221: -130, 1002: -1130 })
+  // Two more for the rest, with one tap. The second finds what the first has left.
+  const rest = [await enter('金桥钢材', 1000, 130), await enter('金桥钢材', 1000, 130)]
+  await book(rest)
+  expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
+test('a claim without an invoice has paid it; the tax comes off the expense where it stands', async () => {
+  const { post, get, enter, offers, ends } = await opened()
+  await post('/dept/save', { id: 0, name: '销售部', parent: 0, parentId: 0, code: '', head: '', note: '' })
+  const { depts } = await get('/expense/choices')
+  const { no } = await post('/expense/claim', { dept: depts[0], item: '运输费用', amt: 109, memo: '' })
+  await post('/expense/claim/decide', { no, act: 'pass' }, 'manager')
+  const id = await enter('顺达物流', 100, 9, '运输费用')
+  expect(await offers()).toEqual([[expect.stringContaining('已付：'), '费用 运输费用']])
+  const { newest } = await get('/fin/invoice/to-book')
+  expect((await post('/fin/invoice/to-voucher', { ids: [id], newest })).total).toBe(0)
+  expect(await ends()).toMatchObject({ 6601: 100, 2221: -9 })
+  await expect(post('/fin/invoice/to-voucher', { ids: [await enter('a', 1, 0)], newest: 2 })).rejects.toThrow(
+    '请重新核对',
+  )
+})
+
+test('a wrong proposal is changed, and books the invoice as chosen', async () => {
+  const { voucher, enter, get, book, ends } = await opened()
+  await voucher('6602', '1002', 113, '付水费')
+  const id = await enter('电信', 100, 13, '办公费')
+  const [{ purposes }] = (await get('/fin/invoice/to-book')).list
+  expect(purposes).toHaveLength(2)
+  await book([id], { [id]: 'expense' })
+  expect(await ends()).toEqual({ 6602: 213, 2221: -13, 1002: -226 })
+})
+
+test('whoever pays one of two invoices afterwards pays it once, and the next tap books the other again', async () => {
+  const { post, enter, book, ends, inside } = await opened()
+  await inside(({ sql }) => sql`update members set role = 'admin' where company = ${company} and user_id = 2`)
+  const ids = [await enter('电信', 100, 13, '办公费'), await enter('快递', 200, 26, '运输费用')]
+  await book(ids)
+  const booked = { 6602: 100, 6601: 200, 2221: -39, 1002: -339 }
+  expect(await ends()).toEqual(booked)
+  const items = [
+    { code: '6602', debit: 113, credit: 0 },
+    { code: '1002', debit: 0, credit: 113 },
+  ]
+  const voucher = { id: 0, period: thisMonth(), vdate: '', attach: 0, summary: '银行流水', items }
+  const token = await app.signIn('manager', company)
+  const asked = await app.call('POST /fin/voucher', {
+    token,
+    body: { ...voucher, twins: {} },
+  })
+  expect(asked.msg).toContain('已登记过 ¥113')
+  expect(await ends()).toEqual(booked)
+
+  // A payment order of the hub for the second one.
+  const po = await orderAtHub(post, '快递', 226)
+  const invoice = { type: '增值税专用发票', code: '', no: '39999999', date: dayText(), amt: 226, img: [img] }
+  const request = { po, planDate: '', budgetItem: '', memo: '', amt: 226, invoice }
+  const { no } = await post('/pur/pay/request', request)
+  const paid = { date: '', way: '银行转账', serial: '', proof: [img], no, cash: 226, seen: { offset: 0 } }
+  const reply: any = await app.call('POST /pur/pay/confirm', { token, body: { ...paid, twins: {} } })
+  expect(reply.msg).toContain('已登记过 ¥226')
+  const twins = { [reply.twin.id]: 'same' as const }
+  expect(await app.call('POST /pur/pay/confirm', { token, body: { ...paid, twins } })).toMatchObject({
+    ok: true,
+  })
+  // The invoices' voucher gives way as a whole; the next tap books both again, one of them with its tax alone.
+  await book(ids)
+  expect(await ends()).toEqual({ 1403: 200, 6602: 100, 2221: -39, 1002: -339 })
+})
+
+test('one payment bears one of two equal invoices, whichever the accountant chooses', async () => {
+  const { voucher, enter, get, book, ends } = await opened()
+  const { id: paid } = await voucher('6602', '1002', 113, '付水费')
+  const [one, other] = [await enter('电信', 100, 13, '办公费'), await enter('自来水', 100, 13, '办公费')]
+  const { list } = await get('/fin/invoice/to-book')
+  expect(list.map(({ purposes }: InvoiceToBook) => purposes.length)).toEqual([2, 2])
+  const both = { [one]: `paid ${paid}`, [other]: `paid ${paid}` }
+  await expect(book([one, other], both)).rejects.toThrow('已由另一张发票占用')
+  await book([one, other], { [one]: 'expense', [other]: `paid ${paid}` })
+  expect(await ends()).toEqual({ 6602: 200, 2221: -26, 1002: -226 })
+})
+
+test('what 采购付款 has to pay waits for it, and keeps no other invoice from being booked', async () => {
+  const { post, enter, book, ends, offers } = await opened()
+  await orderAtHub(post, '远山包装', 226)
+  const ids = [await enter('远山包装', 200, 26), await enter('电信', 100, 13, '办公费')]
+  expect(await offers()).toEqual([['等「采购付款」付款后入账', '费用'], ['费用 办公费']])
+  expect(await book(ids)).toMatchObject({ created: 1 })
+  expect(await ends()).toEqual({ 1403: 226, 2202: 226, 6602: 100, 2221: -13, 1002: -113 })
+  expect(await offers()).toHaveLength(1)
+})
+
+const img = 'data:image/png;base64,AAAA'
+
+/** Goods of the purchase hub that have come in. Answers the order's number. */
+async function orderAtHub(post: (path: string, body: object) => Promise<any>, name: string, price: number) {
+  const blank = { contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
+  const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: '2099-01-01' }
+  const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 1, price, ...terms })
+  const signed = { name: '王', img }
+  await post('/pur/po/receive', {
+    po,
+    date: '',
+    whId: 'WH-01',
+    bin: 'A-02',
+    counts: [{ ok: 1, bad: 0 }],
+    photos: { delivery: [img], receipt: [img] },
+    signs: { delivery: signed, receiver: signed, reviewer: signed },
+  })
+  return po as string
+}
