@@ -100,6 +100,22 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   expect(await account()).toEqual({ ordered: 800, back: 0, due: 800, rate: 0, total: 800 })
 })
 
+test('of two bills of one order, the one whose goods came back is deleted', async () => {
+  const { order, comeBack, get, post, inside, account } = await openJoinery(7306)
+  const { order_no, finish, deliver } = await order(3)
+  await finish(3)
+  await deliver({ goods: [2] })
+  await deliver()
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order_no }))
+  const [second, first] = (await get('/ar/list')).list
+  await comeBack(shipment!.no, 1)
+  await expect(post('/ar/del', { id: first.id })).rejects.toThrow('已随发货入账')
+  await comeBack(shipment!.no, 1)
+  await post('/ar/del', { id: first.id })
+  await expect(post('/ar/del', { id: second.id })).rejects.toThrow('已随发货入账')
+  expect(await account()).toMatchObject({ ordered: 3400, due: 3400, total: 3400 })
+})
+
 test('goods on the road are named before their order ends', async () => {
   const { order, post } = await openJoinery(7303)
   const { id: toWh } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))

@@ -4,8 +4,8 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { round, roundedYuan, sum, toCents } from '../../../api/money'
-import { rest } from '../../../api/purchasing/amounts'
+import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
@@ -19,7 +19,14 @@ import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
-import { changeBill, lastSaleChange, postSaleChange, raiseReceivable, receivableRows } from './bills'
+import {
+  type Bill,
+  changeBill,
+  lastSaleChange,
+  postSaleChange,
+  raiseReceivable,
+  receivableRows,
+} from './bills'
 import { changeEarned } from './chain-store'
 import { orderGotBack } from './dispatch'
 import { chainOrderOf, SHIPMENTS } from './records'
@@ -31,10 +38,16 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
   return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
 })
 
-/** Whether nothing of what was sent for the order is left with its customer. */
-export async function isAllBack(reading: InCompany, order: string) {
-  const own = order ? await SHIPMENTS.all(reading, { of: order }) : []
-  return own.length > 0 && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)
+/**
+ * Whether the goods of a bill have come back: all that was sent for its order, or so many that they are worth the bill beside
+ * what was taken off for others.
+ */
+export async function isBack(reading: InCompany, { party, order_no, amount }: Bill) {
+  const own = order_no ? await SHIPMENTS.all(reading, { of: order_no }) : []
+  if (own.length && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)) return true
+  const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
+  const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
+  return worthBack > 0 && !exceeds(credited + toYuan(amount), worthBack)
 }
 
 const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
