@@ -323,7 +323,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
 
 async function invoiceChecks(reading: InCompany) {
   const { count, wait, bad } = await invoiceSums(reading)
-  const { open } = await openInvoices(reading)
+  const open = await openInvoices(reading)
   const unbooked = open.filter((invoice) => !isBooked(invoice)).length
   const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
   const unused: Finding | false = !count && ['na', '还没有录入发票']
