@@ -46,6 +46,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
+        if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(moving ? `在途 ${moving}，到货后再发` : `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
         return { amount: 0, again, moving }

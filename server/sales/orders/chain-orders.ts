@@ -39,7 +39,7 @@ import {
   customerOf,
   newestAndOpen,
 } from './records'
-import { orderOf, storeOrder } from './chain-store'
+import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
 import { asInStock, isReady, unbilledOf } from './chain-delivery'
 import { workSummary } from './chain-work'
@@ -216,7 +216,8 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
 }
 
 export function orderSummary(order: ChainOrder): OrderSummary {
-  const { id, order_no, party, customer_name, od, dd, amount, status, items } = order
+  const { id, order_no, party, customer_name, od, dd, status, items } = order
+  const amount = earnedBy(order)
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 

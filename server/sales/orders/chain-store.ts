@@ -76,7 +76,9 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
 }
 
-const earnedBy = ({ amount, credited = 0 }: ChainOrder) => Math.max(0, round(amount - credited))
+/** What its customer pays for the order: less for goods that came back, and for penalties. */
+export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
+  Math.max(0, round(amount - credited))
 
 /**
  * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.

@@ -182,7 +182,8 @@ test('an order in three parts at every step agrees with a page that is kept by h
   await post('/sales/payment/save', { party, amount: 2500, way: '现金', at: '', note: '' })
 
   expect(await held()).toBe(10)
-  expect((await get(`/so/detail?id=${order_id}`)).order.status).toBe(3)
+  expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 3, amount: 4000 })
+  expect((await get('/chain/overview')).sales).toMatchObject({ month_amount: 4000 })
   expect(await get('/sales/turnovers')).toMatchObject([{ ordered: 4000, back: 4000, owed: { due: 0 } }])
   expect(await get(`/crm/customer/detail?id=${head.customer_id}`)).toMatchObject({ sales_total: 4000 })
   keep(month, { 1002: 10_000, 4001: -10_000 })
@@ -208,8 +209,8 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   const earned = async () => (await get('/prod/wo/margins')).total.revenue
   expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
 
-  const [{ no: shipment }] = await inside((change) => SHIPMENTS.all(change, { of: order }))
-  await comeBack(shipment, 2, sku)
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
+  await comeBack(shipment!.no, 2, sku)
   const [bill] = (await get('/ar/list')).list
   await post('/ar/del', { id: bill.id })
   expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
