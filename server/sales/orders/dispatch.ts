@@ -176,22 +176,22 @@ export async function orderGotBack(change: InCompany, shipment: Shipment, qty: n
   const line = order?.items[served!.line]
   if (!order || !line) return shipment
   const each = served!.qty / qtyN
-  const later = (await SHIPMENTS.all(change, { of: id })).filter(
-    (other) => other.served?.line === served!.line && shipmentCount(other) > shipmentCount({ no }),
-  )
+  const own = (await SHIPMENTS.all(change, { of: id })).filter((other) => other.served?.line === served!.line)
+  const later = own.slice(own.findIndex((other) => other.no === no) + 1)
   // A bill is for all that had left by then, so the newest shipments are those without one.
   const open = line.delivered_qty - billedOf(order, line) - sum(later, stillServed)
   const most = Math.min(stillServed(shipment), Math.max(0, open)) / each
   const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + Math.min(qty, most), 6)
   if (unbilledBack === before) return shipment
+  // What was sent after the order's last bill is billed by itself.
   if (!SO_STATES[order.status].open)
-    refuse(`订单 ${id} 已按退回后的数量发货结算，不能撤回\n客户没有退回的部分，请开「新建发货单」`)
+    return qty > 0
+      ? shipment
+      : refuse(`订单 ${id} 已按退回后的数量发货结算，不能撤回\n客户没有退回的部分，请开「新建发货单」`)
   const delivered_qty = round(line.delivered_qty - (unbilledBack - before) * each, 6)
   await storeOrder(change, { ...order, items: order.items.with(served!.line, { ...line, delivered_qty }) })
   return { ...shipment, unbilledBack: unbilledBack || undefined }
 }
-
-const shipmentCount = ({ no }: Pick<Shipment, 'no'>) => Number(no.slice(2))
 
 /** How much of its order's line a shipment still stands for. */
 const stillServed = ({ served, qtyN = 0, unbilledBack = 0 }: Shipment) =>

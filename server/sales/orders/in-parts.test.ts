@@ -98,6 +98,10 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   await post('/ar/save', { id: bill.id, was: { amount: bill.amount }, now: { amount: 100 } })
   expect((await detail()).order.status).toBe(3)
   expect(await account()).toEqual({ ordered: 800, back: 0, due: 800, rate: 0, total: 800 })
+
+  // What is sent beyond the order isn't its own, and comes back as it likes.
+  const { no: late } = await ship(5)
+  await comeBack(late, 5)
 })
 
 test('of two bills of one order, the one whose goods came back is deleted', async () => {
