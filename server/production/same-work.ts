@@ -4,6 +4,7 @@ import { sum } from '../../api/money'
 import { bareName } from '../../api/names'
 import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
+import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
@@ -12,9 +13,19 @@ import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import { memberById } from '../org/people'
 import type { Booker } from '../warehouse/stock'
-import { type AtStep, isLoggedAt, type Meant, NOBODY, onlyOrderAt, piecesOf } from './orders/at-step'
-import { chainedOf, eitherWorkOrder } from './orders/chained'
+import {
+  type AtStep,
+  isLoggedAt,
+  type Meant,
+  NOBODY,
+  onlyOrderAt,
+  ordersAt,
+  piecesOf,
+  unpaidAt,
+} from './orders/at-step'
+import { chainedAt, chainedOf, eitherWorkOrder } from './orders/chained'
 import { workOrderOf } from './orders/records'
+import { WHOLE_ORDER } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
 import type { Target } from './work-target'
 
@@ -82,9 +93,10 @@ interface Entered {
  */
 export async function sameWork(
   change: Booker & { entry?: Entry },
-  { at, name, wo }: Target,
+  target: Target,
   { by, day, qty, unit, filedBy, isRest, goesOn }: Entered,
 ) {
+  const { at, name } = target
   const { road } = change.entry ?? {}
   if (!road || !by.id || !name) return undefined
   const ofWorker = (await PROCESS_LOGS.all(change, { during: day })).filter(
@@ -96,24 +108,80 @@ export async function sameWork(
   )
   const isOwn = (log: ProcessLog) => log.filedBy === filedBy && log.road === road
   if (ofWorker.every(isOwn)) return undefined
-  const logs = []
-  for (const log of ofWorker) if (!(await isOfOther(change, log, wo))) logs.push(log)
+  const logs: ProcessLog[] = []
+  for (const log of ofWorker) if (!(await isOfOther(change, log, target, isRest))) logs.push(log)
   const others = logs.filter((log) => !isOwn(log))
-  const last = others.at(-1)
-  if (!last || piecesOf(logs.filter(isOwn), unit) + qty > piecesOf(others, unit)) return undefined
-
-  const filer = last.filedBy === userOf(by) ? undefined : await memberById(change, last.filedBy)
-  const who = filer ? `${bareName(filer.name)} 已为 ${by.name} 报过` : `${by.name} 已报过`
-  const where = [last.no, last.order ?? last.wo, last.at && shortTime(last.at)].filter(
-    (each) => each && each !== '—',
-  )
-  const label = `${last.step} ${figureText(last.qty)}${last.unit}（${where.join('，')}）`
-  const found = { id: `work ${last.no}`, question: `${who} ${label}。是同一批吗？` }
-  return (await isSame(change, goesOn ? found : { ...found, drops: true })) ? last : undefined
+  const isCovered = piecesOf(logs.filter(isOwn), unit) + qty <= piecesOf(others, unit)
+  // Whoever has entered some pieces alone may find that a leader has entered the last ones.
+  const since = logs.slice(logs.findLastIndex(isOwn) + 1)
+  const found = isCovered ? others.at(-1) : since.findLast((log) => piecesOf([log], unit) === qty)
+  return found && (await isReported(change, found, { drops: !goesOn })) ? found : undefined
 }
 
-/** Whether both are known to be for different work orders: then they are different pieces. */
-async function isOfOther(reading: InCompany, { order, wo }: ProcessLog, no: string | undefined) {
+/**
+ * Whether both are surely for different work orders: then they are different pieces. Once an order is full, forms propose the
+ * next one, so only an order that takes pieces still was there to be chosen. A dispatch was made for its own.
+ */
+async function isOfOther(
+  reading: InCompany,
+  { order, wo }: ProcessLog,
+  { at, wo: no }: Target,
+  isDispatched: boolean,
+) {
   const own = order ?? wo
-  return no !== undefined && own !== no && (await eitherWorkOrder(reading, own)) !== undefined
+  if (no === undefined || own === no) return false
+  const found = await eitherWorkOrder(reading, own)
+  if (!found || !at || isDispatched) return found !== undefined
+  const offered = [
+    ...(await ordersAt(reading, at)).map((each) => each.order.no),
+    ...(await chainedAt(reading, at.routing)).map((each) => each.wo_no),
+  ]
+  return offered.includes(own)
+}
+
+/**
+ * Whether these pieces stand on their work order already, by a report that has paid nobody, such as one on the whole order.
+ * Then they are paid, and nothing moves on.
+ */
+export async function countedUnpaid(
+  change: Booker & { entry?: Entry },
+  { order, op, at, name, key }: Target,
+  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
+): Promise<ProcessLog | undefined> {
+  if (!order || !name) return undefined
+  const logs = await PROCESS_LOGS.all(change, { of: order.no })
+  const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
+  const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
+  if (!found || qty > unpaid || unpaid === Infinity) return undefined
+  return (await isReported(change, found)) ? found : undefined
+}
+
+/** Asks whoever reports pieces without a worker about those that workers have reported since the last such report. */
+export async function askIfPaid(
+  change: Booker & { entry?: Entry },
+  { order, key }: Target,
+  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
+) {
+  if (!order) return
+  const logs = (await PROCESS_LOGS.all(change, { of: order.no })).filter(
+    (log) => log.step === WHOLE_ORDER || keyOf(log) === key,
+  )
+  const since = logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1).filter((log) => !log.known)
+  const last = since.at(-1)
+  if (last && qty <= piecesOf(since, unit)) await isReported(change, last, { drops: true })
+}
+
+const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id: stepId }) : step)
+
+/** Asks whether the pieces are those of an earlier report. */
+async function isReported(change: Booker & { entry?: Entry }, log: ProcessLog, { drops = false } = {}) {
+  const { no, by, worker, filedBy, step, qty, unit, at } = log
+  const filer =
+    worker && filedBy === userOf({ id: worker, name: by }) ? undefined : await memberById(change, filedBy)
+  const name = filer && bareName(filer.name)
+  const who = !worker && name ? `${name} 已报过` : name ? `${name} 已为 ${by} 报过` : `${by} 已报过`
+  const where = [no, log.order ?? log.wo, at && shortTime(at)].filter((each) => each && each !== '—')
+  const label = `${step} ${figureText(qty)}${unit}（${where.join('，')}）`
+  const found = { id: `work ${no}`, question: `${who} ${label}。是同一批吗？` }
+  return isSame(change, drops ? { ...found, drops } : found)
 }

@@ -30,7 +30,7 @@ import { payOn } from './orders/chained'
 import { addedTo, countReport } from './orders/progress'
 import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, WHOLE_ORDER } from './output'
-import { sameWork } from './same-work'
+import { askIfPaid, countedUnpaid, sameWork } from './same-work'
 import { dayOfReport, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -86,7 +86,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     const entered = { by, day, qty, unit, filedBy, isRest, goesOn: isRest || work.report !== undefined }
     const same = await sameWork(change, target, entered)
     if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
-  }
+  } else await askIfPaid(change, target, { qty, unit })
+  const known = by && (await countedUnpaid(change, target, { qty, unit }))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
@@ -99,7 +100,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
-  const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours }, record)
+  const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours, known }, record)
   // A step may count in sheets what leaves production as books.
   const { product = { qty: each, unit: measure } } = taken
 
@@ -140,6 +141,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     good: exact(made.good / each),
     finished: round(finished, 6),
     apart: taken.apart,
+    known: taken.known,
     date: day,
     ...whose,
     filedBy,
@@ -181,6 +183,8 @@ interface Reported {
   bad: number
   wage: number
   hours: number
+  /** The report by which these pieces have moved the work order before. */
+  known?: ProcessLog
 }
 
 interface Taken {
@@ -191,6 +195,7 @@ interface Taken {
   product?: Amount
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
+  known?: true
 }
 
 /** Counts on what the work belongs to. */
@@ -229,7 +234,7 @@ export async function countOnOrder(
   change: Booker,
   order: Order,
   { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, wage, hours }: Reported,
+  { day, unit, qty, bad, wage, hours, known }: Reported,
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
   const [good, spoilt, whole] = [inOrder(qty), inOrder(bad), inReport(order.qty)]
@@ -237,7 +242,7 @@ export async function countOnOrder(
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // Where the order has no operation for this step, only its last step moves the order.
-  const isCounted = isConverted && (op || isAtEnd)
+  const isCounted = isConverted && !known && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
   if (!isCounted && (wage || hours)) {
@@ -252,9 +257,12 @@ export async function countOnOrder(
   const finished = inReport(done ?? 0)!
   const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
   if (!name) return { moved: finished, finished, product }
+  // A report on the whole order has told the day's sums of the last step alone.
+  if (known && (isAtEnd || known.step !== WHOLE_ORDER)) return { moved: 0, finished, product, known: true }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
-    (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
+    (log) =>
+      !log.known && (isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER)),
   )
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)!

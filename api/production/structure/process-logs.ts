@@ -40,6 +40,8 @@ export interface ProcessLog {
   finished: number
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
+  /** A report without a worker had counted these pieces at their step before: this one only pays for them. */
+  known?: true
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */

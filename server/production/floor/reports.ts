@@ -254,11 +254,11 @@ export const waitingReports: Waiting<'report'> = {
   right: PLANNING,
   async find(sql, session, most) {
     const rows = await sql<TodoItems['report'] & { count: number }>`
-      select wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
+      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
         and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
-    const items = rows.map(async ({ no, op, qty, by }) => {
-      return { no, op, qty, unit: await unitOf({ sql, session }, no), by }
+    const items = rows.map(async ({ id, no, op, qty, by }) => {
+      return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

@@ -1,6 +1,7 @@
 /** On which work order a step's pieces count. */
 import type { Stamps, Stored } from '../../../api/lists'
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
+import { sharesOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -155,8 +156,17 @@ function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
 const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open === true
 
 /** Whether more pieces have passed the step than somebody was paid for. */
-async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: AtStep) {
-  const here = operationsAt(order.ops, routing, step)
+const hasUnpaid = async (reading: InCompany, order: Order, at: AtStep) =>
+  (await unpaidAt(reading, order, { at, name: at.step.name }, stepUnit(at.routing, at.step))) > 0
+
+/** How many pieces have passed a step, or an operation that no routing knows, for which nobody was paid. */
+export async function unpaidAt(
+  reading: InCompany,
+  order: Order,
+  { at, op, name }: { at?: AtStep; op?: Operation; name: string },
+  unit: string,
+) {
+  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = sum(here, ({ qty }) => qty) || order.qty
   const finished = (plan * order.done) / order.qty
   // Nobody knows how many pieces have passed an operation that was ended without a report, so its plan stands in.
@@ -165,14 +175,12 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
       finished,
       sum(here, ({ done }) => done),
     ) || plan
-  const unit = stepUnit(routing, step)
   const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
-    (log) => isLoggedAt(log, step) && log.by !== NOBODY,
+    (log) => isLoggedAt(log, { id: at?.step.id, name }) && log.by !== NOBODY,
   )
+  const whole = at ? inStepUnit(at, passed, order.unit) : inUnit(passed, order.unit, unit)
   // Where the order's unit can't be converted to the step's, the order takes what is reported.
-  return (
-    piecesOf(paid, unit, { routing, step }) < (inStepUnit({ routing, step }, passed, order.unit) ?? Infinity)
-  )
+  return whole === undefined ? Infinity : round(whole - piecesOf(paid, unit, at), 6)
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import type { Reply } from '../../api/contract'
+import { shareTestApp, type TestApp } from '../testing/app'
+import { openPlant } from '../testing/plant'
+
+const app = await shareTestApp()
+let companies = 8300
+
+/** The ways in which a worker's pieces are paid. */
+const PAID = ['工序报工', '扫码报工', '生产报工', '产线派工', '工单工序'] as const
+
+/** A plant in which `again` enters what was entered before, and says so whenever that is asked. */
+async function newPlant(steps: object[] = [{}]) {
+  let questions: string[] | undefined
+  const call: TestApp['call'] = async (key, asked) => {
+    if (!questions || !key.startsWith('POST')) return app.call(key, asked)
+    const twins: Record<string, 'same'> = {}
+    for (;;) {
+      const reply: Reply = await app.call(key, { ...asked, body: { ...(asked!.body as object), twins } })
+      if (reply.ok || !reply.twin) return reply as never
+      questions.push(reply.msg!)
+      twins[reply.twin.id] = 'same'
+    }
+  }
+  const plant = await openPlant({ ...app, call }, ++companies, '货架', steps)
+  const { post, dispatch, pick, ways } = plant
+  async function orderFor(qty: number) {
+    const no = await dispatch('货架', qty)
+    for (const { name = '裁切' } of steps as { name?: string }[])
+      await post('/prod/op/add', { no, name, machine: '', owner: '李小满', ownerId: 3, qty })
+    await pick(no)
+    return no
+  }
+  async function again(way: keyof typeof ways, qty: number, no: string, step = 1) {
+    questions = []
+    // What needn't be entered again is refused.
+    await ways[way](qty, no, step).catch((error: Error) => expect(error.message).toContain('已经登记过'))
+    const asked = questions
+    questions = undefined
+    return asked
+  }
+  const standing = async (...orders: string[]) => {
+    const all = []
+    for (const no of orders) all.push((await plant.order(no)).done)
+    return [...all, await plant.wages()]
+  }
+  return { ...plant, orderFor, again, standing }
+}
+
+test.each(PAID)('the last pieces of an order, entered by %s, never land on the next one', async (first) => {
+  for (const second of PAID.filter((way) => way !== first)) {
+    const { orderFor, again, standing, ways } = await newPlant()
+    const [full, next] = [await orderFor(100), await orderFor(100)]
+    // The worker has entered the others alone.
+    await ways[second](60, full, 1)
+    await ways[first](40, full, 1)
+    // As the first order is full, the form proposes the next one.
+    expect([second, await again(second, 40, next)]).toEqual([
+      second,
+      [expect.stringMatching(/40件.*是同一批吗/)],
+    ])
+    expect([second, ...(await standing(full, next))]).toEqual([second, 100, 0, 50])
+  }
+})
+
+test.each(PAID)(
+  'a leader’s 整单报工 and %s tell of the same pieces: they count once and are paid',
+  async (way) => {
+    const steps = [{}, { name: '装配', rate: 2 }]
+    // An operation is started once the one before it has ended.
+    const wayAt = (step: number) => (way === '工单工序' && step === 2 ? '工序报工' : way)
+    for (const step of [1, 2]) {
+      const { orderFor, again, standing, ways, order, today } = await newPlant(steps)
+      const no = await orderFor(100)
+      await ways.整单报工(40, no)
+      const asked = await again(wayAt(step), 40, no, step)
+      expect(asked).toEqual([expect.stringMatching(/岚峪 已报过 整单报工 40件.*是同一批吗/)])
+      expect(await standing(no)).toEqual([40, 40 * (step === 1 ? 0.5 : 2)])
+      expect([(await order(no)).ops[step - 1].done, await today()]).toEqual([40, 40])
+      // The next ones are new.
+      for (const next of [1, 2]) await ways[wayAt(next)](60, no, next)
+      expect([(await order(no)).done, await today()]).toEqual([100, 100])
+    }
+
+    const { orderFor, again, standing, ways } = await newPlant(steps)
+    const no = await orderFor(100)
+    for (const step of [1, 2]) await ways[wayAt(step)](40, no, step)
+    expect(await again('整单报工', 40, no)).toEqual([expect.stringMatching(/李小满.*40件.*是同一批吗/)])
+    expect(await standing(no)).toEqual([40, 100])
+  },
+)
