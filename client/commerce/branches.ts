@@ -28,12 +28,12 @@ const TABS = [
   ['stats', '业绩'],
 ] as const
 const COLOURS: Record<BranchStatus, Colour> = {
-  待确认: '#f59e0b',
-  已下单: '#2563eb',
-  生产中: '#8b5cf6',
-  待提货: '#0ea5e9',
-  已完成: '#16a34a',
-  已取消: '#94a3b8',
+  待确认: 'amber',
+  已下单: 'blue',
+  生产中: 'blue',
+  待提货: 'amber',
+  已完成: 'green',
+  已取消: 'gray',
 }
 
 let openTab: (typeof TABS)[number][0] = 'orders'

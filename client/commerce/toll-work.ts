@@ -23,10 +23,10 @@ import { state } from '../shell/state'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
-  待加工: '#f59e0b',
-  加工中: '#2563eb',
-  已完成: '#16a34a',
-  已结算: '#64748b',
+  待加工: 'amber',
+  加工中: 'blue',
+  已完成: 'green',
+  已结算: 'gray',
 }
 /** Per cent. A higher loss rate is shown in red. */
 const USUAL_LOSS = 3

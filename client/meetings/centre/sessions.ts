@@ -19,11 +19,11 @@ import { editSession } from './editor'
 import { block, type Centre, sizeText, names } from './pieces'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
-  cancel: ['已取消', '#94a3b8'],
-  done: ['已结束', '#64748b'],
-  live: ['进行中', '#059669'],
-  over: ['待结束', '#b45309'],
-  todo: ['未开始', '#2563eb'],
+  cancel: ['已取消', 'gray'],
+  done: ['已结束', 'gray'],
+  live: ['进行中', 'blue'],
+  over: ['待结束', 'amber'],
+  todo: ['未开始', 'gray'],
 }
 
 const stateTag = (session: Session) => tag(...STATES[sessionState(session)])

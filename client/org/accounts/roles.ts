@@ -374,7 +374,7 @@ const LOG_MODULES = [
   ['员工', '员工'],
   ['角色', '角色'],
 ] as const
-const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'green', 角色: 'pur' }
+const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'gray', 角色: 'pur' }
 
 export async function transferOwnership() {
   const candidates = MEMBERS?.list.filter((member) => !member.isOwner) ?? []

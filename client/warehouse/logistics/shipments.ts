@@ -53,7 +53,7 @@ export async function vLogiOrders() {
 
 const COLOURS: Record<LogisticsState, Colour> = {
   待接单: 'amber',
-  已接单: 'green',
+  已接单: 'blue',
   运输中: 'blue',
   已签收: 'green',
 }

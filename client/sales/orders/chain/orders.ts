@@ -33,12 +33,12 @@ const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不�
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
   function draw(order: ListedOrder) {
     const { id, customer_name, order_no, dd, item_count, amount, status } = order
-    const { name, colour } = SO_STATES[status]
+    const { name, tone } = SO_STATES[status]
     return row({
       key: order_no,
       title: customer_name || '—',
       text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
-      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
+      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showOrder(id), 'small'),
         order.makeable

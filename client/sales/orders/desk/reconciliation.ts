@@ -21,7 +21,7 @@ type Line = Turnover & ReturnType<typeof reconciled>
 
 const nameOf = ({ name, label }: Turnover) => label ?? firstWord(name)
 
-const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
+const COLOURS = { 已结清: 'green', 正常: 'green', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
 export async function vRecon() {
