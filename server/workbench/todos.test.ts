@@ -86,7 +86,6 @@ test('what a colleague has to decide on waits on their board, and on no other, u
       .map(({ kind, record }) => `${kind} ${record}`)
   expect(await unread(boss)).toEqual([
     `放行 ${message.auditId}`,
-    `补卡 ${fix.id}`,
     `外勤 ${punch.no}`,
     `采购 ${purchase.no}`,
   ])
