@@ -54,7 +54,7 @@ const KINDS = {
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
-  平台审核: { sign: '✅', open: within('vPlatReview') },
+  平台审核: { sign: '✅', open: within('vDecisions') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
@@ -83,10 +83,20 @@ const KINDS = {
   报工: { open: within('vReport') },
   现场: { needs: 'mes.view', open: (id) => bringIntoSight(show('vFieldOps'), id) },
   领料: { needs: 'wms.view', open: within('vPickAdmin') },
+  // Whoever has asked for the goods finds their request at its step.
+  领料结果: {
+    needs: 'mes.view',
+    open(record) {
+      const [no, code] = record?.split(' ') ?? []
+      return code ? bringIntoSight(show('vStepPick', code), no) : show('vShiftLedger')
+    },
+  },
 
   订单: {
     needs: { module: ['erp', 'chain'] },
-    open: (no) => (no ? show('openOrder', no) : show('vChain', 'so')),
+    // The goods are made and sent in the chain. Whoever has only the orders looks at them.
+    open: (no) =>
+      no && !may('chain.view') ? show('openOrder', no) : bringIntoSight(show('vChain', 'so'), no),
   },
   仓储: { needs: 'wms.view', open: within('vWInOut') },
   盘点: { needs: 'wms.view', open: within('vWhCheck') },
@@ -106,7 +116,8 @@ const KINDS = {
   加工费: { needs: 'fin.view', open: () => show('vFinHealth') },
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
-  费控: { open: (no) => bringIntoSight(show('vCost'), no) },
+  费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
+  预算: { open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
   网店: { sign: '🏪', needs: 'shop.view', open: (no) => bringIntoSight(show('vShop', 'orders'), no) },
   询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },

@@ -12,7 +12,7 @@ import {
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/production/states'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
@@ -31,6 +31,11 @@ import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
+const REFUSED = states(REPORT_STATES, 'refused')
+
+/** For so many days, what was turned down stays among the worker's records of today, to be reported anew. */
+export const LOOKED_INTO = 7
+
 export const reportTables = [
   `create table prod_reports (
     company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
@@ -125,7 +130,8 @@ export const reports: Endpoints<ReportsApi> = {
         ? sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and status in ${UNCONFIRMED} order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and wd = ${today} and user_id = ${session.user}
+            where company = ${session.company} and user_id = ${session.user}
+              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status in ${REFUSED})
             order by id desc limit ${most}`)
       return {
         list: await Promise.all(rows.map((row) => listedReport(reading, row))),
