@@ -106,14 +106,14 @@ const KINDS = {
   采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
-  缺料: { needs: MRP, open: () => show('vMRP') },
+  缺料: { needs: MRP, open: within('vMRP') },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },
   // What the warehouse has bought is paid by a voucher.
   应付: { needs: 'fin.view', open: () => show('vFinReport', 'vch') },
   // The fee of toll work becomes a receivable by a tap there.
-  加工费: { needs: 'fin.view', open: () => show('vFinHealth') },
+  加工费: { needs: 'fin.view', open: () => bringIntoSight(show('vFinHealth'), 'tollFees') },
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
   费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
