@@ -1,3 +1,4 @@
+import { SEES_BUDGETS } from '../../api/finance/expenses/duties'
 import { INVITING } from '../../api/org/duties'
 import { type Right, RUNS_COMPANY } from '../../api/rights'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../api/sales/orders/duties'
@@ -130,7 +131,7 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
   [{ module: ['device', 'mes'] }, 'vEnergy', 'vOEE'],
   [{ module: ['fin', 'report'] }, 'vExpenseStat'],
   [{ module: ['mes', 'erp', 'wms'] }, 'vMRP'],
-  [{ role: 'manager', module: 'fin' }, 'vBudgetReq', 'vItems'],
+  [SEES_BUDGETS, 'vBudgetReq', 'vItems'],
   [{ role: 'manager', module: 'inspect' }, 'vInspectLog', 'vInspectPlan', 'vTplMgr'],
   [{ role: 'manager', module: 'notice', edit: true }, 'vAnnStats'],
 ]

@@ -2,6 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
+import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
 import { MRP } from '../../../api/purchasing/duties'
 import { kindOf } from '../../../api/sales/customers/party-rules'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
@@ -54,7 +55,7 @@ const KINDS = {
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
-  平台审核: { sign: '✅', open: within('vDecisions') },
+  平台审核: { sign: '✅', needs: RUNS_COMPANY, open: within('vDecisions') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
@@ -117,7 +118,7 @@ const KINDS = {
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
   费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
-  预算: { open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
+  预算: { needs: SEES_BUDGETS, open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
   网店: { sign: '🏪', needs: 'shop.view', open: (no) => bringIntoSight(show('vShop', 'orders'), no) },
   询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },
