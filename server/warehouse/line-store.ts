@@ -5,12 +5,21 @@ import { freeFor, sharesFor, sharesOf } from './shares'
 import { bookStock, type Booker } from './stock'
 import { stockAt } from './stock-rows'
 
-/** Takes what still lies at the line for a finished work order out of the stock: it was used up. */
+/** Takes what still lies at the line for a finished work order out of the stock: it was used up. Answers what that was. */
 export async function useUp(change: Booker, wo: string) {
   const shares = await sharesFor(change, wo)
   const lines = shares.map(({ sku, qty }) => ({ sku, wh: LINE_STORE, qty: -qty, wo }))
   if (lines.length) await bookStock(change, lines, { as: 'line', rel: `${wo} 完工` })
+  return shares.map(({ sku, qty }) => ({ sku, qty }))
 }
+
+/** What a work order has given back, each with what it had cost. */
+type GivenBack = { sku: string; name: string; qty: number; unit: string; cost: number }[]
+type Listener = (change: Booker, wo: string, goods: GivenBack) => Promise<unknown>
+let listener: Listener | undefined
+
+/** Production keeps what its work orders have got. */
+export const onGivenBack = (own: Listener) => void (listener = own)
 
 /** Frees what lies there for a work order, or some of it, for whoever needs it. The order no longer bears its cost. */
 export async function giveBack(change: Booker, wo: string, only?: { sku: string; qty: number }) {
@@ -20,7 +29,12 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
     return [{ ...back, qty: -back.qty, wo }, back]
   })
   const order = shares[0]?.order_no
-  if (lines.length) await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+  if (!lines.length) return
+  const booked = await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+  const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0 }) =>
+    row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost }] : [],
+  )
+  await listener?.(change, wo, goods)
 }
 
 /**

@@ -10,7 +10,7 @@ import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
+import { mayUse, notDecidedBy } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -23,7 +23,7 @@ import { documentNumber } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
-import { handOut } from '../../warehouse/wanted'
+import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
@@ -74,7 +74,8 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
         ? sql<{ data: string }>`select data from field_records
-            where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
+            where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+            order by id limit ${most}`
         : sql<{ data: string }>`select data from field_records
             where company = ${session.company} and wd >= ${dayText(-LOOKED_INTO)} and user_id = ${session.user}
             order by id desc`)
@@ -90,6 +91,11 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   'POST /ops/handle': {
     right: PLANNING,
     body: Decision,
+    async passes({ sql, session, body: { id, action } }) {
+      const [row] = await sql<{ user_id: number }>`
+        select user_id from field_records where company = ${session.company} and id = ${id}`
+      return action === 'pass' ? row?.user_id : undefined
+    },
     async run(change) {
       const { sql, session, body } = change
       const [row] = await sql<{ user_id: number; data: string }>`
@@ -143,8 +149,10 @@ async function bookGoods(
   if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
   const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
   const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
-  if (order && known && kind !== 'in')
-    return void (await handOut(change, order, { row: known, qty, by: user_name }))
+  if (order && known)
+    return kind === 'in'
+      ? takeBackGoods(change, order, { ...known, loc: undefined, qty, by: user_name })
+      : handOut(change, order, { row: known, qty, by: user_name })
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',
@@ -169,10 +177,10 @@ export const waitingFieldRecords: Waiting<'record'> = {
   title: '车间登记的领料和出入库，处理后才调整库存',
   sub: '有领料或出入库待处理',
   right: PLANNING,
-  async find(sql, { company }, most) {
-    const rows = await sql<{ data: string; count: number }>`select data, (select count(*) from field_records
-        where company = ${company} and is_waiting = 1) as count
-      from field_records where company = ${company} and is_waiting = 1 order by id limit ${most}`
+  async find(sql, session, most) {
+    const rows = await sql<{ data: string; count: number }>`select data, count(*) over () as count
+      from field_records where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+      order by id limit ${most}`
     const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
     return {
       count: rows[0]?.count ?? 0,

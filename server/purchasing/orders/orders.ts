@@ -15,7 +15,7 @@ import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, thisMonth } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
+import { mayDecideOn, mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -62,7 +62,7 @@ export const waitingPurchases: Waiting<'purchase'> = {
     // The orders are found in the warehouse, which not every buyer may see.
     const isShown = mayUse(session, PURCHASES_READ)
     const open = isShown ? await PURCHASES.open({ sql, session }) : []
-    const waiting = open.filter(({ st }) => PURCHASE_STATES[st].undecided)
+    const waiting = open.filter(({ st, byId }) => PURCHASE_STATES[st].undecided && mayDecideOn(session, byId))
     return firstOf([...groupBy(waiting, ({ oid }) => oid).values()], most, (lines) => {
       const { no, vendor, at: date } = lines[0]!
       return { no, vendor, amt: lines.every(({ price }) => price) ? amountOf(lines) : 0, date }
@@ -123,6 +123,10 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/status': {
     right: APPROVING,
     body: Decision,
+    async passes(change) {
+      const { id, status } = change.body
+      return status === 1 ? (await PURCHASES.all(change, { of: id }))[0]?.byId : undefined
+    },
     async run(change) {
       const { id, status, reason = '' } = change.body
       const waiting = await PURCHASES.all(change, { of: id })
@@ -130,8 +134,8 @@ export const orders: Endpoints<OrdersApi> = {
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
       await settleNoticesOf(change, '采购', no)
       const lines = status === 1 ? await priced(change, waiting) : waiting
-      for (const line of lines)
-        await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
+      const decided = status === 1 ? ({ st: '已下单', at: dayText() } as const) : ({ st: '已驳回' } as const)
+      for (const line of lines) await PURCHASES.put(change, { ...line, ...decided })
       if (status === 1) {
         await countForVendor(change, lines)
         await audit(change, '审批采购单', `${no} ${yuan(amountOf(lines))}`)

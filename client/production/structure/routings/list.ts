@@ -15,7 +15,7 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
-import { logColumns, ownReportsOnly, routingFacts } from './pieces'
+import { logColumns, ownReportsOnly, routingFacts, undoColumn } from './pieces'
 
 export async function vRouting() {
   const [latest, { all }] = await ready(
@@ -47,7 +47,7 @@ export async function vRouting() {
       ),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),
-        table(latest.rows, logColumns('完成数'), { none: '暂无报工' }),
+        table(latest.rows, [...logColumns('完成数'), undoColumn(vRouting)], { none: '暂无报工' }),
       ]),
     ),
   )
