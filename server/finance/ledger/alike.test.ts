@@ -66,4 +66,9 @@ test('a salesperson enters a payment of the same amount as a loan, and reverses 
   expect(await check()).toBeUndefined()
   books.keep(months[0], { 1002: 10_000, 2241: -5000, 2203: -5000 })
   await books.expectAlike()
+
+  // Nor do they read what the accountant has typed on a bill.
+  const bill = { id: 0, customer: '北岸机械', amount: '900', received: '700', order_no: '', invoice_no: '' }
+  await post('/ar/save', { ...bill, bill_date: dayText(), due_date: '' })
+  expect(await call('POST /sales/payment/save', { ...payment, amount: 700 })).toMatchObject({ ok: true })
 })
