@@ -121,6 +121,13 @@ export async function newPieces(change: InCompany, day: ReportDay, step: string,
 }
 
 /**
+ * How many of the pieces of a report have left production, of which `good` weren't known at their step yet. Where nobody
+ * reported on the last operation, the order ends with its plan.
+ */
+export const leftProduction = (good: number, { moved, finished }: Record<'moved' | 'finished', number>) =>
+  Math.min(good, finished) + Math.max(0, finished - moved)
+
+/**
  * Sets a report against the last days at the step, as far as pieces were named there at the end of a shift and no
  * report has named them yet. Answers what is left of it.
  */
