@@ -2,7 +2,7 @@
 import { exact, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
-import { isOpenFor } from '../../../api/production/floor/crews'
+import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { isRunning } from '../../../api/production/orders/rules'
@@ -29,8 +29,8 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
-import { checkedName, memberById, memberByName } from '../../org/people'
-import { workerId, workersOf } from '../floor/steps'
+import { checkedName } from '../../org/people'
+import { workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardPrices } from '../wages'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
@@ -58,8 +58,9 @@ export const operations: Endpoints<OperationsApi> = {
       const workOrder = await workOrderOf(change, no)
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
-      const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
+      const whose = { id: ownerId ? workerId(ownerId) : '', name: checkedName(owner, '负责人') }
+      const worker = (await workerMeant(change, whose)) ?? refuse('请选择负责人')
       const found = await stepOfOrder(change, workOrder, { name: called })
       const price = await priceNamed(change, called)
       const op: Operation = {
@@ -70,8 +71,8 @@ export const operations: Endpoints<OperationsApi> = {
         price,
         rate: await rateAsked(change, workOrder, { at: found, op: { price }, name: called }),
         machine: machine || '—',
-        owner: member?.name ?? checkedName(owner, '负责人'),
-        ownerId: member?.id,
+        owner: worker.name,
+        ownerId: userOf(worker),
         qty,
         done: 0,
         st: '待开始',
