@@ -1,4 +1,7 @@
-/** What is changed in June leaves April and May as they were, on all screens that show their figures. */
+/**
+ * What is changed in June leaves April and May as they were, on all screens that show their figures. What is put right in
+ * January belongs to December.
+ */
 import { afterAll, expect, test, vi } from 'vitest'
 import { editOf } from '../api/edits'
 import type { Employee } from '../api/org/people'
@@ -157,4 +160,71 @@ test('no past month moves when something is changed today', async () => {
     await happens()
     expect.soft(await past(), fact).toEqual(before)
   }
+})
+
+type Plant = Awaited<ReturnType<typeof openPlant>>
+
+/** Each is entered on the last day of the year. Answers how it is approved, corrected or taken back. */
+const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknown>>> = {
+  async 'a count is approved'({ post }) {
+    const lines = [{ sku: 'M-1', sys: 1000, real: 900 }]
+    const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
+    return () => post('/wms/count/approve', { no: count.no }, 'manager')
+  },
+  async 'material for a work order is taken back'({ post, get, dispatch, pick }) {
+    await pick(await dispatch('货架', 100, '裁切', '装配'), 100)
+    const [{ id }] = (await get('/wms/docs')).list
+    return () => post('/wms/doc/undo', { id })
+  },
+  async 'a report of work is confirmed'({ post, get, dispatch, operation }) {
+    const no = await dispatch('货架', 100, '裁切', '装配')
+    const { id: op_id, name: op_name } = await operation(no, 1)
+    const report = { wo_no: no, op_id, op_seq: 2, op_name, good_qty: 100, bad_qty: 0, remark: '' }
+    await post('/prodreport/save', report, 'staff')
+    const { id } = (await get('/prodreport/list?pending=1')).list.at(-1)
+    return () => post('/prodreport/confirm', { id, action: 'pass' })
+  },
+  async 'overtime is approved'({ post }) {
+    const { no } = await post('/hr/ot/submit', { date: '2026-12-31', hours: 3, reason: '' }, 'manager')
+    return () => post('/hr/ot/decide', { no, ok: true })
+  },
+  async 'leave without pay is approved'({ post }) {
+    const leave = { type: '事假', from: '2026-12-31', to: '2027-01-01', reason: '' }
+    const { no } = await post('/hr/leave/submit', leave, 'manager')
+    return () => post('/hr/leave/decide', { no, ok: true })
+  },
+}
+
+async function playTurnOfYear(company: number, happens: (typeof corrections)[string], corrected: string) {
+  setClock('2026-12-31 10:00')
+  const plant = await openPlant(app, company)
+  const { post, get } = plant
+  await post('/hr/emp/enrol')
+  const people: Employee[] = await get('/hr/emps')
+  for (const before of people) {
+    const now = { ...before, salary: before.no === 'E002' ? 8700 : 0, join: '2020-01-01' }
+    await post('/hr/emp/save', { no: before.no, ...editOf(before, now) })
+  }
+  const correct = await happens(plant)
+  setClock(corrected)
+  await correct()
+  setClock('2027-01-05 10:00')
+  await post('/fin/stock/settle', { rest: '6602' }).catch(() => undefined)
+  await post('/cost/wo/calc')
+  await post('/cost/wo/to-sheet').catch(() => undefined)
+  const months = []
+  for (const month of ['2026-12', '2027-01'])
+    months.push({
+      slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
+      attendance: (await get(`/att/month?month=${month}`)).people,
+      trial: (await get(`/fin/trial?period=${month}`)).list,
+      costs: (await get(`/cost/list?period=${month}`)).list,
+    })
+  return months
+}
+
+test.each(Object.entries(corrections))('December reads as if %s at once', async (name, happens) => {
+  const company = 7910 + 2 * Object.keys(corrections).indexOf(name)
+  const late = await playTurnOfYear(company, happens, '2027-01-03 10:00')
+  expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
 })

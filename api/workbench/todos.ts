@@ -1,13 +1,13 @@
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
-  /** The reader's own operations and step dispatches; the latter have their step's code. */
-  task: { no: string; prod: string; step: string; left: number; unit: string; code?: string }
+  /** The reader's own operations, with their id, and step dispatches, with their step's code. */
+  task: { no: string; op?: number; prod: string; step: string; left: number; unit: string; code?: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
-  upkeep: { dev: string; type: string; next: string }
+  upkeep: { id: string; dev: string; type: string; next: string }
   patrol: { id: string; point: string; time: string }
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
-  stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
+  stock: { sku: string; name: string; qty: number; unit: string; safe: number; loc?: string }
   /** Status 0: not yet started. `chained`: it was made in the business chain. */
   wo: { no: string; name: string; qty: number; unit: string; due?: string; status?: number; chained?: true }
   /** Sales orders for which no work was planned, and those whose goods can leave, or have left and aren't billed. */
@@ -23,23 +23,23 @@ export interface TodoItems {
   return: { no: string; name: string; qty: number; unit: string; vendor: string }
   /** Purchase orders with accepted goods for which no payment was asked for. */
   payable: { no: string; sup: string; amt: number }
-  /** What customers owe past the agreed day. */
-  overdue: { no: string; customer: string; amt: number; due: string }
+  /** What customers owe past the agreed day; `party` is the customer's id. */
+  overdue: { id: number; party: string; no: string; customer: string; amt: number; due: string }
   appr: { type: string; by: string; no: string; dept?: string; date?: string }
-  alarm: { name: string }
+  alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
-  camera: { name: string }
+  camera: { id: number; name: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
-  join: { name: string; dept: string; date: string }
+  join: { id: number; name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
-  booking: { name: string; room: string; by: string; time: string }
+  booking: { id: number; name: string; room: string; by: string; time: string }
   /** Repair orders that have no repairer yet; `dev` is the device's id. */
   repair: { no: string; dev: string; fault: string; level: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
-  budget: { dept: string; item: string; oldV: number; newV: number; by: string }
+  budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -49,8 +49,8 @@ export interface TodoItems {
   /** Stock counts; `items` is the number of rows that differ. */
   count: { no: string; store: string; items: number; by: string }
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
-  report: { no: string; op: string; qty: number; unit: string; by: string }
-  record: { kind: string; name: string; qty: number; unit: string; by: string }
+  report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
+  record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -61,17 +61,17 @@ export interface TodoItems {
   pick: { no: string; step: string; by: string; time: string }
   /** Punches away from the plant, and applications to add a forgotten punch. */
   field: { no: string; name: string; reason: string; time: string }
-  fix: { name: string; reason: string; date: string; period: string }
+  fix: { id: string; name: string; reason: string; date: string; period: string }
   /** Visitors whom their host hasn't agreed to receive. */
-  visitor: { name: string; org: string; time: string }
+  visitor: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
-  release: { by: string; time: string }
+  release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
   shop: { no: string; customer: string; items: string; time: string }
   /** What customers have asked for on the company's public page, not yet quoted. */
-  inquiry: { customer: string; product: string; qty: string; time: string }
+  inquiry: { id: number; customer: string; product: string; qty: string; time: string }
   /** What people and companies of the whole platform have handed in for its operator to decide on. */
-  case: { kind: string; name: string; time: string }
+  case: { key: string; kind: string; name: string; time: string }
 }
 
 /** The order of the board's groups. A fire comes before everything else. */

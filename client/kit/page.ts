@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Colour, hue, hueStyle } from './colours'
+import { recordKey, type RecordKey } from './record-key'
 
 /** Anything a template can hold: text, a template, a list of them, or nothing. */
 export type View = unknown
@@ -34,9 +35,9 @@ export function page({ back: named, title, sub, tools }: Head, ...parts: View[])
   </main>`
 }
 
-/** A part of a screen on its own ground; `more` stands at the right of its title. */
-export function card(title: View, body: View, more?: View): TemplateResult {
-  return html`<section class="card">
+/** A part of a screen on its own ground; `more` stands at the right of its title, and `key` is that of its record. */
+export function card(title: View, body: View, more?: View, key?: RecordKey): TemplateResult {
+  return html`<section class="card" data-record=${recordKey(key)}>
     ${title || more ? html`<h2>${title}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
     ${body}
   </section>`

@@ -4,11 +4,12 @@ import { type Colour, hue, hueStyle } from './colours'
 import { upTo99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
 import { card, empty, note, type View } from './page'
+import { recordKey, type RecordKey } from './record-key'
 import './styles/records.css'
 
 interface Row {
-  /** The record's key, where it doesn't stand in the row's texts: by it, a notice finds its row. */
-  key?: string | number
+  /** The record's key: by it, a notice or a to-do finds its row. */
+  key?: RecordKey
   /** A sign or a first character in a square before the row. */
   icon?: View
   title: View
@@ -32,7 +33,7 @@ interface Row {
 export function row({ key, icon, title, mark, text, end, open, buttons, edge, ticked }: Row): TemplateResult {
   return html`<div
     class="row ${open ? 'taps' : ''} ${edge ? `edge ${hue(edge)}` : ''} ${ticked ? 'on' : ''}"
-    data-record=${key ?? nothing}
+    data-record=${recordKey(key)}
     .style=${edge ? hueStyle(edge) : ''}
     @click=${open && tapped(open)}
   >

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { fmt } from './figures'
 import { isLong, STACKED_ROWS, stretches, TABLE_ROWS } from './long-list'
 import type { View } from './page'
+import { recordKey, type RecordKey } from './record-key'
 import { tapped } from './rows'
 
 /**
@@ -19,6 +20,8 @@ const BY_HEADING = new Map<View, Is>([
 ])
 
 interface Options<Record> {
+  /** The record's key: by it, a notice or a to-do finds its line. */
+  key?: (record: Record) => RecordKey
   /** What stands there when there are no records. */
   none?: View
   /** What a tap on a record does; buttons in its cells keep their own taps. */
@@ -37,7 +40,7 @@ const NARROW = 4
 export function table<Record>(
   records: readonly Record[],
   given: readonly (Column<Record> | false)[],
-  { none = '暂无数据', open, total }: Options<Record> = {},
+  { key, none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
   const stacks = columns.length > NARROW || columns.some(([, , is]) => is && is !== 'n')
@@ -58,7 +61,12 @@ export function table<Record>(
       ${opens ? html`<button type="button" class="opens">${view}</button>` : view}
     </td>`
   const line = (record: Record, at: number) =>
-    html`<tr role="row" class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
+    html`<tr
+      role="row"
+      class=${open ? 'taps' : ''}
+      data-record=${recordKey(key?.(record))}
+      @click=${open && tapped(() => open(record))}
+    >
       ${columns.map(([, view], column) => {
         const isName = column === name
         return cell(shown(view(record, at)), column, isName, isName && open !== undefined)

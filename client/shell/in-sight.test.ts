@@ -1,35 +1,37 @@
 import { render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
+import { card } from '../kit/page'
 import { row, rows } from '../kit/rows'
+import { table } from '../kit/table'
 import { openPage } from '../testing/page'
 import { bringIntoSight } from './in-sight'
 import { show } from './routing'
 
-const list = rows([
-  row({ title: 'WO-2201 冲压' }),
-  row({ title: 'WO-220 冲压' }),
-  row({ title: 'WO-220 喷涂' }),
-  row({ title: 'WO-8 加工' }),
-  row({ title: '螺栓 7 个' }),
-  row({ title: ['喷塑粉', 'P-01'] }),
-  row({ key: 7, title: '王强' }),
-])
+const people = Array.from({ length: 500 }, (_, at) => ({ id: `P-${at}`, name: `员工 ${at}` }))
+const list = () => [
+  rows([
+    row({ key: 70, title: '王强 7' }),
+    row({ key: 7, title: '王强' }),
+    row({ key: [8, 'SO-1'], title: '应收' }),
+  ]),
+  table(people, [['姓名', ({ name }) => name]], { key: ({ id }) => id }),
+  card('领料单', '', '', 'LL-1'),
+]
 
 beforeEach(() =>
   openPage({
-    vMine: async () => ({ vMine: () => render(list, document.querySelector<HTMLElement>('#content')!) }),
+    vMine: async () => ({ vMine: () => render(list(), document.querySelector<HTMLElement>('#content')!) }),
   }),
 )
 
 const marked = () => document.querySelector('.sought')?.textContent.trim()
 
 test.each([
-  ['whole words tell records apart', ['WO-220'], 'WO-220 冲压'],
-  ['all words have to stand there', ['WO-220', '喷涂'], 'WO-220 喷涂'],
-  ['a code may follow a name', ['喷塑粉'], '喷塑粉P-01'],
-  ['a key is no amount', ['7'], '王强'],
-  ['the demonstration is drawn in other words than stored', ['WO-8', '印刷'], 'WO-8 加工'],
-])('%s', async (_, words, expected) => {
-  await bringIntoSight(show('vMine'), ...words)
+  ['a record is found by its whole key, whatever its texts say', 7, '王强'],
+  ['it may be known by another record', 'SO-1', '应收'],
+  ['it may stand in a part of a long list that isn’t drawn yet', 'P-433', '员工 433'],
+  ['it may be a card', 'LL-1', '领料单'],
+])('%s', async (_, key, expected) => {
+  await bringIntoSight(show('vMine'), key)
   await expect.poll(marked).toBe(expected)
 })

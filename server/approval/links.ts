@@ -38,6 +38,7 @@ onDepartmentsJoined(async (change, gone, into) => {
   const { company } = session
   await sql`update approval_documents set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await sql`update claim_figures set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
+  await sql`update claim_figures set filer_dept_id = ${into} where company = ${company} and filer_dept_id = ${gone}`
   await renewOpen(change, (_, deptId) => ({ deptId }))
 })
 

@@ -33,12 +33,19 @@ export const waitingInquiries: Waiting<'inquiry'> = {
   sub: '有客户询价等待报价',
   right: edit,
   async find(sql, { company }, most) {
-    const rows = await sql<{ customer: string; product: string; qty: string; time: string; count: number }>`
-      select customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
+    const rows = await sql<{
+      id: number
+      customer: string
+      product: string
+      qty: string
+      time: string
+      count: number
+    }>`
+      select id, customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
       from inquiries where company = ${company} and status in ${WAITING} order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
-      items: rows.map(({ customer, product, qty, time }) => ({ customer, product, qty, time })),
+      items: rows.map(({ id, customer, product, qty, time }) => ({ id, customer, product, qty, time })),
     }
   },
 }

@@ -97,9 +97,12 @@ export const waitingCases: Waiting<'case'> = {
     const [operates] = await sql`select 1 as one from companies where id = ${company} and platform = 1`
     if (!operates) return { count: 0, items: [] }
     const cases = await casesOf(sql)
-    const items = cases
-      .slice(0, most)
-      .map(({ kind, name, at }) => ({ kind: KINDS[kind], name, time: at.slice(0, 16) }))
+    const items = cases.slice(0, most).map((each) => ({
+      key: caseKey(each),
+      kind: KINDS[each.kind],
+      name: each.name,
+      time: each.at.slice(0, 16),
+    }))
     return { count: cases.length, items }
   },
 }

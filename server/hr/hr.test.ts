@@ -265,6 +265,18 @@ test('a leave that ended early gives its other days back', async () => {
   expect([await used(), (await worker.must('GET /att/mine')).month.leave]).toEqual([0, 0])
 })
 
+test('a leave across New Year takes from each year’s days what lies in it', async () => {
+  const year = Number(dayText().slice(0, 4))
+  const annual = async () => (await worker.must('GET /hr/balance')).quota.annual.used
+  const ask = (to: string) =>
+    worker.call('POST /hr/leave/submit', { type: '年假', from: `${year}-12-30`, to, reason: '' })
+  const before = await annual()
+  expect((await ask(`${year + 1}-01-11`)).msg).toContain(`年假 ${year + 1} 年 剩余 10 天，本次申请 11 天`)
+  const { no } = (await ask(`${year + 1}-01-10`)).data!
+  expect(await annual()).toBe(before + 2)
+  await worker.must('POST /approval/withdraw', { no })
+})
+
 test('a leave whose document is missing or has ended is settled by an administrator', async () => {
   const company = { company: OTHER_COMPANY }
   const ask = (day: string) =>

@@ -242,7 +242,7 @@ export const waitingFixCards: Waiting<'fix'> = {
     const waiting = await FIX_CARDS.open(reading)
     const own = waiting.length && !session.owner ? (await ownRecord(reading))?.no : undefined
     const others = waiting.filter(({ emp }) => emp !== own)
-    return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
+    return firstOf(others, most, ({ id, name, reason, date, period }) => ({ id, name, reason, date, period }))
   },
 }
 

@@ -4,7 +4,7 @@ import { QUOTA_KEYS, type QuotaKey, quotaOfLeave } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { isHr } from '../../api/org/duties'
-import { dayText } from '../../api/times'
+import { daysBetween, dayText } from '../../api/times'
 import { leavesDecidedBy } from '../approval/documents/store'
 import { refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
@@ -73,27 +73,43 @@ export async function checkOvertime(change: InCompany, { no, emp, date, hours }:
   if (sum([hours, ...others.map((each) => each.hours)]) > 24) refuse(`${date} 的加班合计超过 24 小时，请核对`)
 }
 
-async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
+async function checkQuota(change: InCompany, leave: Leave) {
+  const { emp, type } = leave
   const key = quotaOfLeave(type)
-  if (!key) return
-  const { total, used } = (await quotaOf(change, emp, from.slice(0, 4)))[key]
-  const left = Math.max(total - used, 0)
-  if (days > left)
-    refuse(`额度不足\n${type} 剩余 ${left} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`)
+  const years = yearsOf(leave)
+  for (const year of key ? years : []) {
+    const { total, used } = (await quotaOf(change, emp, year))[key!]
+    const left = Math.max(total - used, 0)
+    const days = daysIn(leave, year)
+    const of = years.length > 1 ? ` ${year} 年` : ''
+    if (days > left)
+      refuse(`额度不足\n${type}${of} 剩余 ${left} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`)
+  }
 }
 
-/** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
+function yearsOf({ from, to }: Leave) {
+  const [first, last] = [from, to].map((day) => Number(day.slice(0, 4))) as [number, number]
+  return Array.from({ length: last - first + 1 }, (_, later) => String(first + later))
+}
+
+/** How many days of the leave lie in that year. */
+function daysIn({ from, to, days }: Leave, year: string) {
+  const [[, first], [last]] = [[`${year}-01-01`, from].toSorted(), [`${year}-12-31`, to].toSorted()]
+  return Math.max(0, Math.min(days, daysBetween(first!, last!) + 1))
+}
+
+/** A leave counts against each year for the days that lie in it. Days exchanged for overtime never lapse. */
 export async function quotaOf(reading: InCompany, emp: string, year = dayText().slice(0, 4)) {
   const totals = (await LEAVE_QUOTAS.get(reading, 'quota')) ?? FIRST_TOTALS
   const taken = (await LEAVES.all(reading, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
-    sum(taken, ({ type, from, days }) => (quotaOfLeave(type) === key && from.startsWith(year) ? days : 0))
+    sum(taken, (leave) => (quotaOfLeave(leave.type) === key ? daysIn(leave, year) : 0))
   const quota = Object.fromEntries(
     QUOTA_KEYS.map((key) => [key, { total: totals[key], used: usedIn(key, year) }]),
   ) as Balance['quota']
 
   const exchanged = sum(await EXCHANGES.all(reading, { of: emp }), ({ days }) => days)
-  const otherYears = [...new Set(taken.map(({ from }) => from.slice(0, 4)))].filter((each) => each !== year)
+  const otherYears = [...new Set(taken.flatMap(yearsOf))].filter((each) => each !== year)
   quota.comp.total += Math.max(
     0,
     exchanged - sum(otherYears, (each) => Math.max(0, usedIn('comp', each) - totals.comp)),

@@ -29,11 +29,11 @@ export const waitingReleases: Waiting<'release'> = {
   sub: '有消息待放行',
   right: RUNS_COMPANY,
   async find(sql, { company }, most) {
-    const rows = await sql<{ by: string | null; at: number; count: number }>`
-      select m.name as "by", r.at, count(*) over () as count
+    const rows = await sql<{ id: number; by: string | null; at: number; count: number }>`
+      select r.id, m.name as "by", r.at, count(*) over () as count
       from release_requests r left join members m on m.company = r.company and m.user_id = r.user_id
       where r.company = ${company} and r.st in ${WAITING} order by r.id limit ${most}`
-    const items = rows.map(({ by, at }) => ({ by: by ?? GONE, time: timeText(at).slice(0, 16) }))
+    const items = rows.map(({ id, by, at }) => ({ id, by: by ?? GONE, time: timeText(at).slice(0, 16) }))
     return { count: rows[0]?.count ?? 0, items }
   },
 }

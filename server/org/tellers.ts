@@ -13,12 +13,13 @@ export const applicants: Waiting<'join'> = {
   sub: '有人申请加入企业',
   right: INVITING,
   async find(sql, { company }, most) {
-    const rows = await sql<{ name: string; dept: string; created_at: number; count: number }>`
-      select name, dept, created_at, count(*) over () as count
+    const rows = await sql<{ id: number; name: string; dept: string; created_at: number; count: number }>`
+      select id, name, dept, created_at, count(*) over () as count
       from applications where company = ${company} order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
-      items: rows.map(({ name, dept, created_at }) => ({
+      items: rows.map(({ id, name, dept, created_at }) => ({
+        id,
         name,
         dept,
         date: shortTime(timeText(created_at)),

@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
+import { dayInBooks } from '../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../org/people'
 import { demoCounts } from './demo'
@@ -107,6 +108,8 @@ export const counts: Endpoints<CountsApi> = {
         by: count.by,
         rel: '盘点调整（已审批）',
         st: '已完成',
+        // What was missing then is a loss of that month, whenever somebody approves the count.
+        date: await dayInBooks(change, count.at),
         serves: { kind: 'count', no: count.no, ends: true, from: count.since },
       } as const
       const booked = [

@@ -13,8 +13,8 @@ export const lowStock: Waiting<'stock'> = {
   sub: '有物料低于安全库存',
   right: KEEPING,
   async find(sql, session, most) {
-    return firstOf(await lowLevels({ sql, session }), most, ({ name, qty, unit, min, loc }) => {
-      return { name, qty, unit, safe: min, loc }
+    return firstOf(await lowLevels({ sql, session }), most, ({ sku, name, qty, unit, min, loc }) => {
+      return { sku, name, qty, unit, safe: min, loc }
     })
   },
 }

@@ -187,13 +187,13 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
-  if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
+  if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
   for (const { row, cost } of booked) {
     if (!row || !cost) continue
     if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
     else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
   }
-  if (post === postIssue && order) await postLateCost(change, order)
+  if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, movement)
   // What a report has used up was issued before, and the keeper has heard of it then.

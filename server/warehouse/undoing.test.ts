@@ -1,6 +1,6 @@
 /** What was typed ten times too large is taken back, and everything is as if nobody had ever entered it. */
 import { afterAll, expect, test, vi } from 'vitest'
-import { dayText } from '../../api/times'
+import { dayText, lastDayOf } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { on, openBooks } from '../testing/hand-kept'
 import { material } from '../testing/materials'
@@ -16,7 +16,7 @@ const PICTURE = 'data:image/png;base64,AAAA'
 const party = await books.customer('江北泵业')
 const vendor = await books.supplier('申联')
 const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 'kg', price: 10 }))
-await books.buy(vendor, steel, 3500, 9, 'WH-01')
+await books.buy(vendor, steel, 9500, 9, 'WH-01')
 // Some of it is used already, and its invoice hasn't come.
 await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
 const bill = { product_code: 'CD-1', product_name: '传动轴', sku: steel, mat_name: '', qty: 5, loss_pct: 0 }
@@ -277,4 +277,38 @@ test('a paper by hand that has given way to the order’s own isn’t taken back
   )
   await post('/prod/wo/pick', { ...pick, twins: { [`stock ${moved!.booking}`]: 'same' } })
   await expect(post('/wms/doc/undo', { id })).rejects.toThrow('不能撤回')
+})
+
+/** What each month's books hold, and what they lack for the accountant to book. */
+const months = () =>
+  inside(async ({ sql }) => ({
+    books:
+      await sql`select period, code, sum(debit - credit) as cents from fin_lines where company = ${company}
+      group by period, code having sum(debit - credit) <> 0 order by period, code`,
+    unbooked:
+      await sql`select month, cause, sum(cents) as cents from stock_unbooked where company = ${company}
+      group by month, cause having sum(cents) <> 0 order by month, cause`,
+  }))
+
+const late: typeof roads = {
+  ...roads,
+  '领料（订单已发货）': [
+    async () => {
+      const own = await made('production')
+      await post('/prod/wo/receive', { no: own.wo, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
+      await post('/so/deliver', { order_id: own.order_id })
+      return own
+    },
+    roads.领料![1],
+  ],
+}
+test.each(Object.entries(late))('%s, taken back in the next month', async (_, [begin, enter]) => {
+  on(lastDayOf(books.months[0]))
+  const begun = await begin()
+  const before = await months()
+  await enter(begun)
+  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
+  on(`${books.months[1]}-03`)
+  await post('/wms/doc/undo', { id })
+  expect(await months()).toEqual(before)
 })

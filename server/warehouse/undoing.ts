@@ -9,10 +9,12 @@ import { dayText, instantOf } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import type { DocumentsApi, StockDocument } from '../../api/warehouse/stock'
+import { numbersIn } from '../../api/warehouse/wanted'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
+import { dayInBooks } from '../finance/ledger/balances'
 import { undoDraw } from './batches'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
@@ -71,13 +73,15 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   },
 }
 
-/** Moves the goods of these documents back, which then say so. `movement` is the one by which they had moved. */
+/** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
 export async function moveBack(
   change: Acting,
   papers: Papers,
-  movement: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
 ) {
-  const [{ no, rel }] = papers
+  const [{ no, rel, at }] = papers
+  // The books of that day are as if nobody had ever entered it.
+  const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
   const moved = papers.filter(({ kind }) => kind === '入库' || kind === '出库')
   const lines: StockLine[] = []
   for (const paper of moved) {
@@ -141,7 +145,7 @@ async function owedLess(
   if (!cents) return
   await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
   await noteBought(change, vid, sku, -cents)
-  await noteUnbooked(change, 'tax', cents)
+  await noteUnbooked(change, 'tax', cents, date?.slice(0, 7))
 }
 
 /** Documents that were a mistake stay in the log, and say so. */
@@ -153,4 +157,12 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
     await sql`update stock_docs
       set qty = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
       where company = ${session.company} and id = ${id}`
+}
+
+/** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */
+export async function takenBackLately({ sql, session }: InCompany, sku: string) {
+  const papers = await sql<Pick<Paper, 'rel'>>`select rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and kind = '出库' and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
+    order by id desc limit 5`
+  return papers.flatMap(({ rel }) => numbersIn(rel))
 }

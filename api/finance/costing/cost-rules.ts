@@ -30,7 +30,8 @@ export function costOf(job: Job, config: CostConfig) {
   const segments = segmentsOf(job.steps, job.reports)
   const last = segments.at(-1)
   const finished = job.finished || isReleased(last ?? {})
-  const qty = (job.finished ? job.done : last?.done && last.line_qty) || job.qty
+  const released = last?.done && last.line_qty
+  const qty = job.finished ? job.done || released || 0 : released || job.qty
   // By equivalent units, the pieces that are still in progress have had half of their work.
   const worked = config.wip_method === 'equivalent' && !finished ? (qty + Math.min(job.done, qty)) / 2 : qty
   const runs = segments.map((segment) => runOf(segment, job, worked * (1 + lossOf(config) / 100), config))

@@ -48,6 +48,7 @@ export interface Person extends PersonFields {
 }
 
 export interface Passage {
+  id: number
   /** YYYY-MM-DD HH:MM:SS */
   at: string
   person_name: string

@@ -60,6 +60,8 @@ export type NewStepDispatch = Static<typeof NewStepDispatch>
 /** An unfinished operation of a work order, or a step dispatch, which has its step's `code`. */
 export interface Task {
   no: string
+  /** The operation's id, where it is one of a work order. */
+  op?: number
   prod: string
   step: string
   machine: string

@@ -79,6 +79,7 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
     remark,
   } = order
   return row({
+    key: order_no,
     title: `${customer} ${order_no}`,
     mark: [statusTag(status, COLOURS), shop === current.id ? '' : tag(shop_name)],
     text: [

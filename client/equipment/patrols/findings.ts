@@ -63,6 +63,7 @@ function orderRow(order: Rectification) {
   const late = daysLate(order)
   const { tone, next } = RECTIFICATION_STATES[st]
   return row({
+    key: no,
     title: point,
     mark: tag(st, tone),
     text: [

@@ -64,6 +64,7 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
   const { qc_no, mat_name, sku, result, source_type, source_no, idt } = order
   const { qty, unit, ok_qty, ng_qty, defect_type } = order
   return row({
+    key: qc_no,
     title: `${qc_no} · ${mat_name || sku}`,
     end: tag(result, INSPECTION_STATES[result].tone),
     text: [

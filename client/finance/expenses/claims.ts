@@ -48,6 +48,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
   const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject', paging.reload)] as const
   const line = ({ no, date, dept, item, amt, by, memo, st, own, alike }: Expense) =>
     row({
+      key: no,
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
       text: [
@@ -124,6 +125,7 @@ export function vStaffCost() {
       const waiting = claims.filter(({ st }) => stateOf(st).waits).length
       const line = ({ no, date, item, amt, memo, st, isDocument }: OwnClaim) =>
         row({
+          key: no,
           open: isDocument && (() => show('vDocTrace', no)),
           title: item,
           mark: statusTag(st),

@@ -10,6 +10,7 @@ import {
   CLAIM_STATES,
   rateOf,
   totalOf,
+  yearBudget,
   yearMonths,
 } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
@@ -123,7 +124,8 @@ function revealTab() {
 }
 
 function figures({ book, claims, openTab }: Hub) {
-  const total = totalOf(book.budgets)
+  // What was spent without a budget leaves less of the whole, too.
+  const total = book.isDemo ? totalOf(book.budgets) : yearBudget(book)
   const thisMonth = book.isDemo ? total.used : yearMonths(book)[book.month - 1]!.used
   const { count, amt } = allWaiting(claims)
   const over = book.budgets.filter(isOver)

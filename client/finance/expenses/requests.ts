@@ -84,6 +84,7 @@ function requestRow(request: BudgetRequest, reload: Reload) {
       )
     : html`<span class="note">等待${byId === myUser().id ? '其他' : ''}管理层审批</span>`
   return row({
+    key: id,
     title: `${periodOf(request)}预算 · ${placeName(request)}`,
     mark: statusTag(st),
     edge: statusColour(st),

@@ -23,7 +23,7 @@ export async function vFixCard() {
     reason: field.text('补卡原因', { hint: '如 忘记打卡 / 手机没电', max: 500, required: true }),
   })
   const ownRow = ({ date, period, st, reason, id }: FixCard) =>
-    row({ title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
+    row({ key: id, title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
   c(
     page(
       { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
@@ -69,6 +69,7 @@ function cardRow(fix: FixCard) {
       next: redraw,
     })
   return row({
+    key: id,
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date} ｜ 补${period} ｜ 原因：${reason}`, `单号 ${id}`],

@@ -30,10 +30,7 @@ const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprova
 const openChatWith = (ckey?: string) => (ckey ? openChatOf(ckey) : show('vChatList'))
 
 /** Opens the list in which the record stands, and brings it into sight. */
-const within =
-  (screen: PlainScreen) =>
-  (record = '') =>
-    bringIntoSight(show(screen), record)
+const within = (screen: PlainScreen) => (record?: string) => bringIntoSight(show(screen), record)
 
 const KINDS = {
   info: {},
@@ -84,7 +81,7 @@ const KINDS = {
     open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')),
   },
   报工: { open: within('vReport') },
-  现场: { needs: 'mes.view', open: (id = '') => bringIntoSight(show('vFieldOps'), id) },
+  现场: { needs: 'mes.view', open: (id) => bringIntoSight(show('vFieldOps'), id) },
   领料: { needs: 'wms.view', open: within('vPickAdmin') },
 
   订单: {
@@ -109,9 +106,9 @@ const KINDS = {
   加工费: { needs: 'fin.view', open: () => show('vFinHealth') },
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
-  费控: { open: (no = '') => bringIntoSight(show('vCost'), no) },
-  质检: { needs: 'qc.view', open: (no = '') => bringIntoSight(show('vQCInsp'), no) },
-  网店: { sign: '🏪', needs: 'shop.view', open: (no = '') => bringIntoSight(show('vShop', 'orders'), no) },
+  费控: { open: (no) => bringIntoSight(show('vCost'), no) },
+  质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
+  网店: { sign: '🏪', needs: 'shop.view', open: (no) => bringIntoSight(show('vShop', 'orders'), no) },
   询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },
 
   设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
@@ -120,21 +117,20 @@ const KINDS = {
   维修: { open: within('vDevices') },
   // What a patrol has found, for whom it is to put right.
   巡检: { open: within('vRectify') },
-  dev: { open: (id = '') => bringIntoSight(show('vHome'), id) },
-  办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
-  fire: { sign: '🔥', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
-  告警结果: { open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
-  消防设备: { sign: '🧯', open: (id = '') => bringIntoSight(show('vParkFire', 'dev'), id) },
-  摄像头: { sign: '📹', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkCam', 'live'), id) },
+  dev: { open: (id) => bringIntoSight(show('vHome'), id) },
+  办公报修: { open: (id) => bringIntoSight(show('vHome', 'ticket'), id) },
+  fire: { sign: '🔥', open: (id) => bringIntoSight(show('vParkFire', 'alm'), id) },
+  告警结果: { open: (id) => bringIntoSight(show('vParkFire', 'alm'), id) },
+  消防设备: { sign: '🧯', open: (id) => bringIntoSight(show('vParkFire', 'dev'), id) },
+  摄像头: { sign: '📹', needs: 'park.view', open: (id) => bringIntoSight(show('vParkCam', 'live'), id) },
   门禁: {
     sign: '🚪',
     needs: 'park.view',
-    open: (name) => bringIntoSight(show('vAccess', 'rec'), ...(name ? [name, '已停用'] : [])),
+    open: (id) => bringIntoSight(show('vAccess', 'rec'), id),
   },
   visitor: {
     sign: '🚪',
-    open: (id = '') =>
-      bringIntoSight(may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove'), id),
+    open: (id) => bringIntoSight(may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove'), id),
   },
   接待: { sign: '🚪', open: within('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>

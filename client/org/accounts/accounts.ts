@@ -73,13 +73,17 @@ function draw() {
       card(
         '账号列表',
         html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
-        ${table(found.slice(0, view.most), [
-          ['账号', (each) => each.u],
-          ['姓名', ({ id, n }) => html`<span data-record=${id}>${n}</span>`, 'name'],
-          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
-          ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
-          ['操作', rowActions, 'acts'],
-        ])}
+        ${table(
+          found.slice(0, view.most),
+          [
+            ['账号', (each) => each.u],
+            ['姓名', (each) => each.n, 'name'],
+            ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
+            ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
+            ['操作', rowActions, 'acts'],
+          ],
+          { key: ({ id }) => id },
+        )}
         ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
       ),
       button('+ 新增账号', () => show('vAccAdd')),

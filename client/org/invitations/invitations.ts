@@ -208,6 +208,8 @@ function applicantCard(
         ),
       )}
     </div>`,
+    undefined,
+    id,
   )
 }
 

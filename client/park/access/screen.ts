@@ -83,13 +83,17 @@ function passagesTab(passages: Passage[], reload: Reload) {
     card(
       '',
       passages.length
-        ? table(passages, [
-            ['时间', ({ at }) => html`<span class="park-time">${withoutThisYear(at)}</span>`],
-            ['人员', who, 'name'],
-            ['门禁点', ({ door_name }) => door_name],
-            ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue'), 'state'],
-            ['结果', result, 'state'],
-          ])
+        ? table(
+            passages,
+            [
+              ['时间', ({ at }) => html`<span class="park-time">${withoutThisYear(at)}</span>`],
+              ['人员', who, 'name'],
+              ['门禁点', ({ door_name }) => door_name],
+              ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue'), 'state'],
+              ['结果', result, 'state'],
+            ],
+            { key: ({ id }) => id },
+          )
         : empty('暂无通行记录', html`<p>设备上报或主动同步后会实时显示</p>`, '🚪'),
     ),
   ]

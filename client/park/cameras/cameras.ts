@@ -181,6 +181,7 @@ function alarmTab(alarms: CameraAlarm[], reload: Reload) {
     </button>`
   const alarmRow = ({ id, level, snapshot, title, detail, created_at, status }: CameraAlarm) =>
     row({
+      key: id,
       edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
       icon: snapshot && thumbnail(pictureUrl(snapshot)),
       title,

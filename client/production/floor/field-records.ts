@@ -20,10 +20,11 @@ import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
-import { askForOrder } from '../../warehouse/stock/wanted'
+import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
+import { waitingKey } from './record-keys'
 
 const KINDS = {
   pick: { title: '📦 领料申请', send: '提交领料申请', note: '用途 / 工单号', label: '📦 领料' },
@@ -139,7 +140,9 @@ function goodsForm(kind: FieldKind, save: Save) {
       if (!values.qty) return toast('请填写数量', false)
       const sku = await skuMeant(values.mat_name)
       if (sku === undefined) return
-      const order = kind === 'in' || !sku ? '' : await askForOrder(sku, values.qty)
+      const isBack = kind === 'in'
+      const order =
+        sku && (await (isBack ? askWhoReturns(sku, values.note) : askForOrder(sku, values.qty, values.note)))
       if (order === undefined) return
       await save({ kind, ...values, sku, order: order || undefined }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
@@ -179,6 +182,7 @@ function waitingRow(record: FieldRecord, decided: () => unknown) {
     await decided()
   }
   return row({
+    key: waitingKey(id),
     title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,
     text: dotted(`${wd} ${hm}`, note, amountOf(record, '🔒')),
     buttons: decisionButtons('处理', opsHandle),

@@ -53,7 +53,7 @@ export async function vPickAdmin() {
             ['领料人', ({ by }) => by],
             ['物料', ({ items }) => listed(items)],
           ],
-          { none: '暂无' },
+          { key: ({ no }) => no, none: '暂无' },
         ),
       ),
     ),
@@ -81,6 +81,7 @@ function waitingCard(request: PickRequest) {
       ),
     ),
     pickTag(request),
+    no,
   )
 }
 

@@ -24,6 +24,7 @@ import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons } from './pieces'
+import { jobKey, waitingKey } from './record-keys'
 
 interface Job {
   order: Reportable
@@ -103,6 +104,8 @@ export async function vReport(filledIn?: number) {
         return card(
           html`${no} · ${prod}`,
           entryForm(entry, () => ({ job, remark: '' }), lists.load),
+          undefined,
+          jobKey(no, job.op.id),
         )
       }),
       ifMay(
@@ -143,7 +146,7 @@ export async function vReport(filledIn?: number) {
 
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
-    orders.flatMap((order) => order.ops.map((op) => [`${order.no} ${op.id}`, { order, op }] as const)),
+    orders.flatMap((order) => order.ops.map((op) => [jobKey(order.no, op.id), { order, op }] as const)),
   )
 }
 
@@ -218,6 +221,7 @@ function waitingRow(
     await decided()
   }
   return row({
+    key: waitingKey(id),
     title: `${user_name} · ${wo_no} · ${op_name}`,
     text: `${wd} ${hm} · 完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
     buttons: decisionButtons('确认', decideReport),

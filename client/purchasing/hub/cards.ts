@@ -135,6 +135,7 @@ export function paymentCard(payment: Payment) {
   const plan = `计划付款 ${planDate}${left} ｜ 科目 ${budgetItem}`
   const { paidDate, paidWay, paidBy, serial } = payment
   return row({
+    key: no,
     title: `${no} · ${yuan(amt)}`,
     mark: tag(isLate ? '已逾期' : st, colour),
     edge: colour,

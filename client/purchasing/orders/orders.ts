@@ -118,7 +118,7 @@ function orderTable(lines: Purchase[]) {
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],
-    { none: '还没有采购单' },
+    { key: ({ no }) => no, none: '还没有采购单' },
   )
 }
 

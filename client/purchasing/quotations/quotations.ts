@@ -65,23 +65,27 @@ export async function vQuotation() {
         button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
       ),
       card('按物料比价', [
-        table(listed, [
-          ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
+        table(
+          listed,
           [
-            '供应商',
-            ({ vendor, isLowest }) =>
-              html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
+            ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
+            [
+              '供应商',
+              ({ vendor, isLowest }) =>
+                html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
+            ],
+            ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
+            ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
+            ['有效期', ({ valid }) => shortDay(valid)],
+            ['状态', ({ status }) => tag(status, COLOURS[status])],
+            [
+              '对比',
+              ({ isLowest, above }) =>
+                isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
+            ],
           ],
-          ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
-          ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
-          ['有效期', ({ valid }) => shortDay(valid)],
-          ['状态', ({ status }) => tag(status, COLOURS[status])],
-          [
-            '对比',
-            ({ isLowest, above }) =>
-              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
-          ],
-        ]),
+          { key: ({ id }) => id },
+        ),
         quotationsReach.more('查看更早的报价单', listed.length < total),
       ]),
       card(

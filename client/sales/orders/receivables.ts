@@ -85,8 +85,9 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {
-  const { label, order_no, due_date, bal, overdue, overdue_days } = receivable
+  const { id, label, order_no, due_date, bal, overdue, overdue_days } = receivable
   return row({
+    key: [id, order_no],
     title: label || '—',
     text: `${order_no} · 到期 ${due_date || '—'}`,
     end: overdue

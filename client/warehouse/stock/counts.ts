@@ -137,16 +137,20 @@ function history(refresh: () => unknown) {
           decision(['驳回', () => reject(count, refresh)], ['通过', () => approve(count, refresh)], 'link'),
         )
       : undefined
-  return table(STOCK_COUNTS.toReversed(), [
-    ['单号', ({ no }) => no],
-    ['仓库', ({ wh }) => whOf(wh).name],
-    ['盘点人', ({ by }) => by],
-    ['日期', ({ at }) => shortDay(at)],
-    ['项数', ({ items }) => items, 'n'],
-    ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
-    ['状态', ({ st }) => tag(st, COLOURS[st])],
-    STOCK_COUNTS.some(decisions) && ['操作', decisions, 'acts'],
-  ])
+  return table(
+    STOCK_COUNTS.toReversed(),
+    [
+      ['单号', ({ no }) => no],
+      ['仓库', ({ wh }) => whOf(wh).name],
+      ['盘点人', ({ by }) => by],
+      ['日期', ({ at }) => shortDay(at)],
+      ['项数', ({ items }) => items, 'n'],
+      ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
+      ['状态', ({ st }) => tag(st, COLOURS[st])],
+      STOCK_COUNTS.some(decisions) && ['操作', decisions, 'acts'],
+    ],
+    { key: ({ no }) => no },
+  )
 }
 
 async function submitCount(

@@ -33,7 +33,7 @@ import {
   whOf,
   WSTOCK,
 } from './records'
-import { askForOrder, askForShipment } from './wanted'
+import { askForOrder, askWhoReturns } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -102,29 +102,33 @@ export async function vWInOut() {
         ]),
         card(`出入库记录（${fmt(documents.total)} 笔）`, [
           filter.fields(),
-          table(documents.list, [
-            ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
-            ['物料', ({ mat }) => mat, 'name'],
-            ['仓库', ({ wh }) => wh && whOf(wh).name],
-            ['数量', movedAmount, 'sum'],
-            ['库位', ({ loc }) => loc],
-            ['关联', ({ rel }) => rel],
-            ['经手', ({ by }) => by],
-            ['时间', ({ at }) => shortTime(at)],
-            may('wms.edit') &&
-              documents.list.some(({ undoable }) => undoable) && [
-                '操作',
-                (each) =>
-                  each.undoable
-                    ? takeBack(
-                        () => apiPost('/wms/doc/undo', { id: each.id }),
-                        redraw,
-                        ` ${each.no} ${goodsOf(each.no)}`,
-                      )
-                    : nothing,
-              ],
-          ]),
+          table(
+            documents.list,
+            [
+              ['单号', ({ no }) => no],
+              ['类型', ({ kind }) => documentKindTag(kind), 'state'],
+              ['物料', ({ mat }) => mat, 'name'],
+              ['仓库', ({ wh }) => wh && whOf(wh).name],
+              ['数量', movedAmount, 'sum'],
+              ['库位', ({ loc }) => loc],
+              ['关联', ({ rel }) => rel],
+              ['经手', ({ by }) => by],
+              ['时间', ({ at }) => shortTime(at)],
+              may('wms.edit') &&
+                documents.list.some(({ undoable }) => undoable) && [
+                  '操作',
+                  (each) =>
+                    each.undoable
+                      ? takeBack(
+                          () => apiPost('/wms/doc/undo', { id: each.id }),
+                          redraw,
+                          ` ${each.no} ${goodsOf(each.no)}`,
+                        )
+                      : nothing,
+                ],
+            ],
+            { key: ({ no }) => no },
+          ),
           olderDocuments(documents, { wh: shownWarehouse }, draw),
         ]),
       ),
@@ -312,7 +316,7 @@ function orderOf(
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
   if (kind === '出库' && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
-  return kind === '入库' && !vendor ? askForShipment(sku) : ''
+  return kind === '入库' && !vendor ? askWhoReturns(sku, rel) : ''
 }
 
 /**

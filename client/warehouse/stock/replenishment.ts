@@ -57,18 +57,22 @@ export async function vReplenish() {
         ? [
             card(
               '需立即补货',
-              table(low, [
-                ['物料', ({ name, sku }) => named(name, sku)],
-                place,
+              table(
+                low,
                 [
-                  '库存 / 安全线',
-                  ({ qty, min, unit }) => html`<b class="toned red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
-                  'n',
+                  ['物料', ({ name, sku }) => named(name, sku)],
+                  place,
+                  [
+                    '库存 / 安全线',
+                    ({ qty, min, unit }) => html`<b class="toned red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
+                    'n',
+                  ],
+                  need,
+                  ordered.length > 0 && ['已订未到', ({ sku }) => coming[sku] ?? '—', 'n'],
+                  ['建议供应商', vendorOf],
                 ],
-                need,
-                ordered.length > 0 && ['已订未到', ({ sku }) => coming[sku] ?? '—', 'n'],
-                ['建议供应商', vendorOf],
-              ]),
+                { key: ({ sku }) => sku },
+              ),
             ),
             ifMay(
               'wms.edit',

@@ -102,7 +102,7 @@ export async function vWMove() {
             ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
             ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           ],
-          { none: '暂无调拨' },
+          { key: ({ no }) => no, none: '暂无调拨' },
         ),
         transfersReach.more('查看更早的调拨', more),
       ]),
@@ -118,6 +118,7 @@ function movingRow(transfer: StockTransfer) {
   const { no, name, qty, fromLoc, toLoc, date, carrier, eta } = transfer
   const [from, to] = [whOf(transfer.fromWh).name, whOf(transfer.toWh).name]
   return row({
+    key: no,
     title: no,
     end: amount(transfer),
     edge: isLate(transfer) ? 'red' : 'pur',

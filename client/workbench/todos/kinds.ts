@@ -2,6 +2,7 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
+import { jobKey, waitingKey } from '../../production/floor/record-keys'
 import { $ } from '../../kit/dom'
 import { fmt } from '../../kit/figures'
 import { bringIntoSight } from '../../shell/in-sight'
@@ -29,9 +30,9 @@ interface Kind<Item> {
 }
 
 /** On these screens, what waits stands below the form for one's own records. */
-async function toWaiting(screen: 'vReport' | 'vFieldOps', ...words: string[]) {
+async function toWaiting(screen: 'vReport' | 'vFieldOps', id?: number) {
   await show(screen)
-  if (words.length) return bringIntoSight(undefined, ...words)
+  if (id) return bringIntoSight(undefined, waitingKey(id))
   $('.floor-waiting')?.scrollIntoView({ block: 'center' })
 }
 
@@ -40,7 +41,7 @@ const given = (label: string, value: unknown) => (value ? `${label} ${value}` : 
 const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   qc: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vQCInsp', true), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vQCInsp', true), item?.no),
     text: ({ name, no, batch, qty = '', unit = '' }) => [
       name || no,
       no,
@@ -50,7 +51,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   stock: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vReplenish'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vReplenish'), item?.sku),
     text: ({ name, qty = '', unit = '', safe = '', loc }) => [
       name,
       `当前 ${qty}${unit} / 安全线 ${safe}`,
@@ -75,14 +76,14 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   order: {
     colour: 'blue',
     open(item) {
-      if (!may(DISPATCHING)) return bringIntoSight(show('vChain', 'so'), item?.no ?? '')
+      if (!may(DISPATCHING)) return bringIntoSight(show('vChain', 'so'), item?.no)
       return item ? show('vDispatch', item.no) : show('vWorkOrders')
     },
     text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
   },
   ship: {
     colour: 'green',
-    open: (item) => bringIntoSight(show('vChain', 'so'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vChain', 'so'), item?.no),
     text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
   },
   receive: {
@@ -92,7 +93,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   transit: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vWMove'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vWMove'), item?.no),
     text: ({ no, name, qty, unit, to }) => [`${name} ${fmt(qty)} ${unit}`, no, `发往 ${to}`],
   },
   lot: {
@@ -112,10 +113,10 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   overdue: {
     colour: 'red',
-    open: ({ no, customer } = { no: '', customer: '', amt: 0, due: '' }) =>
+    open: (item) =>
       may('fin.view')
-        ? bringIntoSight(show('vAR', 300), no || customer)
-        : bringIntoSight(show('vAging'), customer),
+        ? bringIntoSight(show('vAR', 300), item?.id)
+        : bringIntoSight(show('vAging'), item?.party),
     text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],
   },
   appr: {
@@ -125,17 +126,17 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   camera: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vParkCam', 'alm'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vParkCam', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
   alarm: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
   rectify: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vRectify'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vRectify'), item?.no),
     text(order) {
       const { no, point, item, owner, due } = order
       return [`${point} · ${item}`, no, owner, given('期限', due)]
@@ -146,7 +147,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) =>
       item?.code && may('mes.view')
         ? show('vStepScan', item.code)
-        : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
+        : bringIntoSight(show('vReport'), item?.op && jobKey(item.no, item.op)),
     text(task) {
       const { no, prod, step, left, unit } = task
       return [`${prod} · ${step}`, no, left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡']
@@ -154,12 +155,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   mend: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vDevices'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vDevices'), item?.no),
     text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
   },
   upkeep: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vMaintPlans'), ...(item ? [item.dev, item.type] : [])),
+    open: (item) => bringIntoSight(show('vMaintPlans'), item?.id),
     text: ({ dev, type, next }) => [`${dev} · ${type}`, given('应保养', next)],
   },
   patrol: {
@@ -182,7 +183,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   purchase: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vPurchases'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vPurchases'), item?.no),
     text: ({ no, vendor, amt, date }) => [
       `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
       no,
@@ -191,27 +192,27 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   payment: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no),
     text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
   },
   invoice: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vInvoices'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vInvoices'), item?.no),
     text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
   },
   count: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vWhCheck'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vWhCheck'), item?.no),
     text: ({ no, store, items, by }) => [`${store} · ${items} 项差异`, no, by],
   },
   report: {
     colour: 'pur',
-    open: (item) => toWaiting('vReport', ...(item ? [item.no, item.by] : [])),
+    open: (item) => toWaiting('vReport', item?.id),
     text: ({ no, op, qty, unit, by }) => [op ? `${no} · ${op}` : no, `完成 ${fmt(qty)} ${unit}`, by],
   },
   record: {
     colour: 'pur',
-    open: (item) => toWaiting('vFieldOps', ...(item ? [item.name, item.by] : [])),
+    open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
   review: {
@@ -221,7 +222,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   pick: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vPickAdmin'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vPickAdmin'), item?.no),
     text: ({ no, step, by, time }) => [`${step} · ${by}`, no, time],
   },
   field: {
@@ -231,27 +232,27 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   fix: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vFixApprove'), ...(item ? [item.name, item.date] : [])),
+    open: (item) => bringIntoSight(show('vFixApprove'), item?.id),
     text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
   },
   visitor: {
     colour: 'green',
-    open: (item) => bringIntoSight(show('vVisitorApprove'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vVisitorApprove'), item?.id),
     text: ({ name, org, time }) => [name, org, time],
   },
   release: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vReleases'), item?.by ?? ''),
+    open: (item) => bringIntoSight(show('vReleases'), item?.id),
     text: ({ by, time }) => [by, time],
   },
   join: {
     colour: 'green',
-    open: (item) => bringIntoSight(show('vPendingPage'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vPendingPage'), item?.id),
     text: ({ name, dept, date }) => [name, dept, date],
   },
   booking: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vMeet'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vMeet'), item?.id),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
   repair: {
@@ -261,27 +262,27 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   expense: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vCost', '待审批'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vCost', '待审批'), item?.no),
     text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
   },
   budget: {
     colour: 'pur',
-    open: (item) => bringIntoSight(show('vBudgetReq'), ...(item ? [item.dept, item.item] : [])),
+    open: (item) => bringIntoSight(show('vBudgetReq'), item?.id),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
   shop: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vShop', 'orders'), item?.no ?? ''),
+    open: (item) => bringIntoSight(show('vShop', 'orders'), item?.no),
     text: ({ customer, items, no, time }) => [`${customer} · ${items}`, no, time],
   },
   inquiry: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vPortal'), ...(item ? [item.customer, item.product] : [])),
+    open: (item) => bringIntoSight(show('vPortal'), item?.id),
     text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
   },
   case: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vPlatReview'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vPlatReview'), item?.key),
     text: ({ kind, name, time }) => [`${kind} · ${name}`, time],
   },
 }

@@ -6,7 +6,7 @@ import { enter, openPage } from '../../testing/page'
 import { itemText } from './kinds'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
 
-const stock = (at: number) => ({ name: `纸 ${at}`, qty: 3, unit: '令', safe: 9 })
+const stock = (at: number) => ({ sku: `M-${at}`, name: `纸 ${at}`, qty: 3, unit: '令', safe: 9 })
 const BOARD: TodoBoard = {
   total: 13,
   groups: [
@@ -60,8 +60,8 @@ test.each([
   ],
   ['wo', { no: 'WO-1', name: '画册', qty: 5, unit: '本' }, 'WO-1 · 画册', '数量 5 本 · 已派工'],
   ['appr', { type: '请假', by: '李工', no: 'L-1', date: '12-24' }, '请假 · 李工', 'L-1 · 12-24'],
-  ['join', { name: '钱新', dept: '印刷车间', date: '12-24 08:00' }, '钱新', '印刷车间 · 12-24 08:00'],
-  ['later', { name: '别的事' }, '别的事', ''],
+  ['join', { id: 1, name: '钱新', dept: '印刷车间', date: '12-24 08:00' }, '钱新', '印刷车间 · 12-24 08:00'],
+  ['later', { id: 1, name: '别的事' }, '别的事', ''],
 ] as const)('a waiting item of the kind %s says %o', (type, item, main, sub) => {
   expect(itemText(type, item)).toEqual({ main, sub })
 })

@@ -18,6 +18,8 @@ export const claimFiguresTables = [
   `create index claim_figures_by_backing on claim_figures (company, handed_on, backing, backed_cents, invoice_no)`,
   // Which claim has an invoice, and for how much.
   `create index claim_figures_by_invoice on claim_figures (company, invoice_no, doc, backed_cents)`,
+  // The filer's department on the day of the claim, while `dept_id` is the one that pays. Older claims have none.
+  `alter table claim_figures add column filer_dept_id bigint not null default 0`,
 ]
 
 /** A claim's value for a label. One that was left out is empty. */
@@ -37,9 +39,11 @@ export async function keepClaimFigures({ sql, session: { company } }: InCompany,
   const project = order.startsWith('（') ? '' : order.split(' · ')[0]!
   const backing = invoice ? '费用发票' : doc.noInv ? '无票报销' : ''
   const words = [invoice?.no ?? '—', doc.by, doc.no].join('\n').toLowerCase()
-  await sql`insert into claim_figures (company, doc, st, by_id, dept, dept_id, kind, project, cents, backing, invoice_no,
-      backed_cents, handed_on, words)
-    values (${company}, ${id}, ${doc.st}, ${doc.byId}, ${doc.dept}, ${doc.deptId ?? 0}, ${filledIn(doc, '报销类型')}, ${project},
+  await sql`insert into claim_figures (company, doc, st, by_id, dept, dept_id, filer_dept_id, kind, project, cents, backing,
+      invoice_no, backed_cents, handed_on, words)
+    values (${company}, ${id}, ${doc.st}, ${doc.byId}, ${doc.dept}, ${doc.deptId ?? 0},
+      coalesce((select dept_id from members where company = ${company} and user_id = ${doc.byId}), 0),
+      ${filledIn(doc, '报销类型')}, ${project},
       ${toCents(claimedAmount(doc, '报销金额'))}, ${backing}, ${invoice?.no ?? ''},
       ${toCents(invoice?.amt ?? claimedAmount(doc, '无票金额'))}, 0, ${words})
     on conflict (company, doc) do update set st = excluded.st, kind = excluded.kind, project = excluded.project,

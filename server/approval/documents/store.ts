@@ -86,16 +86,19 @@ export async function seenDocument(reading: Acting, no: string) {
 /** So many whole documents are in memory at once. */
 const STEP = 500
 
-/** What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. */
+/**
+ * What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. It also
+ * gets the filer's department of that day.
+ */
 export async function claimDocuments<Answer>(
   reading: InCompany,
-  tell: (doc: ApprovalDocument) => Answer,
+  tell: (doc: ApprovalDocument, filerDept: number) => Answer,
   by?: number,
 ) {
   const answers: Answer[] = []
   for (let before = Number.MAX_SAFE_INTEGER; ;) {
     const rows = await claimsBefore(reading, before, by)
-    for (const row of rows) answers.push(tell(documentOf(row)))
+    for (const row of rows) answers.push(tell(documentOf(row), row.filer_dept_id))
     if (rows.length < STEP) return answers
     before = rows.at(-1)!.doc
     // An export of many years takes its time. Other people's requests are answered in between.
@@ -105,13 +108,13 @@ export async function claimDocuments<Answer>(
 
 /** Each has a statement of its own, so that the database takes the right index. */
 function claimsBefore({ sql, session: { company } }: InCompany, before: number, by?: number) {
-  type Row = DocumentRow & { doc: number }
+  type Row = DocumentRow & { doc: number; filer_dept_id: number }
   if (by === undefined)
-    return sql<Row>`select f.doc, d.type, c.data from claim_figures f
+    return sql<Row>`select f.doc, f.filer_dept_id, d.type, c.data from claim_figures f
       join approval_documents d on d.company = f.company and d.id = f.doc
       join approval_contents c on c.company = f.company and c.doc = f.doc
       where f.company = ${company} and f.doc < ${before} order by f.doc desc limit ${STEP}`
-  return sql<Row>`select f.doc, d.type, c.data from claim_figures f
+  return sql<Row>`select f.doc, f.filer_dept_id, d.type, c.data from claim_figures f
     join approval_documents d on d.company = f.company and d.id = f.doc
     join approval_contents c on c.company = f.company and c.doc = f.doc
     where f.company = ${company} and f.by_id = ${by} and f.doc < ${before} order by f.doc desc limit ${STEP}`

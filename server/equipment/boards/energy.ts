@@ -18,7 +18,7 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { dailyElectricity, electricityOfShifts } from '../../production/floor/shifts'
 import { countedElectricity, countedHours, finishedSince } from '../../production/output'
-import { kwhPriceOf } from '../../production/structure/factories'
+import { kwhPricesOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
@@ -40,7 +40,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         area,
         kwh,
         // A meter shows no cost, so a reading without one is priced like the shifts.
-        cost: cost || round(kwh * (await kwhPriceOf(change))),
+        cost: cost || round(kwh * (await kwhPricesOf(change))()),
         note: note.trim(),
         filedBy: change.session.user,
       })
@@ -73,8 +73,8 @@ export const energyOfMonth: Teller<Figure> = {
       dailyElectricity(reading, begin),
       countedElectricity(reading, begin),
     ])
-    const price = ofSegments.length ? await kwhPriceOf(reading) : 0
-    const ofLine = ofSegments.map(({ day: date, kwh }) => ({ date, kwh, cost: kwh * price }))
+    const priceOn = await kwhPricesOf(reading)
+    const ofLine = ofSegments.map(({ day: date, kwh }) => ({ date, kwh, cost: kwh * priceOn(date) }))
     const { kwh, cost } = totalOf(usedSince(from, [...ofShifts, ...ofLine], stretches))
     return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
   },
@@ -105,8 +105,8 @@ async function electricitySince(reading: InCompany, from: string) {
 /** What the line's segments have reported since that day, by operation and day. */
 async function segmentsSince(reading: InCompany, from: string) {
   const runs = await countedHours(reading, from)
-  const price = runs.length ? await kwhPriceOf(reading) : 0
-  return runs.map(({ day: date, op, hours, kwh }) => ({ date, op, hours, kwh, cost: kwh * price }))
+  const priceOn = await kwhPricesOf(reading)
+  return runs.map(({ day: date, op, hours, kwh }) => ({ date, op, hours, kwh, cost: kwh * priceOn(date) }))
 }
 
 const usedSince = (from: string, reported: Use[], stretches: readonly Stretch[]) =>
@@ -199,7 +199,7 @@ export async function boardOf(
   const [ofShifts, ofSegments] = [await mannedSince(reading, from), await countedHours(reading, from)]
   return {
     days,
-    price: await kwhPriceOf(reading),
+    price: (await kwhPricesOf(reading))(),
     total: {
       month_kwh: ofMonth.kwh,
       month_cost: ofMonth.cost,

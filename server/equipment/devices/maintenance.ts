@@ -96,7 +96,7 @@ export const maintenanceToDo: Waiting<'upkeep'> = {
     const reading = { sql, session }
     const due = (await dueFor(reading)).toSorted((a, b) => a.next.localeCompare(b.next))
     const nameOf = await deviceNames(reading)
-    return firstOf(due, most, ({ dev, type, next }) => ({ dev: nameOf(dev), type, next }))
+    return firstOf(due, most, ({ id, dev, type, next }) => ({ id, dev: nameOf(dev), type, next }))
   },
 }
 

@@ -21,7 +21,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { kwhPriceOf, setKwhPrice } from '../../production/structure/factories'
+import { kwhPricesOf, setKwhPrice } from '../../production/structure/factories'
 import { declared, edited } from '../../base/edits'
 import { WEIGHTS } from '../../warehouse/weights'
 import { CONFIG, FINANCE, FINANCE_EDIT, LINE, ONLY } from './records'
@@ -83,7 +83,7 @@ export const settings: Endpoints<ConfigApi> = {
 
 /** Until a company has saved its own settings, it has those that its industry is advised. */
 export async function configOf(reading: InCompany): Promise<CostConfig> {
-  const energy_price = await kwhPriceOf(reading)
+  const energy_price = (await kwhPricesOf(reading))()
   const stored = await CONFIG.get(reading, ONLY)
   if (stored) {
     const { id: _id, rev: _rev, ...config } = stored

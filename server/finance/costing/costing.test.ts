@@ -1,8 +1,8 @@
 /** Costing in a company without demonstration rows. The tests build on one another. */
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { FIRST_LINE, COST_TEMPLATES, stepsOf } from '../../../api/finance/costing/templates'
-import { dayText } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
 import { lineStepsFor } from './config'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -156,7 +156,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await app.database.change(async ({ sql }) => {
     const cost = (await WORK_COSTS.get({ sql, session }, large.wo_no))!
     expect(cost.settled).toBe(period)
-    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01', summed: '2020-01' })
+    await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01', summed: '2020-02' })
   })
   await send('POST /cost/wo/calc', {})
   await send('POST /cost/wo/to-sheet', {})
@@ -293,4 +293,68 @@ test('production’s work orders cost their picks and their booked hours', async
   // 烫金 has only its standard hours so far, and they are longer than those booked on 印刷.
   expect(segs[1]).toMatchObject({ hours: 16, hours_src: 'est' })
   expect((await attempt(`GET /cost/wo/detail${query}`)).ok).toBe(false)
+})
+
+test('two equal work orders cost the same, also where somebody summed the month up before it was over', async () => {
+  const at = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 10:00`) })
+  const [december, january] = ['2018-12', '2019-01']
+  const work = (no: string, done: number, day: string, st = '已完工') =>
+    app.database.change(async ({ sql }) => {
+      await SEGMENT_RUNS.put({ sql, session }, { wo_no: no, steps: [], reports: [] })
+      const order = { no, prod: '烛台', unit: '件', qty: 100, done, st, ops: [], at: `${day} 08:00` }
+      return WORKORDERS.put({ sql, session }, {
+        ...order,
+        ...(done && { reported: { [day.slice(0, 7)]: done } }),
+      } as never)
+    })
+  const overhead = (date: string, yuan: number) => {
+    const lines = [
+      { code: '5101', debit: yuan * 100 },
+      { code: '1002', credit: yuan * 100 },
+    ]
+    return app.database.change(({ sql }) =>
+      postVoucher({ sql, session }, { source: 'manual', date, summary: '车间', lines }),
+    )
+  }
+  const sumUp = async () => {
+    await send('POST /cost/wo/calc', {})
+    await send('POST /cost/wo/to-sheet', {})
+  }
+  const costs = async () =>
+    (await send('GET /cost/wo/list')).list
+      .filter(({ wo_no }) => /WO-1[1-4]/.test(wo_no))
+      .map(({ wo_no, oh_cost }) => [wo_no, oh_cost])
+  const sheet = async (month: string) =>
+    (await send('GET /cost/list', undefined, `?period=${month}`)).list.find(
+      ({ product_code }) => product_code === '烛台',
+    )
+  at(`${december}-10`)
+  await work('WO-11', 100, `${december}-05`)
+  await work('WO-14', 0, `${december}-06`, '生产中')
+  await overhead(`${december}-05`, 300)
+  await sumUp()
+  expect(await sheet(december)).toMatchObject({ qty: 200 })
+  await work('WO-12', 100, `${december}-20`)
+  // Nothing was ever made for this one.
+  await work('WO-13', 0, `${december}-20`)
+  await overhead(`${december}-31`, 700)
+
+  at(`${january}-03`)
+  await sumUp()
+  expect((await costs()).sort()).toEqual([
+    ['WO-11', 333.33],
+    ['WO-12', 333.33],
+    ['WO-13', 0],
+    ['WO-14', 333.34],
+  ])
+  expect(await sheet(december)).toMatchObject({ qty: 200, oh_cost: 666.66 })
+  // What is still being made has moved to the next sheet.
+  expect(await sheet(january)).toMatchObject({ qty: 100, oh_cost: 333.34 })
+
+  at('2019-02-03')
+  await send('POST /cost/config', { was: { energy_price: 1 }, now: { energy_price: 9 } })
+  await overhead(`${december}-31`, 5000)
+  await sumUp()
+  expect(await sheet(december)).toMatchObject({ qty: 200, oh_cost: 666.66 })
+  vi.useRealTimers()
 })

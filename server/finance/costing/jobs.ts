@@ -1,7 +1,8 @@
 /** Gathers what costing needs of a work order, whether production dispatched it or the chain made it. */
-import type { Job } from '../../../api/finance/costing/cost-rules'
+import { costOf, type Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
+import type { Lists } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
 import { costOfItem, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { NamedGoods } from '../../../api/production/floor/needs'
@@ -9,14 +10,16 @@ import type { Goods } from '../../../api/production/materials/assembly/line-side
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
+import { lastDayOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/output'
+import { kwhPricesOf } from '../../production/structure/factories'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { materialsByCode } from '../../warehouse/materials'
-import { lineStepsFor } from './config'
+import { configOf, lineStepsFor } from './config'
 import { SEGMENT_RUNS } from './records'
 
 export interface NamedJob extends Job {
@@ -41,12 +44,27 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   const works = [...(await dispatchedWork(reading)), ...(await chainWork(reading))]
   const stepsFor = await lineStepsFor(reading)
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
-  return works.map((work) => {
-    const { steps = stepsFor(work.unit, work.product_code), reports = [] } = runs.get(work.wo_no) ?? {}
-    const worked = [...work.worked, ...reports.map((report) => monthOf(report.at, report))]
-    const isReported = worked.some(([, pieces]) => pieces)
-    return { ...work, worked: isReported ? worked : [[work.month, 1]], steps, reports }
-  })
+  return works.map((work) => withRun(work, stepsFor, runs.get(work.wo_no)))
+}
+
+function withRun(
+  work: Work,
+  stepsFor: Awaited<ReturnType<typeof lineStepsFor>>,
+  { steps = stepsFor(work.unit, work.product_code), reports = [] }: Partial<Lists['segmentRuns']> = {},
+): NamedJob {
+  const worked = [...work.worked, ...reports.map((report) => monthOf(report.at, report))]
+  const isReported = worked.some(([, pieces]) => pieces)
+  return { ...work, worked: isReported ? worked : [[work.month, 1]], steps, reports }
+}
+
+/** The last month in which pieces of the job were reported. */
+export const endOf = ({ worked }: Pick<NamedJob, 'worked'>) =>
+  worked.reduce((last, [month, pieces]) => (pieces && month > last ? month : last), '')
+
+/** Answers what a job costs by the company's settings. Its electricity has the price of the month in which it ended. */
+export async function costing(reading: InCompany) {
+  const [config, priceOn] = [await configOf(reading), await kwhPricesOf(reading)]
+  return (job: NamedJob) => costOf(job, { ...config, energy_price: priceOn(lastDayOf(endOf(job))) })
 }
 
 const finishedWork = WORKORDERS.derived(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
@@ -62,12 +80,7 @@ export async function finishedJobs(reading: InCompany) {
 export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
   const work =
     (await dispatchedWork(reading, no))[0] ?? (await chainWork(reading, no))[0] ?? refuse('工单不存在')
-  const run = await SEGMENT_RUNS.get(reading, no)
-  return {
-    ...work,
-    steps: run?.steps ?? (await lineStepsFor(reading))(work.unit, work.product_code),
-    reports: run?.reports ?? [],
-  }
+  return withRun(work, await lineStepsFor(reading), await SEGMENT_RUNS.get(reading, no))
 }
 
 /** All of production's work orders, or the one of that number. Picks are priced as on production's own cost page. */

@@ -1,6 +1,8 @@
 /** The lists of costing. Whatever holds an amount needs the price right beside the finance right. */
 import { adviceOf } from '../../../api/finance/costing/choices'
 import { FIRST_LINE, stepsOf, COST_TEMPLATES } from '../../../api/finance/costing/templates'
+import type { Lists } from '../../../api/lists'
+import { thisMonth } from '../../../api/times'
 import { list } from '../../base/lists'
 
 export const FINANCE = { module: 'fin' } as const
@@ -37,4 +39,12 @@ export const LINE = list('costLine', {
 
 export const SEGMENT_RUNS = list('segmentRuns', { key: 'wo_no', read: COSTS })
 export const WORK_COSTS = list('workCosts', { key: 'wo_no', read: COSTS })
+
+/**
+ * An earlier month's closing has put it into a cost sheet, which holds it as it was. What was summed up before its own month
+ * was over still lacks costs.
+ */
+export const isHeld = ({ settled, summed }: Lists['workCosts']) =>
+  Boolean(settled) && (summed ? summed > settled! && summed < thisMonth() : settled! < thisMonth())
+
 export const SHEETS = list('costSheets', { key: 'key', read: COSTS, of: ({ period }) => period })

@@ -16,8 +16,8 @@ import { onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { bookWork } from '../../production/work'
 import { configOf } from './config'
-import { jobOf, type NamedJob } from './jobs'
-import { COSTS, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from './records'
+import { costing, jobOf, type NamedJob } from './jobs'
+import { COSTS, isHeld, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from './records'
 
 export const segments: Endpoints<SegmentsApi> = {
   'GET /prod/op/list': {
@@ -39,11 +39,11 @@ export const segments: Endpoints<SegmentsApi> = {
       const config = await configOf(reading)
       const { cost_method, alloc_base, meter_unit, energy_price } = config
       const kept = await WORK_COSTS.get(reading, job.wo_no)
-      const now = costOf(job, config)
+      const now = (await costing(reading))(job)
       const overhead = kept?.oh_cost ?? 0
       // What a month's cost sheet has taken stays as it was.
-      const cost = kept?.settled ? { ...now, ...kept } : now
-      const { total_cost: total, unit_cost } = kept?.settled ? kept : totalsOf(now, overhead)
+      const cost = kept && isHeld(kept) ? { ...now, ...kept } : now
+      const { total_cost: total, unit_cost } = kept && isHeld(kept) ? kept : totalsOf(now, overhead)
       return {
         material_total: cost.mat_cost,
         labor_total: cost.labor_cost,

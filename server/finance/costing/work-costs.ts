@@ -1,5 +1,5 @@
 /** Costs all work orders on demand, keeps the result, and sums it up into the month's cost sheets. */
-import { costOf, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
+import { meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
@@ -10,9 +10,9 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
 import { productsIn } from '../../sales/orders/product-bills'
-import { allJobs, type NamedJob } from './jobs'
+import { allJobs, costing, endOf, type NamedJob } from './jobs'
 import { overheadBesideLabor } from './overhead'
-import { COSTS, COSTS_EDIT, SHEETS, WORK_COSTS } from './records'
+import { COSTS, COSTS_EDIT, isHeld, SHEETS, WORK_COSTS } from './records'
 import { keepSheet } from './sheets'
 
 type Amount = 'qty' | `${'mat' | 'labor' | 'energy' | 'oh' | 'total'}_cost`
@@ -65,10 +65,12 @@ export const workCosts: Endpoints<WorkCostsApi> = {
       if (!all.length) refuse('还没有核算记录，请先点「全部重算」')
       // A finished work order belongs to the sheet of the month in which it ended, which is closed in the next one.
       const months = groupBy(all, ({ settled, finished, ended = now }) => settled ?? (finished ? ended : now))
+      // What was unfinished in an earlier sheet is in another one by now.
+      const before = (await SHEETS.all(change)).flatMap(({ period, summed }) => (summed ? period : []))
       let created = 0
-      for (const period of new Set([now, ...months.keys()])) {
+      for (const period of new Set([now, ...months.keys(), ...before])) {
         const costs = months.get(period) ?? []
-        if (period !== now && costs.every(isHeld)) continue
+        if (period !== now && costs.length && costs.every(isHeld)) continue
         const products = groupBy(costs, ({ product_code }) => product_code)
         await keepSheets(change, period, products)
         created += products.size
@@ -81,10 +83,6 @@ export const workCosts: Endpoints<WorkCostsApi> = {
     },
   },
 }
-
-/** An earlier month's closing has put it into a cost sheet, which holds it as it was. */
-const isHeld = ({ settled = '', summed = settled }: Lists['workCosts']) =>
-  Boolean(settled) && summed < thisMonth()
 
 /** The month's sheets of what its work orders have cost. Those that somebody has saved from a trial stay. */
 async function keepSheets(change: InCompany, period: string, products: Map<string, Lists['workCosts'][]>) {
@@ -110,8 +108,9 @@ async function keepSheets(change: InCompany, period: string, products: Map<strin
 async function reckon(reading: InCompany) {
   const config = await configOf(reading)
   const inStock = await productsIn(reading)
+  const costOf = await costing(reading)
   const all = (await allJobs(reading)).map((job) => {
-    const cost = costOf(job, config)
+    const cost = costOf(job)
     // One order counts in 万本 and the next in 本, and a product has one cost.
     const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)
     const worked = cost.qty ? (cost.worked * qty) / cost.qty : cost.worked
@@ -122,11 +121,8 @@ async function reckon(reading: InCompany) {
     const costed = jobs.map(({ cost }) => cost)
     const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
     const costs = jobs.map((job, at): Lists['workCosts'] => {
-      const { wo_no, product_code, product_name, direct, cost, worked } = job
-      const [ended] = worked
-        .flatMap(([of, pieces]) => (pieces ? of : []))
-        .toSorted()
-        .toReversed()
+      const { wo_no, product_code, product_name, direct, cost } = job
+      const ended = endOf(job)
       const oh_cost = shares[at]!
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }

@@ -5,6 +5,7 @@ import { dayText } from '../../../api/times'
 import { fileDocument } from '../../approval/documents/door'
 import { bookedFor } from '../../testing/books'
 import { findCaller } from '../../base/caller'
+import { departmentId } from '../../org/department-ids'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()
@@ -18,6 +19,14 @@ await app.database.change(async ({ sql }) => {
       on conflict (company, user_id) do update set name = excluded.name, role = excluded.role, owner = excluded.owner, dept = excluded.dept`
   }
 })
+const moveTo = (dept: string) =>
+  app.database.change(
+    async ({
+      sql,
+    }) => sql`update members set dept = ${dept}, dept_id = ${await departmentId(sql, OTHER_COMPANY, dept)}
+      where company = ${OTHER_COMPANY}`,
+  )
+await moveTo('市场部')
 const owner = await app.signIn('admin', OTHER_COMPANY)
 const first = await app.signIn('manager', OTHER_COMPANY)
 const second = await app.signIn('staff', OTHER_COMPANY)
@@ -265,6 +274,9 @@ test('a short claim uses its invoice once, also when two people file at once or 
 test('the summary groups by department, kind and order, and a repeated invoice shows', async () => {
   const before = await get('/summary')
   expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1200, byDept: [[dept, 1200]] })
+  await moveTo('仓储部')
+  expect(await get('/summary')).toEqual(before)
+  await moveTo(dept)
   await app.database.change(async (change) => {
     const session = (await findCaller(change.sql, `Bearer ${first}`))!
     const invoice = { no: '1234 5678', amt: 1, date: dayText(), imgs: [] }
@@ -350,10 +362,6 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   const book = async (id: number) =>
     (await app.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
 
-  await app.database.change(
-    ({ sql }) => sql`update members set dept_id = (
-      select id from departments where company = ${OTHER_COMPANY} and name = ${dept}) where company = ${OTHER_COMPANY}`,
-  )
   await post('/item/rename', { name: '运输费用', to: '物流费' })
   expect((await get('/choices')).items).toContain('物流费')
   expect(await pay('20000000000000000001', '物流费', 80, onGeneralForm)).toBe('6601 80, 1001 -80')

@@ -72,9 +72,9 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
       const deptOf = await filersDepartments(reading)
       // A rejected claim that another one repeats is the same expense.
       const groups = await sql<Group & Filer & { kind: string; st: Status; count: number }>`
-        select by_id as "byId", dept, dept_id as "deptId", kind, st, count(*) as count,
+        select by_id as "byId", dept, dept_id as "deptId", filer_dept_id as "filerDept", kind, st, count(*) as count,
           cast(sum(case when handed_on = 1 then 0 else cents end) as bigint) as cents from claim_figures
-        where company = ${session.company} group by by_id, dept, dept_id, kind, st order by max(doc) desc`
+        where company = ${session.company} group by by_id, dept, dept_id, filer_dept_id, kind, st order by max(doc) desc`
       const orders = await sql<Group & { project: string }>`
         select project, cast(sum(case when handed_on = 1 then 0 else cents end) as bigint) as cents from claim_figures
         where company = ${session.company} group by project order by max(doc) desc`
@@ -103,13 +103,14 @@ function sumsBy<Row extends Group>(groups: Row[], nameOf: (group: Row) => string
 }
 
 /** Who filed a claim, and from which department. */
-type Filer = Pick<ApprovalDocument, 'byId' | 'dept' | 'deptId'>
+type Filer = Pick<ApprovalDocument, 'byId' | 'dept' | 'deptId'> & { filerDept: number }
 
-/** Tells a filer's present department. Who has left keeps the one from which they filed. */
+/** Tells a filer's department on the day of the claim. Older claims go by the present one, or where it was filed. */
 async function filersDepartments(reading: InCompany) {
   const depts = new Map((await activeMembers(reading)).map(({ id, dept }) => [id, dept]))
   const names = await departmentNames(reading)
-  return ({ byId, dept, deptId = 0 }: Filer) => depts.get(byId) || names.get(deptId) || dept || '—'
+  return ({ byId, dept, deptId = 0, filerDept }: Filer) =>
+    names.get(filerDept) || depts.get(byId) || names.get(deptId) || dept || '—'
 }
 
 export async function reimbursementCount({ sql, session }: InCompany) {
@@ -122,8 +123,11 @@ export async function reimbursementCount({ sql, session }: InCompany) {
 export async function allReimbursements(reading: InCompany) {
   const deptOf = await filersDepartments(reading)
   const names = await departmentNames(reading)
-  return claimDocuments(reading, (doc) =>
-    reimbursementOf(doc, { dept: deptOf(doc), bearer: names.get(doc.deptId ?? 0) ?? doc.dept }),
+  return claimDocuments(reading, (doc, filerDept) =>
+    reimbursementOf(doc, {
+      dept: deptOf({ ...doc, filerDept }),
+      bearer: names.get(doc.deptId ?? 0) ?? doc.dept,
+    }),
   )
 }
 

@@ -122,7 +122,7 @@ export const waitingRequests: Waiting<'budget'> = {
     const items = theirs
       .slice(0, most)
       .map(await namesToday({ sql, session }))
-      .map(({ dept, item, oldV, newV, by }) => ({ dept, item, oldV, newV, by }))
+      .map(({ id, dept, item, oldV, newV, by }) => ({ id, dept, item, oldV, newV, by }))
     return { count: theirs.length, items }
   },
 }

@@ -90,12 +90,16 @@ export async function postSale(
 /** A customer owes for what was sold; by a negative amount, less than was booked. */
 export const postTurnover = (change: Posting, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
 
-/** What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. */
-export async function postCostOf(change: Posting, order: string, share = 1) {
+/**
+ * What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. Today
+ * without a `date`.
+ */
+export async function postCostOf(change: Posting, order: string, share = 1, date?: string) {
   const cost = Math.round((await heldInWork(change, order)) * share)
   await leaveWork(change, order, share)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
+    date,
     summary: `结转 ${order} 的材料成本`,
     lines: [
       { code: '6401', debit: cost },
@@ -132,10 +136,18 @@ export async function heldInWork({ sql, session }: Posting, order: string) {
   return sum(lines, ({ cents }) => cents)
 }
 
-/** What production takes or gives back for an order that has left already belongs to the cost of that sale. */
-export async function postLateCost(change: Posting, order: string) {
+/**
+ * What production takes or gives back for an order that has left already belongs to the cost of that sale. `since` is the day
+ * of the movement, or of the one that it takes back.
+ */
+export async function postLateCost(change: Posting, order: string, since = dayText()) {
   const sold = await ORDERS.get(change, order)
-  if (sold && !ORDER_STATES[sold.st].open) await postCostOf(change, order)
+  if (!sold || ORDER_STATES[sold.st].open) return
+  const { sql, session } = change
+  const [sale] = await sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
+    where source = 'sale_cost' and company = ${session.company} and id in (
+      select voucher from fin_lines where company = ${session.company} and code = '5001' and memo = ${order})`
+  await postCostOf(change, order, 1, since > (sale!.day ?? '') ? since : sale!.day!)
 }
 
 interface Reimbursement extends Paid {

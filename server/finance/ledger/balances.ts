@@ -74,6 +74,12 @@ export async function openedIn({ sql, session }: InCompany) {
   return opening?.period ?? ''
 }
 
+/** The day on which something is corrected that happened then. Earlier books than the opening balances are closed. */
+export async function dayInBooks(reading: InCompany, day: string) {
+  const opened = await openedIn(reading)
+  return day.slice(0, 7) < opened ? `${opened}-01` : day
+}
+
 /** From this month on, wages are an expense when they are earned. Before it, the company owed them already. */
 export async function accruesFrom(reading: InCompany) {
   const { sql, session } = reading

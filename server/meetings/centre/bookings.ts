@@ -261,7 +261,8 @@ export const waitingBookings: Waiting<'booking'> = {
   async find(sql, session, most) {
     const all = await pendingFor({ sql, session })
     const first = await shown({ sql, session }, all.slice(0, most))
-    const items = first.map(({ title, room_name, user_name, date, start, end }) => ({
+    const items = first.map(({ id, title, room_name, user_name, date, start, end }) => ({
+      id,
       name: title,
       room: room_name,
       by: user_name,

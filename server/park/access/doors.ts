@@ -76,7 +76,7 @@ export const doors: Endpoints<DoorsApi> = {
   'GET /park/access/logs': {
     right: SEES_PARK,
     run: ({ json, session, query }) => json<Passage>`
-      select at, person_name, person_type, dept, card_no, door_name, direction, result, stopped, demo
+      select id, at, person_name, person_type, dept, card_no, door_name, direction, result, stopped, demo
       from access_passages
       where company = ${session.company} order by at desc, id desc
       limit ${Math.min(500, Math.max(1, Math.trunc(Number(query.limit)) || 80))}`,

@@ -52,38 +52,37 @@ export async function recordPassage(sql: Sql, door: DoorAt, passage: ReportedPas
   const person = found && asToday(found)
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
   const stopped = person?.status === 0
-  const isNew = await storePassage(sql, door, person ?? stranger, { ...passage, stopped })
-  if (isNew && stopped && passage.result === 'pass') await warnGate(sql, door, person, passage.at)
-  return isNew
+  const id = await storePassage(sql, door, person ?? stranger, { ...passage, stopped })
+  if (id && stopped && passage.result === 'pass') await warnGate(sql, door, person, { id, at: passage.at })
+  return id !== undefined
 }
 
 /** Once a day for each card, and not of what a controller tells late. */
-async function warnGate(sql: Sql, door: DoorAt, { id, name, card_no }: Who, at: string) {
+async function warnGate(
+  sql: Sql,
+  door: DoorAt,
+  { id: person, name, card_no }: Who,
+  { id, at }: { id: number; at: string },
+) {
   if (at < timeText(Date.now() - HOUR)) return
   const [{ passes } = { passes: 0 }] = await sql<{ passes: number }>`
     select count(*) as passes from access_passages where company = ${door.company} and at >= ${at.slice(0, 10)}
-      and person_id = ${id} and stopped = 1 and result = 'pass'`
+      and person_id = ${person} and stopped = 1 and result = 'pass'`
   if (passes > 1) return
   const text = `${name}${card_no && `（卡号 ${card_no}）`}于 ${at.slice(11, 16)} 通过${door.name}，其授权已停用。请在门禁控制器上删除该卡`
-  await tellGate(
-    sql,
-    { company: door.company, registered_by: 0, id: name },
-    '⚠️ 已停用的卡仍能开门',
-    text,
-    '门禁',
-  )
+  await tellGate(sql, { company: door.company, registered_by: 0, id }, '⚠️ 已停用的卡仍能开门', text, '门禁')
 }
 
 export async function storePassage(sql: Sql, door: DoorAt, who: Who, passage: ReportedPassage) {
   const id = newId()
-  const added = await sql`
+  const [added] = await sql<{ id: number }>`
     insert into access_passages (company, id, door_id, door_name, event, at, person_id, person_name, person_type, dept,
       card_no, direction, result, stopped, demo)
     values (${door.company}, ${id}, ${door.id}, ${door.name}, ${passage.event ?? `own ${id}`}, ${passage.at}, ${who.id},
       ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${passage.direction}, ${passage.result},
       ${passage.stopped ?? false}, ${door.demo})
     on conflict (company, door_id, event) do nothing returning id`
-  return added.length > 0
+  return added?.id
 }
 
 /** Notes that the door's controller has just been heard. */

@@ -184,12 +184,12 @@ export const waitingVisitors: Waiting<'visitor'> = {
   sub: '有访客等待你确认接待',
   right: 'member',
   async find(sql, { company, user }, most) {
-    const rows = await sql<Pick<Visit, 'name' | 'org' | 'visit_at'> & { count: number }>`
-      select name, org, visit_at, count(*) over () as count from visitors
+    const rows = await sql<Pick<Visit, 'id' | 'name' | 'org' | 'visit_at'> & { count: number }>`
+      select id, name, org, visit_at, count(*) over () as count from visitors
       where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
     return {
       count: rows[0]?.count ?? 0,
-      items: rows.map(({ name, org, visit_at: time }) => ({ name, org, time })),
+      items: rows.map(({ id, name, org, visit_at: time }) => ({ id, name, org, time })),
     }
   },
 }

@@ -115,7 +115,7 @@ export async function tellHost(sql: Sql, visit: StoredVisit) {
  */
 export async function tellGate(
   sql: Sql,
-  { company, registered_by, id }: Pick<StoredVisit, 'company' | 'registered_by'> & { id?: number | string },
+  { company, registered_by, id }: Pick<StoredVisit, 'company' | 'registered_by'> & { id?: number },
   title: string,
   text: string,
   kind: NoticeKind = 'visitor',

@@ -122,9 +122,9 @@ export const openCameraAlarms: Waiting<'camera'> = {
   sub: '有监控告警等待处理',
   right: RUNS_PARK,
   async find(sql, { company }, most) {
-    const found = await sql<{ title: string; count: number }>`
-      select title, count(*) over () as count from camera_alarms
+    const found = await sql<{ id: number; title: string; count: number }>`
+      select id, title, count(*) over () as count from camera_alarms
       where company = ${company} and status = 0 order by id limit ${most}`
-    return { count: found[0]?.count ?? 0, items: found.map(({ title }) => ({ name: title })) }
+    return { count: found[0]?.count ?? 0, items: found.map(({ id, title }) => ({ id, name: title })) }
   },
 }

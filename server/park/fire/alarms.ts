@@ -62,10 +62,10 @@ export const openAlarms: Waiting<'alarm'> = {
   sub: '有消防告警等待处置',
   right: SETTLES_ALARMS,
   async find(sql, { company }, most) {
-    const found = await sql<{ title: string; count: number }>`
-      select title, count(*) over () as count from fire_alarms
+    const found = await sql<{ id: number; title: string; count: number }>`
+      select id, title, count(*) over () as count from fire_alarms
       where company = ${company} and status < 2 and demo <= ${company === DEMO_COMPANY} order by id limit ${most}`
-    return { count: found[0]?.count ?? 0, items: found.map(({ title }) => ({ name: title })) }
+    return { count: found[0]?.count ?? 0, items: found.map(({ id, title }) => ({ id, name: title })) }
   },
 }
 

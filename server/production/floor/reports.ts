@@ -249,11 +249,11 @@ export const waitingReports: Waiting<'report'> = {
   async find(sql, session, most) {
     const { company } = session
     const rows = await sql<TodoItems['report'] & { count: number }>`
-      select wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
+      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
         where company = ${company} and status in ${UNCONFIRMED}) as count
       from prod_reports where company = ${company} and status in ${UNCONFIRMED} order by id limit ${most}`
-    const items = rows.map(async ({ no, op, qty, by }) => {
-      return { no, op, qty, unit: await unitOf({ sql, session }, no), by }
+    const items = rows.map(async ({ id, no, op, qty, by }) => {
+      return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

@@ -16,10 +16,11 @@ export async function tasksOf(reading: Acting) {
   const tasks: Task[] = (await workOrdersFor(reading, me)).flatMap((order) =>
     order.ops
       .filter((op) => isOpenFor(op, me))
-      .map(({ name: step, machine, qty, done, st }) => {
+      .map(({ id: op, name: step, machine, qty, done, st }) => {
         const { no, prod, unit } = order
         return {
           no,
+          op,
           prod,
           step,
           machine,
@@ -71,8 +72,8 @@ export const ownTasks: Waiting<'task'> = {
       .filter(({ worker }) => worker === workerId(session.user))
       .map(({ code }) => tasks.findLast((task) => task.code === code))
     const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))
-    return firstOf(left, most, ({ no, prod, step, qty, done, unit, code }) => {
-      return { no, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
+    return firstOf(left, most, ({ no, op, prod, step, qty, done, unit, code }) => {
+      return { no, op, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
     })
   },
 }

@@ -16,6 +16,7 @@ import {
 import { DEFAULT_KWH_PRICE, roundedCost, unitCostOf } from '../../../api/production/structure/factory-rules'
 import { isEdit } from '../../../api/edits'
 import { ById, Saving } from '../../../api/schemas'
+import { dayText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -30,6 +31,11 @@ export const factoryTables = [
     primary key (company, id));
   create index factory_nodes_by_parent on factory_nodes (company, parent, id);
   create table energy_prices (company bigint primary key, price double precision not null)`,
+  // A new price leaves alone what was made before. The first one holds for all earlier days.
+  `create table kwh_prices (
+    company bigint not null, since text not null, price double precision not null, primary key (company, since));
+  insert into kwh_prices (company, since, price) select company, '', price from energy_prices;
+  drop table energy_prices`,
 ]
 
 const LEVELS = {
@@ -60,7 +66,7 @@ export const factories: Endpoints<FactoriesApi> = {
         return children.map(({ id, data }) => ({ id, ...JSON.parse(data), [branch]: grown(id, deeper) }))
       }
       const factories = grown(0, ['workshops', 'lines', 'ops']) as Factory[]
-      return { energy_price: await kwhPriceOf(reading), factories }
+      return { energy_price: (await kwhPricesOf(reading))(), factories }
     },
   },
 
@@ -68,7 +74,7 @@ export const factories: Endpoints<FactoriesApi> = {
     right: reads,
     async run(reading) {
       const line = await nodeOf(reading, 'line', Number(reading.query.line_id ?? 0))
-      const price = await kwhPriceOf(reading)
+      const price = (await kwhPricesOf(reading))()
       const ops = operationsOf(await childrenOf(reading, line.id))
       const costs = ops.map((op) => unitCostOf(op, price))
       const total = (part: keyof UnitCost) => costs.reduce((all, cost) => all + cost[part], 0)
@@ -148,17 +154,18 @@ export const factories: Endpoints<FactoriesApi> = {
   },
 }
 
-/** Yuan for a kWh. */
-export async function kwhPriceOf({ sql, session }: InCompany) {
-  const [row] = await sql<{
-    price: number
-  }>`select price from energy_prices where company = ${session.company}`
-  return row?.price ?? DEFAULT_KWH_PRICE
+/** Answers what a kWh cost on a day, in yuan; today without one. */
+export async function kwhPricesOf({ sql, session }: InCompany) {
+  const prices = await sql<{ since: string; price: number }>`
+    select since, price from kwh_prices where company = ${session.company} order by since desc`
+  return (day = dayText()) => prices.find(({ since }) => since <= day)?.price ?? DEFAULT_KWH_PRICE
 }
 
+/** From today on. */
 export async function setKwhPrice({ sql, session }: InCompany, price: number) {
-  await sql`insert into energy_prices (company, price) values (${session.company}, ${price})
-    on conflict (company) do update set price = excluded.price`
+  const [first] = await sql`select 1 as one from kwh_prices where company = ${session.company} limit 1`
+  await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${first ? dayText() : ''}, ${price})
+    on conflict (company, since) do update set price = excluded.price`
 }
 
 /** What a node of that level keeps of the fields. */

@@ -209,7 +209,7 @@ async function takeIn(
 
 onUndo('receipt', async (change, grn, papers) => {
   const receipt = (await GOODS_RECEIPTS.get(change, grn)) ?? refuse('验收单不存在')
-  const { po, lines } = receipt
+  const { po, lines, date } = receipt
   const { order, receipts, payments } = await fileOf(change, po)
   const { supId: vid, sup: vendor } = order
   const serves = { kind: 'purchase', no: po } as const
@@ -218,6 +218,7 @@ onUndo('receipt', async (change, grn, papers) => {
     vid,
     vendor,
     serves,
+    date,
     summary: `撤回采购入库 ${grn} ${vendor}`,
   })
   for (const { name, qty: total, ok: good } of lines) {

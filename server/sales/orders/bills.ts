@@ -219,14 +219,23 @@ export async function raiseReceivable(
 export const saleKey = (id: number) => `receivable ${id}`
 
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
-export async function postSaleChange(change: Acting, bill: Bill, cents: number) {
+export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
   const { id, party, customer, order_no } = bill
   const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
   if (order)
     await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
-  return postTurnover(change, { key: `${saleKey(id)} ${newId()}`, amount: toYuan(cents), summary, ...own })
+  const key = `${saleKey(id)} ${newId()}`
+  return postTurnover(change, { key, date, amount: toYuan(cents), summary, ...own })
+}
+
+/** When the sale of a bill was last changed. */
+export async function lastSaleChange({ sql, session }: InCompany, { id }: Bill) {
+  const key = `${saleKey(id)} `
+  const [last] = await sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
+    where company = ${session.company} and substr(source_key, 1, ${key.length}) = ${key}`
+  return last!.day ?? undefined
 }
 
 /**

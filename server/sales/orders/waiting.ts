@@ -86,8 +86,8 @@ export const overdueBills: Waiting<'overdue'> = {
           where company = ${company} and due_date > '' and due_date < ${today} and received < amount) as count
       from receivables where company = ${company} and due_date > '' and due_date < ${today} and received < amount
       order by due_date limit ${most}`
-    const items = bills.map(({ order_no, customer, amount, received, due_date }) => {
-      return { no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }
+    const items = bills.map(({ id, party, customer, order_no, amount, received, due_date }) => {
+      return { id, party, no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }
     })
     return { count: bills[0]?.count ?? 0, items }
   },

@@ -154,7 +154,7 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
       ],
       repairs.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
-    { none: '暂无报修' },
+    { key: ({ id }) => id, none: '暂无报修' },
   )
   return card('故障报修单', [list, repairsReach.more('显示更早的报修单', more)])
 }

@@ -65,7 +65,7 @@ export async function vMaintPlans() {
               (plan) => (mayPerform(plan) ? link('执行保养', () => openMaintenance(plan)) : undefined),
             ],
           ],
-          { none: '暂无保养计划，系统不提供计划录入' },
+          { key: ({ id }) => id, none: '暂无保养计划，系统不提供计划录入' },
         ),
       ),
       log ? card('保养记录', logTable(log[1])) : nothing,

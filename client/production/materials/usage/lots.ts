@@ -86,7 +86,10 @@ export async function vLotExpiry() {
                   : '',
             ],
           ],
-          { none: empty(leading('暂无批次：在「批次库存」入库时填写有效期，这里就会提醒', 'vInvBatch')) },
+          {
+            key: ({ id, no }) => [id, no],
+            none: empty(leading('暂无批次：在「批次库存」入库时填写有效期，这里就会提醒', 'vInvBatch')),
+          },
         ),
       ),
       notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),

@@ -35,6 +35,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     const { id, customer_name, order_no, dd, item_count, amount, status } = order
     const { name, colour } = SO_STATES[status]
     return row({
+      key: order_no,
       title: customer_name || '—',
       text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),

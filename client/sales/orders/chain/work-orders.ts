@@ -45,6 +45,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
   }: WorkOrderSummary) {
     const { name, colour, open } = WO_STATES[status]
     return row({
+      key: wo_no,
       title: product_name,
       text: [
         `${wo_no} · ${customer_name}`,

@@ -50,6 +50,7 @@ export async function vAging() {
             ),
           ],
           {
+            key: ({ id }) => id,
             open: ({ id }) => show('vCustomerDetail', id),
             total: ['合计', roundedYuan(due), ...totals.map(bandCell)],
             none: '暂无客户',
