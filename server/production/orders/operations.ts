@@ -5,7 +5,7 @@ import { figureText } from '../../../api/numbers'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
-import { isRunning } from '../../../api/production/orders/rules'
+import { isNamed, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -35,6 +35,7 @@ import { standardPrices } from '../wages'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
+import { tellNext } from './next-operation'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -175,6 +176,7 @@ export const operations: Endpoints<OperationsApi> = {
         await bookWork(change, { at, record, qty: finished, unit: now.unit, machine: op.machine })
       }
       await tellEnd(change, now, op)
+      await tellNext(change, workOrder)
       return forCaller(change, after)
     },
   },
@@ -211,9 +213,6 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
     })
   return ops
 }
-
-/** Whether somebody is responsible for it. */
-const isNamed = ({ owner, ownerId }: Operation) => Boolean(ownerId || bareName(owner) !== '—')
 
 /**
  * The operations with another one. It takes over as much of the plan as nobody is responsible for at the operation of its
@@ -270,15 +269,6 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   const message = next ? `${named}，下一道：${next.name}` : named
   await audit(change, '工序完工', named)
   await notify(change, op.ownerId ?? [], '✅ 工序完工', message, '生产', workOrder.no)
-  if (next?.ownerId && next.ownerId !== op.ownerId)
-    await notify(
-      change,
-      next.ownerId,
-      '▶ 轮到你的工序',
-      `${reference(workOrder, next)} ${next.name}`,
-      '生产',
-      workOrder.no,
-    )
 }
 
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`
