@@ -100,11 +100,11 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
   })
 }
 
-/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. */
+/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. 0 where nobody knows how these go together. */
 function idealHours(step: RoutingStep, qty: number, unit: string) {
   const { speed, speedUnit } = step
   if (!speed) return (step.stdH * qty) / STANDARD_UNITS
-  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? qty) / speed
+  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? 0) / speed
 }
 
 /** The hours for which steps were manned since that day. */
