@@ -200,6 +200,31 @@ test('a sales order that was dispatched as a whole has nothing left to dispatch'
   expect(products).toMatchObject([{ qty: 0, unit: '件' }])
 })
 
+test('an older page hands nothing more out for a work order that has ended, whose pieces are still paid', async () => {
+  const { post, rt, dispatch, operation, pick, ways, wages } = await newPlant([{}])
+  const no = await dispatch('货架', 100, '裁切')
+  await pick(no)
+  await post('/prod/wo/report', { no, qty: 40 })
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/done', { no, id })
+  await post('/prod/wo/received', { no, confirmed: true })
+
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [LEADER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [LEADER], steps: [1] }
+  const over = `工单 ${no} 已结束`
+  for (const [path, body] of [
+    ['/floor/dispatch/save', { rt, step: 1, qty: 60, hours: 0, plan: '', members: [WORKER.id], wo: no }],
+    ['/line/dispatch', { lineId, rt, qty: 60, wo: no, ...terms }],
+    ['/prod/op/add', { no, name: '包装', machine: '', owner: '李小满', ownerId: 3, qty: 60 }],
+    ['/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 1, by: '' }],
+  ] as const)
+    await expect(post(path, body), path).rejects.toThrow(over)
+  await ways.工序报工(40, no, 1)
+  expect(await wages()).toBe(20)
+})
+
 test('the next worker hears that it is their turn, however the operation before has ended', async () => {
   for (const way of ['工序报工', '扫码报工', '生产报工', '工单工序', '派工完工'] as const) {
     const { inside, post, dispatch, ways } = await newPlant([{}, { name: '装配' }, { name: '包装' }])

@@ -37,6 +37,7 @@ import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
 import { tellNext } from './next-operation'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
+import { refuseStopped } from './stopped'
 
 const edit = { module: 'mes', edit: true } as const
 /** The operations of the demonstration rows have the ids below this one. */
@@ -57,6 +58,7 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { no, name, machine, owner, ownerId, qty } = change.body
       const workOrder = await workOrderOf(change, no)
+      await refuseStopped(change, { order: workOrder })
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
       const called = checkedName(name, '工序名称')
