@@ -12,6 +12,7 @@ import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
+import { bookWork } from './work'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
 
 const session = { company: OTHER_COMPANY }
@@ -107,6 +108,16 @@ export const samples: AccessSamples = {
       return { ...(await workOrder(database)), name: '裁切', machine: '', owner: '岚峪' }
     },
     'POST /prod/op/report': (_, database) => workOrder(database),
+    async 'POST /proc/undo'(_, database) {
+      const { rt, step } = await newRouting(database)
+      const routing = demoRoutings().find(({ code }) => code === rt)!
+      const at = { routing, step: routing.steps.find(({ id }) => id === step)! }
+      const by = { id: 'u1', name: '' }
+      const { log } = await database.change(({ sql }) =>
+        bookWork({ sql, session: keeper }, { at, wo: '', by, qty: 5 }),
+      )
+      return { no: log.no }
+    },
     async 'POST /proc/report'(_, database) {
       return { ...(await newRouting(database)), qty: 1, wo: '', by: nobody }
     },

@@ -10,6 +10,7 @@ import { openPlant } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
 import { stockAt } from '../warehouse/stock-rows'
 import { madeSince } from './output'
+import { PROCESS_LOGS } from './structure/process-logs'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -190,6 +191,14 @@ test.each(seeds)(
           book.isPicked = true
         }
         const way = random.of(Object.keys(ways) as (keyof typeof ways)[])
+        // Now and then somebody mistypes the quantity, and takes the report back.
+        if (way !== 'dispatch' && !random.below(4)) {
+          const before = await inside((change) => PROCESS_LOGS.count(change))
+          await ways[way](book, step, 1 + random.below(3 * qty), person)
+          const logs = await inside((change) => PROCESS_LOGS.all(change))
+          expect(logs.length).toBe(before + 1)
+          await post('/proc/undo', { no: logs.at(-1)!.no })
+        }
         const outcome: Outcome = { paid: person, drawn: 0, ...(await ways[way](book, step, qty, person)) }
         const { paid, drawn } = outcome
         const wage = outcome.isUnpaid ? 0 : qty * PAY[step]!

@@ -74,6 +74,8 @@ export interface Pieces {
 /** What adds to a day's sums: all figures of `Made`, and what the report or the shift itself has named. */
 export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
   step: string
+  /** How many reports it is: one, or -1 where a mistake is taken off the day, with figures below 0. */
+  reports?: number
   /** What has left production, with its own measure: a step may weigh the milk that leaves it as cups. */
   finished?: Amount
   reported?: Pieces
@@ -160,9 +162,9 @@ export async function lastDaysAt(
   return [...(days.has(day) ? [] : [known(day, [])]), ...[...days].map(([of, rows]) => known(of, rows))]
 }
 
-export async function addToDay(change: InCompany, { finished, ...entry }: DayEntry) {
+export async function addToDay(change: InCompany, { finished, reports = 1, ...entry }: DayEntry) {
   const isAlike = !finished || finished.unit === entry.unit
-  await addRow(change, { ...entry, reports: 1, finished: isAlike ? (finished?.qty ?? 0) : 0 })
+  await addRow(change, { ...entry, reports, finished: isAlike ? (finished?.qty ?? 0) : 0 })
   if (isAlike || !finished.qty) return
   const { day, step, op, machine, worker } = entry
   const whose = { day, step, op, machine, worker, unit: finished.unit }

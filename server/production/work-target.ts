@@ -36,8 +36,11 @@ export interface Named {
   by?: Worker
   /** The dispatch on which the work was reported. The caller adds the pieces to it. */
   dispatch?: { of: 'line' | 'step'; no: string }
-  /** Another record to which the caller adds the pieces: how many of them it has finished, and what its machines ran. */
-  record?: { no: string; finished: number; hours?: number; kwh?: number }
+  /**
+   * Another record to which the caller adds the pieces: how many of them it has finished, and what its machines ran. `op` is
+   * the work order's operation that was ended by hand.
+   */
+  record?: { no: string; finished: number; op?: number; hours?: number; kwh?: number }
 }
 
 export interface Target extends Meant {

@@ -6,7 +6,7 @@ import type { Stored } from '../../api/lists'
 import { exact, round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { lastOf, sharesOf } from '../../api/production/orders/rules'
-import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
+import type { Consumed, Counted, ProcessLog } from '../../api/production/structure/process-logs'
 import {
   goodOutput,
   operationsAt,
@@ -28,13 +28,13 @@ import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
-import { addedTo, countReport } from './orders/progress'
-import { workOrderOf, WORKORDERS } from './orders/records'
+import { countReport, payOnOrder } from './orders/progress'
 import { addToDay, WHOLE_ORDER } from './output'
 import { askIfPaid, countedUnpaid, sameWork } from './same-work'
-import { dayOfReport, newPieces } from './shift-pieces'
+import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
+import { keepWorkMoves } from './work-moves'
 import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
@@ -95,7 +95,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const atLine = work.inputs
     ? uses
     : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
-  const consumed = await useAtLine(change, wo, name, atLine)
+  const { consumed, line } = await useAtLine(change, wo, name, atLine)
 
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
@@ -108,15 +108,12 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
 
   const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, entered)
-  // Where nobody reported on the last operation, the order ends with its plan.
-  const ofPlan = Math.max(0, taken.finished - taken.moved)
-  const finished = Math.min(made.good / each, taken.finished) + ofPlan
+  const finished = leftProduction(made.good / each, taken)
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
   await addToDay(change, {
+    ...row,
     day,
-    step: key,
     op: name || WHOLE_ORDER,
-    machine: work.machine ?? op?.machine ?? '',
-    worker: by?.id ?? workerId(filedBy),
     unit: measure,
     ...made,
     finished: { qty: round(finished * product.qty, 6), unit: product.unit },
@@ -127,7 +124,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
   const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const counted = by && (await countOnDispatches(change, { rt, stepId, qty, wo, ...whose }, dispatch?.of))
+  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, ...whose }, dispatch?.of) : {}
+  const [first] = Object.keys(on)
   const log = await keepLog(change, {
     rt,
     wo: dispatch?.no ?? record?.no ?? (wo || '—'),
@@ -149,11 +147,24 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     filedBy,
     report: work.report,
     used: Object.keys(used).length ? used : undefined,
-    dispatch: dispatch?.no ?? counted,
+    dispatch: dispatch?.no ?? first,
     at: timeText(),
     road: change.entry?.road,
+    counted: taken.counted,
   })
-  return { log, wo, uses, consumed, dispatch: counted }
+  // What another record has counted is taken back there.
+  if (!record)
+    await keepWorkMoves(change, log.no, {
+      ...row,
+      op: op?.id ?? 0,
+      pieces: taken.moved,
+      finished: taken.finished,
+      product,
+      hours,
+      dispatches: dispatch ? { ...on, [dispatch.no]: qty } : on,
+      line,
+    })
+  return { log, wo, uses, consumed, dispatch: first }
 }
 
 /** What this work would earn if it was booked now. */
@@ -197,6 +208,7 @@ interface Taken {
   product?: Amount
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
+  counted?: Counted
   known?: true
 }
 
@@ -210,7 +222,11 @@ async function countOn(
   const { order, chained, at, name } = target
   if (order) return countOnOrder(change, order, target, report)
   if (chained) await payOn(change, chained, name, report.wage, report.hours)
-  if (record || !at || !isLast(at)) return { moved: report.qty, finished: record?.finished ?? 0 }
+  if (record) {
+    const { finished, op } = record
+    return { moved: report.qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
+  }
+  if (!at || !isLast(at)) return { moved: report.qty, finished: 0 }
   const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
   return { moved: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
 }
@@ -247,18 +263,13 @@ export async function countOnOrder(
   const isCounted = isConverted && !known && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
-  if (!isCounted && (wage || hours)) {
-    const now = await workOrderOf(change, order.no)
-    await WORKORDERS.put(change, {
-      ...now,
-      wages: addedTo(now.wages, op?.id ?? 0, wage),
-      hours: addedTo(now.hours, op?.id ?? 0, hours),
-    })
-  }
+  if (!isCounted) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage, hours })
   if (!isConverted) return { moved: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
   const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
-  if (!name) return { moved: finished, finished, product }
+  const late = order.inDone || undefined
+  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
+  if (!name) return { moved: finished, finished, product, counted }
   // A report on the whole order has told the day's sums of the last step alone.
   if (known && (isAtEnd || known.step !== WHOLE_ORDER)) return { moved: 0, finished, product, known: true }
   // A report on the whole order counts for its last operation as well.
@@ -269,7 +280,7 @@ export async function countOnOrder(
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
   const moved = Math.max(0, Math.min(qty, round(plan - piecesOf(logged, unit, at), 6)))
-  return { moved, finished, product }
+  return { moved, finished, product, counted }
 }
 
 /**

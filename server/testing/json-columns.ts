@@ -27,6 +27,7 @@ import type { StoredRoom } from '../meetings/centre/rooms'
 import type { Details as MeetingDetails } from '../meetings/centre/session-records'
 import type { Settings as OfficeSettings } from '../outside/office/driver'
 import type { Pay } from '../production/wages'
+import type { WorkMoves } from '../production/work-moves'
 import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
 
 /** Only the compiler ever asks for the value. */
@@ -69,6 +70,7 @@ export const JSON_COLUMNS = {
   'shop_orders.lines': as<ShopOrderLine[]>(),
   'shops.settings': as<Partial<ShopSettings>>(),
   'work_logs.data': as<WorkLog>(),
+  'work_moves.data': as<WorkMoves>(),
   'workbenches.cards': as<Card[]>(),
   'workbenches.layout': as<Layout | null>(),
 }

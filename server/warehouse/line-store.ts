@@ -5,11 +5,12 @@ import { freeFor, sharesFor, sharesOf } from './shares'
 import { bookStock, type Booker } from './stock'
 import { stockAt } from './stock-rows'
 
-/** Takes what still lies at the line for a finished work order out of the stock: it was used up. */
+/** Takes what still lies at the line for a finished work order out of the stock: it was used up. Answers what that was. */
 export async function useUp(change: Booker, wo: string) {
   const shares = await sharesFor(change, wo)
   const lines = shares.map(({ sku, qty }) => ({ sku, wh: LINE_STORE, qty: -qty, wo }))
   if (lines.length) await bookStock(change, lines, { as: 'line', rel: `${wo} 完工` })
+  return shares.map(({ sku, qty }) => ({ sku, qty }))
 }
 
 /** What a work order has given back, each with what it had cost. */

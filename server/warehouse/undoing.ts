@@ -73,6 +73,14 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   },
 }
 
+/** The documents of a movement, by its `undo` and the day on which it was entered. */
+export async function papersOf({ sql, session }: InCompany, undo: string, day: string) {
+  const [first, ...others] = await sql<Paper>`select * from stock_docs
+    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and undo = ${undo}
+    order by id`
+  return first && ([first, ...others] as const)
+}
+
 /** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
 export async function moveBack(
   change: Acting,

@@ -46,6 +46,8 @@ export interface WorkOrder {
   matDone: boolean
   /** The finished goods have been received, and no more of them are awaited. */
   inDone: boolean
+  /** What still lay at the line for it when it was finished, and counts as used since. */
+  usedUp?: { sku: string; qty: number }[]
   /** What has been received so far, and the newest stock document by which it was. */
   receipt?: Receipt
   ops: Operation[]

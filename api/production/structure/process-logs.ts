@@ -1,6 +1,6 @@
-/** The log of what was completed at each step, with its wage. Reports are only ever added. */
+/** The log of what was completed at each step, with its wage. A report that was a mistake leaves it again. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Figure, Filled, Newest, Text } from '../../schemas'
+import { Adding, type ByNumber, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
@@ -59,6 +59,18 @@ export interface ProcessLog {
   /** When it was entered, and by which request; missing in older reports. */
   at?: string
   road?: string
+  /** What it has counted on its work order; nothing where that took none of it. */
+  counted?: Counted
+}
+
+/** In the work order's unit. */
+export interface Counted {
+  /** The operation's id, or 0 for the work order as a whole. */
+  op: number
+  good: number
+  bad: number
+  /** The order's goods had been received already, so the report moved the operation alone. */
+  late?: true
 }
 
 export interface ProcessSummary {
@@ -101,6 +113,8 @@ export interface Consumed {
 
 export interface ProcessLogsApi {
   'POST /proc/report': { body: StepReport; data: { log: ProcessLog; consumed: Consumed[] } }
+  /** Takes a mistyped report back, whichever screen it came from. */
+  'POST /proc/undo': { body: ByNumber; data: null }
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
   'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }

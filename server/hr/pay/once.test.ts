@@ -8,6 +8,7 @@ import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
+import { bookWork } from '../../production/work'
 
 const app = await shareTestApp()
 await app.database.change(
@@ -115,4 +116,28 @@ test('what was paid for days after the last one is proposed on the next slip, un
   await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
   const { typed, note } = await slipOf(thisMonth())
   expect([typed.deduct, note]).toEqual([undefined, ''])
+})
+
+test('pieces that are taken back after their month was paid lower the next pay', async () => {
+  const { no, name, dept } = ((await boss.must('GET /hr/emps')) as Employee[]).find(
+    (each) => each.no === 'E002',
+  )!
+  await saveEmployee(app, boss.token, { no, name, dept, pos: '计件工', salary: 0, join: '2020-01-01' })
+  const older = monthBefore(month, 2)
+  const book = (qty: number, day: string) =>
+    app.database.change(({ sql }) => {
+      const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '' } }
+      const pay = { mode: '计件', rate: 2, wage: qty * 2 } as const
+      return bookWork(change, { at: '裁切', wo: '', by: { id: 'u2', name }, qty, day, pay })
+    })
+  const { log } = await book(400, `${older}-10`)
+  await approve(older)
+  await boss.must('POST /hr/pay/pay', { month: older, no })
+  await book(1000, dayText())
+  const slipNow = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=${no}`)) as Payslip
+  const before = await slipNow()
+  await boss.must('POST /proc/undo', { no: log.no })
+  await book(40, dayText())
+  const after = await slipNow()
+  expect(after.base).toBe(before.base + 80 - 800)
 })

@@ -19,6 +19,7 @@ import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
+import type { WorkMoves } from '../work-moves'
 
 /** Material that was picked for a work order and that none of its steps has used yet. */
 interface Picked {
@@ -93,10 +94,16 @@ export async function takePicked(reading: InCompany, wo: string, inputs: readonl
 
 /**
  * Takes what a step has used off the line-side store: of material that was picked for the work order, only what lies
- * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
+ * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest. `line` is
+ * what a report keeps of it, to bring it back.
  */
-export async function useAtLine(change: Booker, wo: string, step: string, uses: readonly Use[]) {
-  if (!uses.length) return []
+export async function useAtLine(
+  change: Booker,
+  wo: string,
+  step: string,
+  uses: readonly Use[],
+): Promise<Pick<WorkMoves, 'line'> & { consumed: Consumed[] }> {
+  if (!uses.length) return { consumed: [], line: [] }
   const [held, shares, served] = await Promise.all([
     lineStock(change),
     sharesFor(change, wo),
@@ -118,12 +125,16 @@ export async function useAtLine(change: Booker, wo: string, step: string, uses: 
     }
   }
   const lines = parts.map(({ sku, used, isPicked }) => {
-    return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: isPicked && wo } as const
+    return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: isPicked ? wo : undefined } as const
   })
   const booked = await bookStock(change, lines, {
     as: 'line',
     order: served?.order,
     rel: `耗材消耗 ${step}`,
   })
-  return parts.map((part, at): Consumed => ({ ...part, taken: Math.abs(booked.lines[at]!.moved) }))
+  const taken = booked.lines.map(({ moved }) => Math.abs(moved))
+  return {
+    consumed: parts.map((part, at) => ({ ...part, taken: taken[at]! })),
+    line: lines.map(({ sku, wo }, at) => ({ sku, qty: taken[at]!, cost: booked.lines[at]!.cost, wo })),
+  }
 }

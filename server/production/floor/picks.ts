@@ -10,9 +10,8 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { isHandedOn, type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
+import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
-import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
@@ -30,15 +29,13 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { weightOf } from '../../warehouse/weights'
-import { logStepIssue } from '../materials/records'
 import { onlyOrderAt } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
 import { countPick, undoPick } from '../orders/picks'
-import { keepPick } from '../orders/progress'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs, workerOf } from './steps'
 
-const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
+export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
 export const pickTables = [
   `create table pick_requests (
@@ -225,7 +222,7 @@ async function waitingRequest({ sql, session }: InCompany, no: string) {
 }
 
 /** Whoever is off duty finds it there at the next check-in. */
-async function hand(change: Acting, key: string, items: PickLine[]) {
+export async function hand(change: Acting, key: string, items: readonly Omit<PickLine, 'wh'>[]) {
   const duty = await ON_DUTY.get(change, key)
   if (duty) return ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
   const held = await HELD_MATERIAL.get(change, key)
@@ -288,75 +285,7 @@ async function linesToIssue(change: InCompany, items: PickLine[], chosen?: strin
   return lines
 }
 
-/**
- * Takes what a report has used up, as far as the stock holds it, and answers what was really taken. It belongs to the cost
- * of the report's work order, like what the worker already `held` and has used up.
- */
-export async function pickWithReport(
-  change: Acting,
-  { no, rt, wo, order: served = wo, step, by, date }: ProcessLog,
-  inputs: StepInput[],
-  held: StepInput[],
-) {
-  if (!inputs.length && !held.length) return []
-  const workOrder = await eitherWorkOrder(change, served)
-  const wanted = await asStocked(change, inputs)
-  const taken = await bookStock(
-    change,
-    wanted.map(({ row, asked }) => ({
-      sku: '',
-      wh: '',
-      ...row,
-      loc: undefined,
-      qty: -asked,
-      short: 'takeAll',
-    })),
-    {
-      as: 'issue',
-      order: workOrder?.order,
-      by,
-      rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}`,
-      serves: workOrder ? { kind: 'work', no: workOrder.no, rest: true } : { kind: 'report', no },
-    },
-  )
-  const picks = []
-  for (const [at, { input, row, asked }] of wanted.entries()) {
-    const { sku, wh, unit } = row ?? lineOf(input)
-    const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
-    picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
-    if (row && pick.qty && input.kind === '半成品') {
-      await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
-    }
-  }
-  const items = picks
-    .filter(({ qty }) => qty)
-    .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
-  if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const others = (await asStocked(change, held)).map(({ input, row, asked }) => {
-    return { input, ...(row ?? input), qty: asked }
-  })
-  // What an earlier step has made is no material: the cost of its pieces was reported there.
-  const costed = picks.map((pick, at) => {
-    return { input: wanted[at]!.input, ...pick, cost: taken.lines[at]!.cost }
-  })
-  const used = [...costed, ...others.map((other) => ({ ...other, cost: undefined }))]
-    .filter(({ input, qty }) => qty && input.kind !== '半成品')
-    .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
-  if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
-  return picks
-}
-
-/** The rows that serve a step's inputs, and how much of them is `asked` for in their own unit. */
-async function asStocked(change: Acting, inputs: StepInput[]) {
-  const found = []
-  for (const input of inputs) {
-    const row = await rowServing(change, input, storeOf(input), input)
-    found.push({ input, row, asked: row ? await inStockUnit(change, input, row) : input.qty })
-  }
-  return found
-}
-
-function lineOf(input: StepInput): PickLine {
+export function lineOf(input: StepInput): PickLine {
   return {
     sku: input.sku || undefined,
     name: input.name,

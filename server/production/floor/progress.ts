@@ -4,7 +4,7 @@
  */
 import { round, sum } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
-import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -16,7 +16,7 @@ import { isWorker } from './steps'
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'>
 
-/** Counts on all dispatches but those of the kind that the caller moves itself. Answers the first one's number. */
+/** Counts on all dispatches but those of the kind that the caller moves itself. Answers how much on which. */
 export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
   const [isTheirs, orders, lines] = await Promise.all([
     isWorker(change, { id: log.worker ?? '', name: log.by }),
@@ -25,7 +25,7 @@ export async function countOnDispatches(change: InCompany, log: Counted, moved?:
   ])
   const ofStep = await countOnSteps(change, log, isTheirs, orders)
   const ofLine = await countOnLine(change, log, isTheirs, lines)
-  return ofStep ?? ofLine
+  return { ...ofStep, ...ofLine }
 }
 
 /** How many of a line's newest dispatches are looked through for the work order's. */
@@ -46,15 +46,15 @@ async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, o
       !isOther(order, log),
   )
   let left = log.qty
-  let first: string | undefined
+  const on: Record<string, number> = {}
   for (const order of fitting.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))) {
     const counted = Math.min(left, round(order.qty - order.reported, 6))
     if (counted <= 0) continue
     await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted, 6) })
     left = round(left - counted, 6)
-    first ??= order.no
+    on[order.no] = counted
   }
-  return first
+  return on
 }
 
 /** Counts on what was dispatched to the worker's line for the pieces' work order, or else on what the line is making now. */
@@ -70,12 +70,30 @@ async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, li
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
     if (!dispatch || !step) continue
     await advance(change, dispatch, step, log.qty)
-    return dispatch.no
+    return { [dispatch.no]: log.qty }
   }
-  return undefined
+  return {}
 }
 
-/** Adds to one step of a line dispatch. The line follows, and is idle once every step has reached its plan. */
+/** Takes a mistyped report off the dispatches on which it has counted. What is missing there now is open again. */
+export async function uncountOnDispatches(change: InCompany, stepId: number, on: Record<string, number>) {
+  for (const [no, counted] of Object.entries(on)) {
+    const order = await STEP_DISPATCHES.get(change, no)
+    if (order) {
+      const isOpen = STEP_DISPATCH_STATES[order.st].open
+      // Whoever ended it has said that all of it was done.
+      const reported = round((isOpen ? order.reported : order.qty) - counted, 6)
+      await STEP_DISPATCHES.put(change, { ...order, reported, st: isOpen ? order.st : '进行中' })
+    }
+    const dispatch = order ? undefined : await LINE_DISPATCHES.get(change, no)
+    const step = dispatch?.steps.find(({ id }) => id === stepId)
+    if (dispatch && step) await advance(change, dispatch, step, -counted)
+  }
+}
+
+/**
+ * Adds to one step of a line dispatch, or takes off it. The line follows, and is idle once every step has reached its plan.
+ */
 export async function advance(
   change: InCompany,
   dispatch: LineDispatch,
@@ -83,10 +101,18 @@ export async function advance(
   qty: number,
 ) {
   step.done = sum([step.done, qty])
-  if (dispatch.steps.every(({ done, plan }) => done >= plan)) dispatch.st = '已完工'
+  const isComplete = dispatch.steps.every(({ done, plan }) => done >= plan)
+  if (isComplete || qty < 0) dispatch.st = isComplete ? '已完工' : '生产中'
   await LINE_DISPATCHES.put(change, dispatch)
   const line = await LINES.get(change, dispatch.lineId)
-  if (line?.cur?.dp !== dispatch.no) return
-  const cur = LINE_DISPATCH_STATES[dispatch.st].open && { ...line.cur, done: dispatchProgress(dispatch) }
+  const isIdle = line && !line.cur && qty < 0
+  if (!line || (line.cur ? line.cur.dp !== dispatch.no : !isIdle)) return
+  const { no: dp, prod, qty: plan } = dispatch
+  const cur = LINE_DISPATCH_STATES[dispatch.st].open && {
+    prod,
+    qty: plan,
+    dp,
+    done: dispatchProgress(dispatch),
+  }
   await LINES.put(change, { ...line, cur })
 }

@@ -174,7 +174,7 @@ export const operations: Endpoints<OperationsApi> = {
       const finished = exact(now.done - workOrder.done)
       if (finished) {
         const at = (await stepOfOrder(change, workOrder, op)) ?? op.name
-        const record = { no: now.no, finished }
+        const record = { no: now.no, finished, op: op.id }
         await bookWork(change, { at, record, qty: finished, unit: now.unit, machine: op.machine })
       }
       await tellEnd(change, now, op)

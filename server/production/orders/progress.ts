@@ -67,8 +67,8 @@ async function isWanted(reading: InCompany, workOrder: WorkOrder) {
 
 /** Stores a work order that has moved on. Once it is finished, all that was laid at the line for it has been used up. */
 export async function keepMoved(change: Booker, workOrder: WorkOrder) {
-  if (!WORK_ORDER_STATES[workOrder.st].open) await useUp(change, workOrder.no)
-  return WORKORDERS.put(change, workOrder)
+  const usedUp = WORK_ORDER_STATES[workOrder.st].open ? [] : await useUp(change, workOrder.no)
+  return WORKORDERS.put(change, usedUp.length ? { ...workOrder, usedUp } : workOrder)
 }
 
 export interface WorkReport {
@@ -105,6 +105,18 @@ export async function countReport(change: Booker, report: WorkReport) {
   return exact(now.done - workOrder.done)
 }
 
+/** Adds what a report has earned its worker, and in how many hours: it is a cost of the work order. */
+export async function payOnOrder(
+  change: InCompany,
+  no: string,
+  { op, wage, hours }: { op: number; wage: number; hours: number },
+) {
+  if (!wage && !hours) return
+  const order = await workOrderOf(change, no)
+  const [wages, worked] = [addedTo(order.wages, op, wage), addedTo(order.hours, op, hours)]
+  await WORKORDERS.put(change, { ...order, wages, hours: worked })
+}
+
 /** The sums by operation, with what a report adds to one of them. */
 export const addedTo = (sums: Record<string, number> | undefined, at: number | string, more: number) =>
   more ? { ...sums, [at]: round((sums?.[at] ?? 0) + more) } : sums
@@ -138,7 +150,7 @@ function takenBy(order: WorkOrder, op: Operation, good: number) {
   return Math.max(op.done, Math.min(doneAfter(op, good), ...rooms))
 }
 
-function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
+export function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
   const done = op || before.inDone ? before.done : doneAfter(before, good)
   const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
   const passed = op && passedAfter(before, op, good)

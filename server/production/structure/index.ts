@@ -13,6 +13,7 @@ import { platePlans } from './plate-plans'
 import { processTables } from './process-logs'
 import { processReports } from './process-reports'
 import { routings } from './routings'
+import { pruneWorkMoves, workMovesTables } from '../work-moves'
 
 export const structure: Subsystem<StructureApi> = {
   endpoints: joined(
@@ -26,7 +27,8 @@ export const structure: Subsystem<StructureApi> = {
     operationBoards,
     platePlans,
   ),
-  tables: { processLogs: processTables, factories: factoryTables },
+  tables: { processLogs: processTables, workMoves: workMovesTables, factories: factoryTables },
+  jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
   upgrades: { linesWithoutNobody },
 }

@@ -68,6 +68,18 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) 
   return log
 }
 
+/** Takes a report that was a mistake out of the log and its sums. */
+export async function dropLog(change: InCompany, log: ProcessLog) {
+  const { sql, session } = change
+  const { no, rt, stepId, by, worker, qty, wage, unit } = log
+  await PROCESS_LOGS.remove(change, no)
+  await addToMonth(change, { ...log, qty: -qty, wage: -wage })
+  await sql`update process_totals set reports = reports - 1, qty = qty - ${qty}, cents = cents - ${toCents(wage)}
+    where company = ${session.company} and rt = ${rt} and step_id = ${stepId} and person = ${worker ?? by}
+      and unit = ${unit}`
+  await sql`delete from process_totals where company = ${session.company} and rt = ${rt} and reports = 0`
+}
+
 async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
   const { sql, session } = change
   await addToMonth(change, log)

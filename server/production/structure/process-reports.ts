@@ -9,6 +9,7 @@ import {
   type ProcessSummary,
   StepReport,
 } from '../../../api/production/structure/process-logs'
+import { ByNumber } from '../../../api/schemas'
 import { batchAt } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -22,6 +23,7 @@ import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
+import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
@@ -55,6 +57,15 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
+    },
+  },
+
+  'POST /proc/undo': {
+    right: { module: 'mes', edit: true },
+    body: ByNumber,
+    async run(change) {
+      await takeBackWork(change, change.body.no)
+      return null
     },
   },
 

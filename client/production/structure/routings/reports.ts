@@ -31,7 +31,7 @@ import { apartNote } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
-import { logColumns } from './pieces'
+import { logColumns, undoColumn } from './pieces'
 
 export async function vProcReport(code: string) {
   const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
@@ -192,7 +192,9 @@ export async function vProcLogs() {
       html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,
       card(
         `报工明细（${all.reports}）`,
-        table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by]], { none: '暂无' }),
+        table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(vProcLogs)], {
+          none: '暂无',
+        }),
       ),
     ),
   )
