@@ -79,9 +79,11 @@ export async function vWoOps(woNo: string) {
   )
 
   async function propose() {
-    const name = named
-    const qty = await unassigned(workOrder, name)
-    if (name === named) next.set({ qty })
+    const [name, qty] = [named, withoutOwner(workOrder, named)]
+    next.set({ qty })
+    const left = await unassigned(workOrder, name)
+    // What the user has typed meanwhile stays.
+    if (name === named && next.draft.qty === qty) next.set({ qty: left })
   }
 
   const act: Act = async (request, message) => {
@@ -144,17 +146,21 @@ async function askPrice(order: WorkOrder, name: string, library: StandardOperati
   return null
 }
 
-/** How much of an operation nobody has been given: as its owner, or by a dispatch at its step. */
-async function unassigned(order: WorkOrder, name = '') {
-  const { no, qty, ops, unit } = order
+/** How much of an operation nobody is responsible for. */
+function withoutOwner({ qty, ops }: WorkOrder, name = '') {
   const given = ops.filter((op) => op.name === name && isNamed(op))
-  const rest = Math.max(0, qty - sum(given, (op) => op.qty))
+  return Math.max(0, qty - sum(given, (op) => op.qty)) || undefined
+}
+
+/** The same without what was dispatched at its step. */
+async function unassigned(order: WorkOrder, name = '') {
+  const rest = withoutOwner(order, name)
   const at = rest && stepOfOperation(ROUTINGS, order, { name })
-  if (!at) return rest || undefined
+  if (!at) return rest
   const { data } = await here(loadOrdersAt(stepCode(at.routing.code, at.step)))
-  const left = data.find((each) => each.no === no)?.left
-  const inOrder = left !== undefined && inOrderUnit(at, left, stepUnit(at.routing, at.step), unit)
-  return (inOrder === false || inOrder === undefined ? rest : Math.min(rest, inOrder)) || undefined
+  const found = data.find(({ no, apart }) => no === order.no && !apart)
+  const left = found && inOrderUnit(at, found.left, stepUnit(at.routing, at.step), order.unit)
+  return left === undefined ? rest : Math.min(rest, left) || undefined
 }
 
 function figures(ops: Operation[]) {
