@@ -149,7 +149,7 @@ export async function routeOf(
   const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
     ? claimFlow(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length || !(source || formListeners.has(paper.template))
+      drawn.length || !(source || decidedForms.has(paper.template))
       ? drawn
       : [nodeOf('一级审批', people.owner)]
   if (isUnasked(start({ ...paper, ...route, st: '待审批', nodes })))
@@ -165,6 +165,7 @@ export async function documentNumber(change: Acting) {
 type Listener = (change: Acting, doc: ApprovalDocument) => Promise<unknown>
 const listeners = new Map<string, Listener>()
 const formListeners = new Map<string | undefined, Listener>()
+const decidedForms = new Set<string | undefined>()
 
 /**
  * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.
@@ -177,10 +178,11 @@ export function onStatus(source: string, listener: Listener) {
 
 /**
  * Tells a subsystem of the documents that users file from this template on the general form: as `onStatus` does, and also of
- * the filing itself, as a pending document.
+ * the filing itself, as a pending document. Without `decided`, one that has no flow needs nobody's consent.
  */
-export function onForm(template: BuiltInTemplate, listener: Listener) {
+export function onForm(template: BuiltInTemplate, listener: Listener, { decided } = { decided: true }) {
   formListeners.set(template, listener)
+  if (decided) decidedForms.add(template)
 }
 
 const payoutListeners: Listener[] = []
