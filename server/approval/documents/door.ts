@@ -11,7 +11,7 @@
 import { claimFault, claimFlow } from '../../../api/approval/claims'
 import { evalConds, formOf, withoutContact } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
-import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, type PayProof, stateOf } from '../../../api/approval/documents/record'
 import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
@@ -185,15 +185,17 @@ export function onForm(template: BuiltInTemplate, listener: Listener, { decided 
   if (decided) decidedForms.add(template)
 }
 
-const payoutListeners: Listener[] = []
+/** `paid` is this payment; the document's proof holds all of them together. */
+type PayoutListener = (change: Acting, doc: ApprovalDocument, paid: PayProof) => Promise<unknown>
+const payoutListeners: PayoutListener[] = []
 
 /** Tells a subsystem of each payout, whatever was paid, in the transaction of that step. */
-export function onPayout(listener: Listener) {
+export function onPayout(listener: PayoutListener) {
   payoutListeners.push(listener)
 }
 
-export async function tellPayout(change: Acting, doc: ApprovalDocument) {
-  for (const listener of payoutListeners) await listener(change, doc)
+export async function tellPayout(change: Acting, doc: ApprovalDocument, paid: PayProof) {
+  for (const listener of payoutListeners) await listener(change, doc, paid)
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
