@@ -29,7 +29,6 @@ test('open requests and orders count', async () => {
     采购总金额: '200',
     采购事由: '生产',
   }
-  const paper = { template: 'purchase', vals }
   // No flow is drawn for it, so it is agreed to at once.
   const { no: asked } = await post('/approval/docs', { template: 'purchase', vals }, 'staff')
   const { list } = await get('/notice/list', 'admin')

@@ -18,7 +18,9 @@ import { goodsToCome, orderedLines } from '../purchasing/coming'
 import { addDocument, documentNumber } from './document-log'
 import { lowLevels } from './levels'
 
-export const replenishing: Endpoints<Pick<DocumentsApi, `${string} /wms/doc/replenish`>> = {
+type Own = 'GET /wms/doc/replenish' | 'POST /wms/doc/replenish'
+
+export const replenishing: Endpoints<Pick<DocumentsApi, Own>> = {
   'GET /wms/doc/replenish': { right: { module: 'wms' }, run: unasked },
 
   'POST /wms/doc/replenish': {
