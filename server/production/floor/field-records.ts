@@ -9,8 +9,8 @@ import {
 import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
-import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { mayUse, notDecidedBy } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -21,7 +21,7 @@ import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { documentNumber } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
-import { stockRowOf } from '../../warehouse/stock-rows'
+import { stockNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
@@ -73,7 +73,8 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
         ? sql<{ data: string }>`select data from field_records
-            where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
+            where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+            order by id limit ${most}`
         : sql<{ data: string }>`select data from field_records
             where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
             order by id desc limit ${most}`)
@@ -86,6 +87,11 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   'POST /ops/handle': {
     right: PLANNING,
     body: Decision,
+    async passes({ sql, session, body: { id, action } }) {
+      const [row] = await sql<{ user_id: number }>`
+        select user_id from field_records where company = ${session.company} and id = ${id}`
+      return action === 'pass' ? row?.user_id : undefined
+    },
     async run(change) {
       const { sql, session, body } = change
       const [row] = await sql<{ user_id: number; data: string }>`
@@ -113,7 +119,7 @@ async function goodsOf(
 ) {
   const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
-  const place = wh.trim() || RAW_STORE
+  const place = wh.trim() || (kind === 'in' ? RAW_STORE : await storeOf(change, typed, sku))
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
@@ -128,6 +134,14 @@ async function goodsOf(
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round((isPick ? converted : qty) * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
+}
+
+/** Where a material lies: in the raw store, or else in the first other one that has any. */
+async function storeOf(reading: Acting, name: string, sku?: string) {
+  const rows = (await stockNamed(reading, { name, sku })).filter(
+    ({ qty, wh }) => qty > 0 && wh !== LINE_STORE,
+  )
+  return rows.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (rows[0]?.wh ?? RAW_STORE)
 }
 
 async function bookGoods(
@@ -167,10 +181,10 @@ export const waitingFieldRecords: Waiting<'record'> = {
   title: '车间登记的领料和出入库，处理后才调整库存',
   sub: '有领料或出入库待处理',
   right: PLANNING,
-  async find(sql, { company }, most) {
-    const rows = await sql<{ data: string; count: number }>`select data, (select count(*) from field_records
-        where company = ${company} and is_waiting = 1) as count
-      from field_records where company = ${company} and is_waiting = 1 order by id limit ${most}`
+  async find(sql, session, most) {
+    const rows = await sql<{ data: string; count: number }>`select data, count(*) over () as count
+      from field_records where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+      order by id limit ${most}`
     const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
     return {
       count: rows[0]?.count ?? 0,

@@ -14,7 +14,7 @@ import type { Operation, WorkOrder } from '../../../api/production/orders/work-o
 import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
-import { mayUse } from '../../base/caller'
+import { mayUse, notDecidedBy } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -123,7 +123,8 @@ export const reports: Endpoints<ReportsApi> = {
       const today = await dayOfShift(reading, workerId(session.user))
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and status in ${UNCONFIRMED} order by id limit ${most}`
+            where company = ${session.company} and status in ${UNCONFIRMED} and user_id <> ${notDecidedBy(session)}
+            order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
@@ -136,6 +137,11 @@ export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/confirm': {
     right: PLANNING,
     body: Confirmation,
+    async passes({ sql, session, body: { id, action } }) {
+      const [report] = await sql<ReportColumns>`
+        select user_id from prod_reports where company = ${session.company} and id = ${id}`
+      return action === 'pass' ? report?.user_id : undefined
+    },
     async stands(change) {
       const { id, action, seen } = change.body
       const [report] = await change.sql<ReportColumns>`
@@ -247,11 +253,10 @@ export const waitingReports: Waiting<'report'> = {
   sub: '有报工待确认',
   right: PLANNING,
   async find(sql, session, most) {
-    const { company } = session
     const rows = await sql<TodoItems['report'] & { count: number }>`
-      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
-        where company = ${company} and status in ${UNCONFIRMED}) as count
-      from prod_reports where company = ${company} and status in ${UNCONFIRMED} order by id limit ${most}`
+      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
+      from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
+        and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
     const items = rows.map(async ({ id, no, op, qty, by }) => {
       return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
     })
