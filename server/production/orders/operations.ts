@@ -26,7 +26,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, wasTold } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName, memberById, memberByName } from '../../org/people'
@@ -273,13 +273,28 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
     await notify(
       change,
       next.ownerId,
-      '▶ 轮到你的工序',
+      TURN,
       `${reference(workOrder, next)} ${next.name}`,
       '生产',
       workOrder.no,
     )
 }
 
+/** Whoever was told that it is their turn hears it where the operation before theirs is open again. */
+export async function tellNotYet(change: Acting, before: WorkOrder) {
+  const now = await workOrderOf(change, before.no)
+  const hasEnded = ({ st }: Operation) => !OPERATION_STATES[st].open
+  for (const op of now.ops) {
+    const next = now.ops[op.seq]
+    const isOpenAgain = !hasEnded(op) && before.ops.some((was) => was.id === op.id && hasEnded(was))
+    if (!isOpenAgain || !next?.ownerId || hasEnded(next)) continue
+    if (!(await wasTold(change, next.ownerId, TURN, now.no))) continue
+    const text = `${reference(now, next)} ${next.name}：上道「${op.name}」的报工有误，还没做完`
+    await notify(change, next.ownerId, '⏸ 还没轮到你的工序', text, '生产', now.no)
+  }
+}
+
+const TURN = '▶ 轮到你的工序'
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`
 
 const save = async (change: Acting, workOrder: WorkOrder) =>
