@@ -5,7 +5,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { editOf } from '../api/edits'
 import type { Employee } from '../api/org/people'
-import { daysOfMonth, instantOf, isWorkDay } from '../api/times'
+import { dayText, daysOfMonth, instantOf, isWorkDay } from '../api/times'
 import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
@@ -22,7 +22,7 @@ const app = await shareTestApp()
 
 test('no past month moves when something is changed today', async () => {
   const plant = await openPlant(app, 7901)
-  const { inside, post, get, rt, dispatch, pick, ways } = plant
+  const { inside, post, get, rt, dispatch, pick, ways, onDuty, station } = plant
   await post('/hr/emp/enrol')
   const person = async (no: string) => ((await get('/hr/emps')) as Employee[]).find((each) => each.no === no)!
   async function change(no: string, now: Partial<Employee>) {
@@ -61,6 +61,10 @@ test('no past month moves when something is changed today', async () => {
   const no = await dispatch('货架', 100, '裁切', '装配')
   await pick(no, 100)
   await ways.工序报工(100, no)
+  await onDuty(2)
+  setClock('2027-05-28 12:00')
+  const shift = { ...station(2), outQty: 100, bad: 0, inputs: [], energy: [] }
+  await post('/floor/end-report', shift, 'staff')
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet')
 
@@ -94,6 +98,7 @@ test('no past month moves when something is changed today', async () => {
       depreciation: (await get('/fin/asset/dep?period=2027-05')).list,
       log: await get(`/worklog/detail?id=${log.id}`),
       meeting: (await get(`/meet/session/checkins?session_id=${meeting.id}`)).list,
+      oee: await get('/oee/board?days=30'),
       steps: { ...(await get(`/prod/op/cost?wo_no=${no}`)), cfg: undefined },
     }
   }
@@ -149,6 +154,16 @@ test('no past month moves when something is changed today', async () => {
         const routing = (await ROUTINGS.get(within, rt))!
         await ROUTINGS.put(within, { ...routing, steps: routing.steps.map((step) => ({ ...step, rate: 9 })) })
       }),
+    'a step’s new name and speed': () =>
+      inside(async (within) => {
+        const routing = (await ROUTINGS.get(within, rt))!
+        const changed = { name: '总装', speed: 100, stdH: 9 }
+        await ROUTINGS.put(within, {
+          ...routing,
+          steps: routing.steps.map((step) => ({ ...step, ...changed })),
+        })
+      }),
+    'the price of electricity': () => post('/fac/energy', { price: 9 }),
     'other rates of costing': () =>
       post('/cost/config', { was: { cost_method: 'batch' }, now: { cost_method: 'variety' } }),
     'all costs reckoned anew': () => post('/cost/wo/calc'),
@@ -227,4 +242,53 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   const company = 7910 + 2 * Object.keys(corrections).indexOf(name)
   const late = await playTurnOfYear(company, happens, '2027-01-03 10:00')
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
+})
+
+test('what a night shift reports after midnight is paid with the month in which its worker has punched', async () => {
+  const night = async ({ inside, ways }: Plant) => {
+    await inside((change) => clockIn(change, 'E003', '2026-12-31', '19:55', '正常'))
+    return () => ways.工序报工(100)
+  }
+  const late = await playTurnOfYear(7980, night, '2027-01-01 03:00')
+  expect(late).toEqual(await playTurnOfYear(7981, night, '2026-12-31 23:00'))
+})
+
+test('closing two months late gives the same books as closing each in time', async () => {
+  const figures = []
+  for (const [company, isLate] of [
+    [7990, false],
+    [7991, true],
+  ] as const) {
+    setClock('2026-12-02 10:00')
+    const { post, get } = await openPlant(app, company)
+    const voucher = (vdate: string, summary: string, items: object[]) =>
+      post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
+    async function spend(amount: number, kind: string, qty: number) {
+      const day = dayText()
+      await voucher(day, '车间水电', [
+        { code: '5101', debit: amount, credit: 0 },
+        { code: '1002', debit: 0, credit: amount },
+      ])
+      await post('/wms/doc/book', { kind, sku: 'M-1', qty, wh: 'WH-01', loc: '', rel: '', by: '' })
+    }
+    async function close() {
+      await post('/fin/stock/settle', { rest: '6602' })
+      const proposed = async () =>
+        (await get('/fin/health')).items.find((item: any) => item.mod === '月末结账' && item.voucher)?.voucher
+      for (let next = await proposed(); next; next = await proposed())
+        await voucher(next.vdate, next.summary, next.items)
+    }
+    await close()
+    await spend(10_000, '入库', 125)
+    setClock('2027-01-03 10:00')
+    if (!isLate) await close()
+    await spend(5000, '出库', 75)
+    setClock('2027-02-03 10:00')
+    await close()
+    const trials = []
+    for (const month of ['2026-12', '2027-01', '2027-02'])
+      trials.push((await get(`/fin/trial?period=${month}`)).list)
+    figures.push(trials)
+  }
+  expect(figures[1]).toEqual(figures[0])
 })

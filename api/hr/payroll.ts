@@ -151,7 +151,11 @@ export interface PayrollApi {
     body: Editing<Static<typeof OfSlip>, Static<typeof SlipFields>>
     data: { net: number }
   }
-  'POST /hr/pay/batch': { body: Static<typeof Adjustment>; data: Counted }
+  /** `less` names those whose pay was too low for the whole deduction, with what was taken. */
+  'POST /hr/pay/batch': {
+    body: Static<typeof Adjustment>
+    data: Counted & { less: { name: string; amount: number }[] }
+  }
   /** Pays one slip, or without `no` all that are payable. */
   'POST /hr/pay/pay': { body: Static<typeof Payment>; data: Counted }
   'POST /hr/pay/revoke': { body: Static<typeof OfSlip>; data: null }

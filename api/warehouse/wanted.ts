@@ -1,4 +1,4 @@
-/** The orders for which goods may leave a store, and the customers from whom they may come back. */
+/** The orders for which goods may leave a store, and from which they may come back. */
 
 /** What an order still wants of some goods. */
 export interface WantedGoods {
@@ -10,22 +10,31 @@ export interface WantedGoods {
   /** Nothing where no bill of materials tells, as for a repair. */
   qty?: number
   unit: string
+  /** The paper's text names it. */
+  named?: true
 }
 
-/** Goods that went to a customer. */
-export interface SentGoods {
-  /** The shipment's number, and that of its order, if there is one. */
+/** Goods that went to a customer, or material that a work order has got. */
+export interface GoodsOut {
+  /** The number of the shipment or the work order, and that of its sales order, if there is one. */
   no: string
   order: string
+  /** The customer, or the product that is made. */
   whose: string
+  way: '退货' | '退料'
   qty: number
   unit: string
   at: string
+  named?: true
 }
 
+/** `?sku=`, and in `?text=` what the paper says of its purpose. An order that it names may have ended. */
 export interface WantedApi {
-  /** `?sku=`: the orders for which somebody may be taking them, those that are due first. */
+  /** The orders for which somebody may be taking the goods, those that are due first. */
   'GET /wms/wanted': { data: WantedGoods[] }
-  /** `?sku=`: who has got them lately and may send them back, the newest shipment first. */
-  'GET /wms/sent': { data: SentGoods[] }
+  /** Who has got them lately and may bring them back, the newest first. */
+  'GET /wms/sent': { data: GoodsOut[] }
 }
+
+/** The numbers of records that a text names, such as "WO-2202". */
+export const numbersIn = (text: string) => text.match(/[\w-]*\d[\w-]*/g) ?? []

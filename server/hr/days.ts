@@ -1,7 +1,7 @@
 /** One row for each person and shift: its punches, and what a supervisor has passed for it. */
 import { groupBy } from '../../api/groups'
 import type { Day } from '../../api/hr/attendance-rules'
-import { lastDayOf } from '../../api/times'
+import { dayText, HOUR, instantOf, lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
 export const daysTables = [
@@ -132,6 +132,22 @@ export async function punchedSince({ sql, session }: InCompany, many: number) {
       from employees where company = ${session.company}) began
     where day is not null order by day limit 1 offset ${many - 1}`
   return row?.day
+}
+
+/**
+ * The day of the shift at which this user is by their punches: the last one, until some time after it. Nobody is at work for
+ * longer than 14 hours, so whoever forgot to clock out has gone.
+ */
+export async function punchedDay({ sql, session }: InCompany, user: number) {
+  const [last] = await sql<Day>`select day, came, went from attendance
+    where company = ${session.company} and day >= ${dayText(-1)} and came <> '' and emp = (
+      select no from employees where company = ${session.company} and user_id = ${user} limit 1)
+    order by day desc limit 1`
+  if (!last) return undefined
+  const { day, came, went } = last
+  const hoursSince = (hm: string) => (Date.now() - instantOf(`${day} ${hm}`)) / HOUR
+  const sinceEnd = went && hoursSince(went) - (went < came ? 24 : 0)
+  return hoursSince(came) < 14 && (!went || Number(sinceEnd) < 2) ? day : undefined
 }
 
 /** The days between these on which anybody came. */

@@ -3,12 +3,14 @@
  * day on which the shift began.
  */
 import { exact, round } from '../../api/money'
+import { userOf } from '../../api/production/floor/crews'
 import type { Shift } from '../../api/production/floor/shifts'
 import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
 import { dayText, HOUR, instantOf } from '../../api/times'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import { punchedDay } from '../hr/days'
 import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { addToDay, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
@@ -49,7 +51,7 @@ export async function dayOfShift(reading: InCompany, worker: string) {
   const shifts = await lastShiftsOf(reading, worker)
   const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 24)
   const [today, last] = [dayText(), shifts.at(-1)]
-  return firstDay(open.length || !last?.out || last.out < today ? open : [last])
+  return firstDay(reading, worker, open.length || !last?.out || last.out < today ? open : [last])
 }
 
 /** Whoever changes to another step, as when a machine breaks at night, or has had a break, goes on with their shift. */
@@ -57,12 +59,20 @@ export async function dayAtCheckIn(reading: InCompany, worker: string) {
   const shifts = await lastShiftsOf(reading, worker)
   // One that began long ago was checked out late.
   return firstDay(
+    reading,
+    worker,
     shifts.filter(({ in: begun, out }) => hoursSince(begun) < 14 && (!out || hoursSince(out) < 2)),
   )
 }
 
 const hoursSince = (time: string) => (Date.now() - instantOf(time)) / HOUR
-const firstDay = (shifts: Shift[]) => [dayText(), ...shifts.map(dayOf)].sort()[0]!
+
+/** Not everybody checks in at a step, and some do only after midnight. The punch in the evening tells, too. */
+async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
+  const user = userOf({ id: worker, name: '' })
+  const punched = user && (await punchedDay(reading, user))
+  return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
+}
 
 interface Reported {
   /** The step's key. */

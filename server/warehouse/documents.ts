@@ -192,8 +192,13 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     await audit(change, '仓储出库', `${name} -${qty}${unit} ${order}`)
     return left
   }
-  const source = order && kind === '入库' ? await takeBackGoods(change, order, { sku, name, qty, unit }) : rel
-  const paper = { no: await documentNumber(change), by, rel: source.trim() || '—', vid }
+  if (order && kind === '入库') {
+    const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
+    const now = await takeBackGoods(change, order, returned)
+    await audit(change, '仓储入库', `${name} +${qty}${unit} ${order}`)
+    return now
+  }
+  const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid }
   let now
   if (kind === '调拨') {
     const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
@@ -204,11 +209,9 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
     if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-    // Goods that a customer sends back cost as much less as they did when they were sold.
-    const as = order ? 'sale' : 'hand'
     // What was taken off the line may have been an order's, which has let it go.
-    const undo = order ? `return ${order}` : wh === LINE_STORE ? undefined : 'hand'
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as, undo, ...paper })
+    const undo = wh === LINE_STORE ? undefined : 'hand'
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', undo, ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
   return now.lines[0]!.row!

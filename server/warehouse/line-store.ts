@@ -13,6 +13,14 @@ export async function useUp(change: Booker, wo: string) {
   return shares.map(({ sku, qty }) => ({ sku, qty }))
 }
 
+/** What a work order has given back, each with what it had cost. */
+type GivenBack = { sku: string; name: string; qty: number; unit: string; cost: number }[]
+type Listener = (change: Booker, wo: string, goods: GivenBack) => Promise<unknown>
+let listener: Listener | undefined
+
+/** Production keeps what its work orders have got. */
+export const onGivenBack = (own: Listener) => void (listener = own)
+
 /** Frees what lies there for a work order, or some of it, for whoever needs it. The order no longer bears its cost. */
 export async function giveBack(change: Booker, wo: string, only?: { sku: string; qty: number }) {
   const shares = (await sharesFor(change, wo)).filter(({ sku }) => !only || only.sku === sku)
@@ -21,7 +29,12 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
     return [{ ...back, qty: -back.qty, wo }, back]
   })
   const order = shares[0]?.order_no
-  if (lines.length) await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+  if (!lines.length) return
+  const booked = await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+  const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0 }) =>
+    row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost }] : [],
+  )
+  await listener?.(change, wo, goods)
 }
 
 /**

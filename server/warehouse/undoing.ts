@@ -9,6 +9,7 @@ import { dayText, instantOf } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import type { DocumentsApi, StockDocument } from '../../api/warehouse/stock'
+import { numbersIn } from '../../api/warehouse/wanted'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -164,4 +165,12 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
     await sql`update stock_docs
       set qty = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
       where company = ${session.company} and id = ${id}`
+}
+
+/** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */
+export async function takenBackLately({ sql, session }: InCompany, sku: string) {
+  const papers = await sql<Pick<Paper, 'rel'>>`select rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and kind = '出库' and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
+    order by id desc limit 5`
+  return papers.flatMap(({ rel }) => numbersIn(rel))
 }

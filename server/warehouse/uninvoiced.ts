@@ -56,6 +56,13 @@ const add = ({ sql, session }: InCompany, { vid, sku, place, cents }: Held) => s
 export const noteBought = (change: InCompany, vid: string, sku: string, cents: number) =>
   add(change, { vid, sku, place: STOCK, cents })
 
+/** By supplier: what accepted goods have cost whose invoice hasn't come, wherever they are by now. */
+export async function uninvoicedGoods({ sql, session }: InCompany) {
+  const rows = await sql<{ vid: string; cents: number }>`select vid, sum(cents) as cents from stock_uninvoiced
+    where company = ${session.company} group by vid`
+  return new Map(rows.map(({ vid, cents }) => [vid, cents]))
+}
+
 /** Goods of this cost have left the stock, or came back below 0: for an order's production, or sold and used. */
 export async function noteLeft(change: InCompany, sku: string, cents: number, order?: string) {
   const { sql, session } = change

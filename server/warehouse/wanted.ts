@@ -1,9 +1,9 @@
 /**
- * For which order goods leave a store by hand. Production and sales say which of their orders still want some, and count
- * what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
+ * For which order goods leave a store by hand, and from which they come back. Production and sales say which of their orders
+ * that may be, and count what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
  */
 import type { StockRow } from '../../api/warehouse/stock'
-import type { SentGoods, WantedApi, WantedGoods } from '../../api/warehouse/wanted'
+import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../../api/warehouse/wanted'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
@@ -17,8 +17,15 @@ export interface Handed {
   by?: string
 }
 
+/** Goods that come back into the store `wh`. */
+export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit' | 'wh'> {
+  loc?: string
+  by: string
+}
+
 interface Orders {
-  wanting(reading: InCompany, goods: StockRow): Promise<WantedGoods[]>
+  /** `named` are the numbers in the paper's text. */
+  wanting(reading: InCompany, goods: StockRow, named: readonly string[]): Promise<WantedGoods[]>
   /**
    * Books what leaves the store for this order, and answers what is left there. Answers nothing where the number is none
    * of these orders'.
@@ -26,48 +33,64 @@ interface Orders {
   handOut(change: Acting, no: string, handed: Handed): Promise<StockRow | undefined>
 }
 
-const all: Orders[] = []
-
-/** A subsystem names its orders that goods are handed out for. */
-export const whoWants = (orders: Orders) => void all.push(orders)
-
-interface Sales {
-  sent(reading: InCompany, sku: string): Promise<SentGoods[]>
-  /** Goods of this shipment come back. Answers what the store's paper says of them. */
-  takeBack(
-    change: Acting,
-    shipment: string,
-    goods: Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'>,
-  ): Promise<string>
+interface Holders {
+  /** Who has got the goods lately and may bring them back, the newest first. */
+  holding(reading: InCompany, goods: StockRow, named: readonly string[]): Promise<GoodsOut[]>
+  /** Books what comes back, as `handOut` does. */
+  takeBack(change: Acting, no: string, returned: Returned): Promise<StockRow | undefined>
 }
 
-let sales: Sales | undefined
+const orders: Orders[] = []
+const holders: Holders[] = []
 
-/** The subsystem that sells says who has got goods, and hears when they come back. */
-export const whoHasGoods = (own: Sales) => void (sales = own)
+/** A subsystem names its orders that goods are handed out for. */
+export const whoWants = (own: Orders) => void orders.push(own)
 
-export const takeBackGoods: Sales['takeBack'] = (change, shipment, goods) =>
-  sales!.takeBack(change, shipment, goods)
+/** A subsystem says who has got goods, and hears when they come back. */
+export const whoHasGoods = (own: Holders) => void holders.push(own)
 
 export const wanted: Endpoints<WantedApi> = {
   'GET /wms/wanted': {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
-      const goods = await stockRowOf(reading, reading.query.sku ?? '')
-      const found = goods ? await Promise.all(all.map((orders) => orders.wanting(reading, goods))) : []
-      return found.flat()
+      const { goods, named } = await asked(reading)
+      return (
+        await Promise.all(orders.map((own) => (goods ? own.wanting(reading, goods, named) : [])))
+      ).flat()
     },
   },
 
   'GET /wms/sent': {
-    right: { module: 'wms' },
-    run: async (reading) => (await sales?.sent(reading, reading.query.sku ?? '')) ?? [],
+    right: { module: ['wms', 'mes'] },
+    async run(reading) {
+      const { goods, named } = await asked(reading)
+      return (
+        await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
+      ).flat()
+    },
   },
 }
 
-export async function handOut(change: Acting, no: string, handed: Handed) {
-  for (const orders of all) {
-    const left = await orders.handOut(change, no, handed)
+async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
+  const { sku = '', text = '' } = reading.query
+  return { goods: await stockRowOf(reading, sku), named: numbersIn(text) }
+}
+
+export const handOut = (change: Acting, no: string, handed: Handed) =>
+  bookedBy(
+    no,
+    orders.map((own) => () => own.handOut(change, no, handed)),
+  )
+
+export const takeBackGoods = (change: Acting, no: string, returned: Returned) =>
+  bookedBy(
+    no,
+    holders.map((own) => () => own.takeBack(change, no, returned)),
+  )
+
+async function bookedBy(no: string, ways: (() => Promise<StockRow | undefined>)[]) {
+  for (const book of ways) {
+    const left = await book()
     if (left) return left
   }
   return refuse(`没有单据 ${no}`)

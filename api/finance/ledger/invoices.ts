@@ -1,7 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
 import { toCents } from '../../money'
+import { Adding, type ById, Figure, Id, Newest, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
@@ -69,17 +69,20 @@ export interface Verdict {
 export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title: '发票' }) })
 type ByIds = Static<typeof ByIds>
 
-/** `uses` names what each invoice is for, where it isn't what the records propose. */
-export const Booked = Type.Object({
-  ...ByIds.properties,
-  uses: Type.Optional(Type.Record(Type.String(), Type.String())),
-  /** The newest payment of which the accountant knew. */
-  newest: Type.Optional(Id),
-})
+/** By invoice: what it is for, where the accountant has changed what the records propose. */
+const Uses = Type.Record(Type.String(), Type.String({ maxLength: 60 }), { title: '用途' })
+export type Uses = Static<typeof Uses>
 
-/** An open invoice, with all that it may be for, the likeliest first. */
+/** `seen` has the newest payment that the sheet offered, and what it said that would be paid now. */
+export const InvoicesToBook = Adding(
+  { newest: Newest, pays: Figure('付款合计') },
+  Type.Object({ ...ByIds.properties, uses: Type.Optional(Uses) }),
+)
+
+/** An open invoice, with all that it may be for, the likeliest first, and what is chosen. */
 export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 'seller' | 'total'> {
   purposes: { key: string; text: string }[]
+  chosen: string
 }
 
 export interface FinanceInvoicesApi {
@@ -93,7 +96,6 @@ export interface FinanceInvoicesApi {
       sum: Record<'count' | 'total' | 'tax' | 'wait' | 'verified' | 'bad', number>
       /** Those that are still to be verified. */
       waiting: number[]
-      bookable: number[]
       dated?: Record<'count' | 'total' | 'tax', number>
     }
   }
@@ -103,10 +105,13 @@ export interface FinanceInvoicesApi {
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
   'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
-  'GET /fin/invoice/to-book': { data: { list: InvoiceToBook[]; newest: number } }
+  /** `?uses=` are the choices so far, as JSON: what one invoice takes, another can't be for. Answers how much is paid now. */
+  'GET /fin/invoice/to-book': {
+    data: { list: InvoiceToBook[]; newest: number; pays: number; tax: number; waiting: number }
+  }
   /** `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {
-    body: Static<typeof Booked>
+    body: Static<typeof InvoicesToBook>
     data: { created: number; vno: string; total: number; msg: string }
   }
 }

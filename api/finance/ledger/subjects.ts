@@ -82,6 +82,10 @@ export const RECEIVABLE = '1122'
 export const PAYABLE = '2202'
 /** Accounts of what somebody owes the company, or the company owes them. Their lines say who that is. */
 export const DEBTS = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
+/** 预付账款. */
+export const PREPAID = '1123'
+/** 其他应收款: what employees were given to pay with, and have borrowed. */
+export const LENT = '1221'
 /** 固定资产. */
 export const FIXED_ASSET = '1601'
 /** 应付职工薪酬. */

@@ -15,7 +15,7 @@ export const NewFieldRecord = Type.Object({
   unit: Type.Optional(Text('单位', 20)),
   wh: Type.Optional(Text('仓库', 40)),
   price: Type.Optional(Figure('单价')),
-  /** The work order or sales order for which the goods leave. */
+  /** The work order or sales order for which the goods leave, or from which they come back. */
   order: Type.Optional(Text('关联单据', 40)),
 })
 export type NewFieldRecord = Static<typeof NewFieldRecord>

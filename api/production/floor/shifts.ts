@@ -64,6 +64,8 @@ export interface Shift {
   consume: Consumption[]
   energy?: ShiftEnergy
   hours?: number
+  /** How many hours the step should have taken for the output, by its speed of that day. */
+  ideal?: number
 }
 
 interface Consumption {

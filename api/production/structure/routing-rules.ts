@@ -16,6 +16,12 @@ export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
   return round((stdH * qty) / STANDARD_UNITS)
 }
 
+/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. */
+export function idealHours({ speed, speedUnit, stdH }: RoutingStep, qty: number, unit: string) {
+  if (!speed) return (stdH * qty) / STANDARD_UNITS
+  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? qty) / speed
+}
+
 /** The wage for a quantity. Time pay goes by the standard hours, which are rounded first. */
 export function wageOf(step: Pay, qty: number) {
   return round((step.mode === '计件' ? qty : standardHours(step, qty)) * step.rate)

@@ -26,6 +26,7 @@ export interface Purchase extends Bought {
   unit: string
   /** Only for who may see prices. */
   price?: number
+  /** The day of the order: until its approval, the one on which somebody asked for it. */
   at: string
   due: string
   st: PurchaseState

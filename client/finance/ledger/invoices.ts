@@ -20,7 +20,8 @@ import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
+import { bookInvoices } from './invoice-booking'
+import { backToHub, headLine, longYuan } from './pieces'
 
 type Reload = () => unknown
 
@@ -38,7 +39,7 @@ export function vFinInvoices() {
         apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
         apiGet('/fin/invoice/types'),
       ),
-    content([{ list, sum, waiting, bookable, dated }, { types }], { reload }) {
+    content([{ list, sum, waiting, dated }, { types }], { reload }) {
       const pick = (month: string) => ((shownMonth = month), reload())
       const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types, reload)
       return [
@@ -53,7 +54,7 @@ export function vFinInvoices() {
           actions(
             button('+ 录入发票', edit, 'main'),
             button('查验', () => verifyWaiting(waiting, reload)),
-            button('入账', () => bookInvoices(bookable, reload)),
+            button('入账', () => bookInvoices(reload)),
           ),
         ),
         monthFilter('开票月份', shownMonth, pick),
@@ -212,36 +213,4 @@ async function verifyWaiting(ids: number[], reload: Reload) {
     failed: '查验失败',
     next: reload,
   })
-}
-
-/** Where an invoice may be for more than one thing, the accountant sees what is proposed for each, and may change it. */
-async function bookInvoices(ids: number[], reload: Reload) {
-  if (!ids.length) return toast('没有可入账的发票', false)
-  const reply = await apiGet('/fin/invoice/to-book')
-  if (!reply.ok) return toast(reply.msg || '入账失败', false)
-  const { list: open, newest: known } = reply.data
-  const book = (uses = {}) =>
-    saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids, uses, newest: known })), {
-      done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
-      failed: '入账失败',
-      next: reload,
-    })
-  const doubtful = open.filter(({ purposes }) => purposes.length > 1)
-  const question = `把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`
-  if (!doubtful.length) return (await ask(question)) && book()
-  const fields = doubtful.map(({ id, number, seller, total, purposes }) => {
-    const choices = purposes.map(({ key, text }) => [key, text] as const)
-    const label = dotted(seller, number, yuan(total))
-    return [id, field.select(label, choices, { value: choices[0]![0], none: false })] as const
-  })
-  const chosen = form(Object.fromEntries(fields))
-  const others = open.length - doubtful.length
-  return sheet(
-    `入账 ${open.length} 张发票`,
-    () => [
-      others ? callout(`另有 ${others} 张没有疑问，一起入账`, 'gray') : nothing,
-      chosen.view('入账', (uses) => book(uses)),
-    ],
-    { id: 'invBook' },
-  )
 }

@@ -1,5 +1,6 @@
 /** Correcting one payslip or a department's, and the log of corrections. */
 import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
 import {
   ALL_DEPTS,
   FIGURE_KEYS,
@@ -142,6 +143,11 @@ function typedAlready(slips: PaySheet['slips'], field: 'bonus' | 'deduct' = 'bon
   return own.length ? callout(`${FIGURES[field]}已有：${people.join('、')}${more}`) : nothing
 }
 
+function adjustedNote({ count, less }: DataOf<'POST /hr/pay/batch'>) {
+  const short = less.map(({ name, amount }) => `${name} 的工资不够扣，只扣了 ${money(amount)}`)
+  return [`已调整 ${count} 人`, ...short].join('\n')
+}
+
 export async function vPayBatch() {
   state.v = 'paybatch'
   let [{ month, slips }] = await ready([], loadSheet())
@@ -188,7 +194,7 @@ export async function vPayBatch() {
             const seen = { net: payTotals(adjusted).net }
             await savedOrRefreshed(
               apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
-              { alert: true, done: ({ count }) => `已调整 ${count} 人`, next: toSheet },
+              { alert: true, done: adjustedNote, next: toSheet },
               loadSlips,
             )
           },

@@ -20,7 +20,7 @@ import { c, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
-import { askForOrder } from '../../warehouse/stock/wanted'
+import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
 import { decidedTag, decisionButtons } from './pieces'
@@ -140,7 +140,9 @@ function goodsForm(kind: FieldKind, save: Save) {
       if (!values.qty) return toast('请填写数量', false)
       const sku = await skuMeant(values.mat_name)
       if (sku === undefined) return
-      const order = kind === 'in' || !sku ? '' : await askForOrder(sku, values.qty)
+      const isBack = kind === 'in'
+      const order =
+        sku && (await (isBack ? askWhoReturns(sku, values.note) : askForOrder(sku, values.qty, values.note)))
       if (order === undefined) return
       await save({ kind, ...values, sku, order: order || undefined }, () =>
         goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),

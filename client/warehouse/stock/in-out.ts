@@ -33,7 +33,7 @@ import {
   whOf,
   WSTOCK,
 } from './records'
-import { askForOrder, askForShipment } from './wanted'
+import { askForOrder, askWhoReturns } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -316,7 +316,7 @@ function orderOf(
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
   if (kind === '出库' && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
-  return kind === '入库' && !vendor ? askForShipment(sku) : ''
+  return kind === '入库' && !vendor ? askWhoReturns(sku, rel) : ''
 }
 
 /**

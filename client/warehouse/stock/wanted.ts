@@ -1,4 +1,5 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
+import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { askWhich } from '../../kit/dialogs'
@@ -9,14 +10,15 @@ const SHOWN = 5
 
 /**
  * The order's number, an empty text for none, and nothing when the user goes back to the form. Nobody is asked about the one
- * that they have `named`.
+ * that `text` names.
  */
-export async function askForOrder(sku: string, handed: number, named = '') {
-  const { data = [] } = await here(apiGet(`/wms/wanted?sku=${encodeURIComponent(sku)}`))
+export async function askForOrder(sku: string, handed: number, text = '') {
+  const { data = [] } = await here(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   if (!data.length) return ''
-  const meant = data.filter(({ no }) => named.split(/[^\w-]+/).includes(no))
+  const meant = data.filter(({ named }) => named)
   if (meant.length === 1) return meant[0]!.no
-  const orders = data.toSorted((a, b) => Number(b.qty === handed) - Number(a.qty === handed)).slice(0, SHOWN)
+  const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
+  const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
@@ -26,17 +28,25 @@ export async function askForOrder(sku: string, handed: number, named = '') {
   ])
 }
 
-/** The shipment from which a customer sends goods back, an empty text for other goods, and nothing for the form. */
-export async function askForShipment(sku: string) {
-  const { data = [] } = await here(apiGet(`/wms/sent?sku=${encodeURIComponent(sku)}`))
+/**
+ * The shipment or the work order from which goods come back, an empty text for other goods, and nothing for the form. Nobody is
+ * asked about the one that `text` names.
+ */
+export async function askWhoReturns(sku: string, text = '') {
+  const { data = [] } = await here(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
   if (!data.length) return ''
-  return askWhich('这批货是客户退回的吗？', [
-    ...data
+  const meant = data.filter(({ named }) => named)
+  if (meant.length === 1) return meant[0]!.no
+  return askWhich('这批货是退回来的吗？', [
+    ...[...meant, ...data.filter(({ named }) => !named)]
       .slice(0, SHOWN)
-      .map(
-        ({ no, order, whose, qty, unit, at }) =>
-          [no, `${whose} 退回（${order || no}，${at.slice(5)} 发出 ${fmt(qty)} ${unit}）`] as const,
-      ),
+      .map((each) => [each.no, returnText(each)] as const),
     ['', '不是，另外的货'] as const,
   ])
+}
+
+function returnText({ no, order, whose, way, qty, unit, at }: GoodsOut) {
+  const amount = `${fmt(qty)} ${unit}`
+  if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
+  return `${whose} 退回（${order || no}，${at.slice(5)} 发出 ${amount}）`
 }

@@ -2,11 +2,9 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
-import { STANDARD_UNITS, stepUnit } from '../../../api/production/structure/routing-rules'
-import type { RoutingStep } from '../../../api/production/structure/routings'
+import { idealHours, stepUnit } from '../../../api/production/structure/routing-rules'
 import { minuteOfDay } from '../../../api/production/materials/running/rules'
 import { HOUR, instantOf } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
 import { dayOf, shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
@@ -67,8 +65,10 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
     const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, unit } = shift
+    // An older shift doesn't say how long its step should have taken then.
     const at = stepOfCode(code, (rt) => routings.get(rt))
-    const ideal = at && hours ? idealHours(at.step, good + bad, unit || stepUnit(at.routing, at.step)) : 0
+    const now = at && hours ? idealHours(at.step, good + bad, unit || stepUnit(at.routing, at.step)) : 0
+    const { ideal = now } = shift
     const start = instantOf(begun) / HOUR
     return { date: dayOf(shift), code, op, start, hours, ideal }
   })
@@ -98,13 +98,6 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
       ideal: run && sum(ofDay, ({ ideal }) => ideal),
     }
   })
-}
-
-/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. */
-function idealHours(step: RoutingStep, qty: number, unit: string) {
-  const { speed, speedUnit } = step
-  if (!speed) return (step.stdH * qty) / STANDARD_UNITS
-  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? qty) / speed
 }
 
 /** The hours for which steps were manned since that day. */

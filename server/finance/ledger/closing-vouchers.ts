@@ -2,9 +2,9 @@
 import type { Asset } from '../../../api/finance/ledger/assets'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import { FIXED_ASSET, RECEIVABLE } from '../../../api/finance/ledger/subjects'
-import { toCents, toYuan } from '../../../api/money'
+import { sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { dayText, lastDayOf } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bearerOf, notInBooks } from './asset-purchases'
@@ -15,10 +15,41 @@ const moved = (debit: string, credit: string, amount: number) => [
   { code: credit, debit: 0, credit: amount },
 ]
 
-/** What production has cost until the end of the month becomes a cost of what was sold. */
-export function carriedOn(code: '5001' | '5101', amount: number, month: string): ProposedVoucher {
-  const what = code === '5101' ? '制造费用' : '没有对应订单的领料'
-  return { vdate: lastDayOf(month), summary: `结转 ${month} ${what}`, items: moved('6401', code, amount) }
+const CARRIED_ON = { 5101: '制造费用', 5001: '没有对应订单的领料' }
+
+/**
+ * What production has cost for no order in the months before this one, and nobody has carried on yet, in yuan. The voucher makes
+ * it a cost of what was sold: one for each month, on its last day, however late somebody closes it.
+ */
+export async function leftToCarry({ sql, session: { company } }: InCompany, code: keyof typeof CARRIED_ON) {
+  const charged =
+    code === 5101
+      ? await sql<Charged>`select period as month, debit, credit from fin_totals where company = ${company} and code = '5101'
+          union all select period, debit, credit from fin_openings where company = ${company} and code = '5101'
+          order by month`
+      : await sql<Charged>`select period as month, sum(debit) as debit, sum(credit) as credit from fin_lines
+          where company = ${company} and code = '5001' and memo = '' group by period order by month`
+  const before = charged.filter(({ month }) => month < thisMonth())
+  const carried = sum(charged, ({ credit }) => Number(credit))
+  const whole = sum(before, ({ debit }) => Number(debit)) - carried
+  let left = -carried
+  const oldest = before.find(({ debit }) => (left += Number(debit)) > 0)
+  if (whole <= 0 || !oldest) return { amount: 0 }
+  // An opening balance of older books names no month.
+  const month = oldest.month || monthBefore(thisMonth())
+  const items = moved('6401', String(code), toYuan(Math.min(left, whole)))
+  const voucher: ProposedVoucher = {
+    vdate: lastDayOf(month),
+    summary: `结转 ${month} ${CARRIED_ON[code]}`,
+    items,
+  }
+  return { amount: toYuan(whole), voucher }
+}
+
+interface Charged {
+  month: string
+  debit: number
+  credit: number
 }
 
 /**

@@ -28,7 +28,7 @@ import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
 import { everHeld } from '../../warehouse/values'
-import { carriedOn, unbookedAsset, unbookedBills } from './closing-vouchers'
+import { leftToCarry, unbookedAsset, unbookedBills } from './closing-vouchers'
 import { shopGap } from './shop-books'
 import { stockGap } from './stock-value'
 
@@ -157,8 +157,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
       `${month} 有收入而没有结转成本，利润偏高`,
       isSettled ? { period: month } : { action: 'stockGap', actionName: '补凭证' },
     ]
-  const leftOver = toYuan(overhead.open - overhead.credit)
-  const inWork = await inWorkForNobody(reading, period)
+  const ofOverhead = await leftToCarry(reading, 5101)
+  const inWork = await leftToCarry(reading, 5001)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const opened = owed < booked ? await unbilledOpenings(reading) : []
@@ -174,19 +174,19 @@ async function closingChecks(reading: Acting, balances: Balances) {
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
-      leftOver > 0 && [
+      ofOverhead.amount > 0 && [
         'part',
-        `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`,
-        { voucher: carriedOn('5101', leftOver, last) },
+        `以前月份的 ${ofOverhead.amount.toFixed(2)} 元还没有结转，仍计在存货里`,
+        { voucher: ofOverhead.voucher },
       ],
     ),
     生产成本: judged(
       '以前月份没有对应订单的领料都已结转',
-      !inWork && ['na', '没有待结转的领料'],
-      inWork > 0 && [
+      !inWork.amount && ['na', '没有待结转的领料'],
+      inWork.amount > 0 && [
         'part',
-        `以前月份没有对应订单的领料 ${toYuan(inWork).toFixed(2)} 元还没有结转，仍计在存货里`,
-        { voucher: carriedOn('5001', toYuan(inWork), last) },
+        `以前月份没有对应订单的领料 ${inWork.amount.toFixed(2)} 元还没有结转，仍计在存货里`,
+        { voucher: inWork.voucher },
       ],
     ),
     应收账款: judged(
@@ -244,14 +244,6 @@ async function wagesCheck(reading: InCompany, month: string, balances: Balances)
     `${month} 的工资还没有发放，人事发放后才记入该月`,
     { action: 'vSalary', actionName: '去发放' },
   ]
-}
-
-/** What production has taken for no order before this month. Nothing but a voucher by hand takes it on. */
-async function inWorkForNobody({ sql, session }: InCompany, period: string) {
-  const [held] = await sql<{ cents: number | null }>`
-    select sum(case when period < ${period} then debit else 0 end - credit) as cents from fin_lines
-    where company = ${session.company} and code = '5001' and memo = ''`
-  return Number(held?.cents ?? 0)
 }
 
 /** What customers pay in the shops, and what those buy and spend, is booked by a tap at the month's end. */
@@ -331,7 +323,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
 
 async function invoiceChecks(reading: InCompany) {
   const { count, wait, bad } = await invoiceSums(reading)
-  const { open } = await openInvoices(reading)
+  const open = await openInvoices(reading)
   const unbooked = open.filter((invoice) => !isBooked(invoice)).length
   const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
   const unused: Finding | false = !count && ['na', '还没有录入发票']

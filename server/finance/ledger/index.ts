@@ -5,6 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { assets, depreciationTables } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
+import { invoiceBooking } from './invoice-booking'
 import { invoices, invoiceTables, taxedByHand } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
@@ -15,7 +16,17 @@ import { stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
 
 export const ledger: Subsystem<LedgerApi> = {
-  endpoints: joined(journal, reports, openings, health, stockValue, shopBooks, assets, invoices),
+  endpoints: joined(
+    journal,
+    reports,
+    openings,
+    health,
+    stockValue,
+    shopBooks,
+    assets,
+    invoices,
+    invoiceBooking,
+  ),
   tables: {
     vouchers: voucherTables,
     openings: openingTables,

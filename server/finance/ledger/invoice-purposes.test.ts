@@ -33,7 +33,9 @@ async function opened() {
   /** What each open invoice may be for, the oldest invoice first. */
   const offers = async () =>
     (await get('/fin/invoice/to-book')).list
-      .map(({ purposes }: InvoiceToBook) => purposes.map(({ text }) => text.replace(/ ?记-\d+-\d+/, '')))
+      .map(({ purposes }: InvoiceToBook) =>
+        purposes.slice(0, -1).map(({ text }) => text.replace(/ ?记-\d+-\d+/, '')),
+      )
       .toReversed()
   async function ends() {
     const { list } = await get(`/fin/trial?period=${thisMonth()}`)
@@ -93,19 +95,15 @@ test('a payment of seven weeks ago is not made again while other goods of the su
 })
 
 test('a claim without an invoice has paid it; the tax comes off the expense where it stands', async () => {
-  const { post, get, enter, offers, ends } = await opened()
+  const { post, get, enter, offers, ends, book } = await opened()
   await post('/dept/save', { id: 0, name: '销售部', parent: 0, parentId: 0, code: '', head: '', note: '' })
   const { depts } = await get('/expense/choices')
   const { no } = await post('/expense/claim', { dept: depts[0], item: '运输费用', amt: 109, memo: '' })
   await post('/expense/claim/decide', { no, act: 'pass' }, 'manager')
   const id = await enter('顺达物流', 100, 9, '运输费用')
   expect(await offers()).toEqual([[expect.stringContaining('已付：'), '费用 运输费用']])
-  const { newest } = await get('/fin/invoice/to-book')
-  expect((await post('/fin/invoice/to-voucher', { ids: [id], newest })).total).toBe(0)
+  expect((await book([id])).total).toBe(0)
   expect(await ends()).toMatchObject({ 6601: 100, 2221: -9 })
-  await expect(post('/fin/invoice/to-voucher', { ids: [await enter('a', 1, 0)], newest: 2 })).rejects.toThrow(
-    '请重新核对',
-  )
 })
 
 test('a wrong proposal is changed, and books the invoice as chosen', async () => {
@@ -113,12 +111,12 @@ test('a wrong proposal is changed, and books the invoice as chosen', async () =>
   await voucher('6602', '1002', 113, '付水费')
   const id = await enter('电信', 100, 13, '办公费')
   const [{ purposes }] = (await get('/fin/invoice/to-book')).list
-  expect(purposes).toHaveLength(2)
+  expect(purposes).toHaveLength(3)
   await book([id], { [id]: 'expense' })
   expect(await ends()).toEqual({ 6602: 213, 2221: -13, 1002: -226 })
 })
 
-test('whoever pays one of two invoices afterwards pays it once, and the next tap books the other again', async () => {
+test('whoever pays one of two invoices afterwards pays it once, and the other one stays booked', async () => {
   const { post, enter, book, ends, inside } = await opened()
   await inside(({ sql }) => sql`update members set role = 'admin' where company = ${company} and user_id = 2`)
   const ids = [await enter('电信', 100, 13, '办公费'), await enter('快递', 200, 26, '运输费用')]
@@ -150,8 +148,9 @@ test('whoever pays one of two invoices afterwards pays it once, and the next tap
   expect(await app.call('POST /pur/pay/confirm', { token, body: { ...paid, twins } })).toMatchObject({
     ok: true,
   })
-  // The invoices' voucher gives way as a whole; the next tap books both again, one of them with its tax alone.
-  await book(ids)
+  // Its invoice leaves their voucher. The other one stays booked, and the next tap deducts the tax of this one.
+  expect(await ends()).toEqual({ 1403: 226, 6602: 100, 2221: -13, 1002: -339 })
+  expect(await book(ids)).toMatchObject({ created: 1, total: 0 })
   expect(await ends()).toEqual({ 1403: 200, 6602: 100, 2221: -39, 1002: -339 })
 })
 
@@ -160,7 +159,7 @@ test('one payment bears one of two equal invoices, whichever the accountant choo
   const { id: paid } = await voucher('6602', '1002', 113, '付水费')
   const [one, other] = [await enter('电信', 100, 13, '办公费'), await enter('自来水', 100, 13, '办公费')]
   const { list } = await get('/fin/invoice/to-book')
-  expect(list.map(({ purposes }: InvoiceToBook) => purposes.length)).toEqual([2, 2])
+  expect(list.map(({ purposes }: InvoiceToBook) => purposes.length)).toEqual([3, 3])
   const both = { [one]: `paid ${paid}`, [other]: `paid ${paid}` }
   await expect(book([one, other], both)).rejects.toThrow('已由另一张发票占用')
   await book([one, other], { [one]: 'expense', [other]: `paid ${paid}` })
@@ -175,6 +174,70 @@ test('what 采购付款 has to pay waits for it, and keeps no other invoice from
   expect(await book(ids)).toMatchObject({ created: 1 })
   expect(await ends()).toEqual({ 1403: 226, 2202: 226, 6602: 100, 2221: -13, 1002: -113 })
   expect(await offers()).toHaveLength(1)
+})
+
+test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole price', async (account) => {
+  const { voucher, enter, offers, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  await voucher(account, '1002', 1130, '预付金桥钢材货款')
+
+  // An expense, although the goods are still to come.
+  const cutting = await enter('金桥钢材', 1000, 130, '加工费')
+  expect((await offers())[0][0]).toContain('费用 加工费，已预付')
+  await book([cutting])
+  expect(await ends()).toEqual({ 5101: 1000, 2221: -130, 1002: -1130 })
+
+  // Goods that come after their invoice: it waits for them.
+  await voucher(account, '1002', 1130, '预付金桥钢材货款')
+  const early = await enter('金桥钢材', 1000, 130)
+  expect((await offers())[0][0]).toBe('已预付，等货入库后入账')
+  expect(await book([early])).toMatchObject({ created: 0 })
+  await books.buy(steel, sku, 10, 113)
+  expect(await book([early])).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 5101: 1000, 1403: 1000, 2221: -260, 1002: -2260 })
+
+  // Half was paid ahead for a machine.
+  await voucher(account, '1002', 5650, '预付金桥钢材设备款')
+  const texts = { cat: 'machine', spec: '', buy_date: dayText(), use_dept: '', location: '', keeper: '' }
+  await post('/fin/asset/save', {
+    id: 0,
+    name: '剪板机',
+    ...texts,
+    origin_value: 10_000,
+    dep_years: 10,
+    salvage_rate: 5,
+  })
+  const machine = await enter('金桥钢材', 10_000, 1300)
+  expect((await offers())[0][0]).toContain('剪板机（原值 ¥10,000），已预付 ¥5,650')
+  expect(await book([machine])).toMatchObject({ total: 5650 })
+  expect(await ends()).toEqual({ 1601: 10_000, 5101: 1000, 1403: 1000, 2221: -1560, 1002: -13_560 })
+})
+
+test('an invoice follows its payment by hand to the claim that takes its place, or is open again', async () => {
+  const { voucher, enter, book, ends, post, get, inside } = await opened()
+  await inside(({ sql }) => sql`update members set role = 'admin' where company = ${company} and user_id = 2`)
+  await post('/dept/save', { id: 0, name: '行政部', parent: 0, parentId: 0, code: '', head: '', note: '' })
+  const { depts } = await get('/expense/choices')
+  await post('/expense/item/add', { name: '办公费', budget: 0 })
+  const token = await app.signIn('manager', company)
+  for (const [item, left] of [
+    ['办公费', 0],
+    ['运输费用', 1],
+  ] as const) {
+    await voucher('6602', '1002', 113, '付电信')
+    const id = await enter('电信', 100, 13, '办公费')
+    await book([id])
+    const { no } = await post('/expense/claim', { dept: depts[0], item, amt: 113, memo: '' })
+    const decide = (twins: object): Promise<any> =>
+      app.call('POST /expense/claim/decide', { token, body: { no, act: 'pass', twins } })
+    const asked = await decide({})
+    expect(asked.msg).toContain('已登记过 ¥113')
+    expect(await decide({ [asked.twin.id]: 'same' })).toMatchObject({ ok: true })
+    expect((await get('/fin/invoice/to-book')).list).toHaveLength(left)
+    await book([id])
+  }
+  expect(await ends()).toEqual({ 6602: 100, 6601: 100, 2221: -26, 1001: -226 })
 })
 
 const img = 'data:image/png;base64,AAAA'

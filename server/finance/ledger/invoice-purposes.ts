@@ -3,65 +3,74 @@
  * propose it, the accountant may choose another, and the choice says what is booked.
  */
 import { deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { CASH_SUBJECTS, FIXED_ASSET, PAYABLE, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, LENT, PAYABLE, PREPAID } from '../../../api/finance/ledger/subjects'
 import { roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { DAY, dayText, instantOf } from '../../../api/times'
+import { DAY, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
-import { openAtHub } from '../../purchasing/hub/records'
-import { assetsToInvoice } from './asset-purchases'
-import { expenseOf } from './invoice-uses'
-import { balancesByParty } from './parties'
 import type { VoucherLine } from './vouchers'
 
-/** By which share an invoice may be lower than its order. What is missing beyond it belongs to other goods. */
+/** By which share an invoice may differ from its order. Whatever is more than that belongs to other goods. */
 const LITTLE = 0.05
 
 /** Days between an invoice and the payment or the asset that it is for; where nothing but the amount is alike, fewer. */
-const NEAR = 93
+export const NEAR = 93
 const VERY_NEAR = 31
 
-/** What is owed for accepted goods, in cents. Those of an order that names no supplier are owed to nobody by name. */
-interface Debt {
+/** How the company stands with a supplier, in cents. Goods of an order that names none are owed to nobody by name. */
+export interface Account {
   name: string
   ids: readonly string[]
+  /** Below 0, more was paid than is owed. */
   owed: number
   /** A part of it, which 采购付款 pays. */
   atHub: number
+  /** What somebody has paid ahead by hand, on the account for that. */
+  ahead: number
+  /** The cost of accepted goods whose invoice hasn't come. */
+  arrived: number
 }
 
-/** What the books have paid, or taken off a debt, and no invoice has claimed yet. */
-export interface Paid extends Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'who'>> {
+/** What the books have paid, and no invoice has claimed yet. */
+export interface Paid extends Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who'>> {
   voucher: number
   vno: string
   vdate: string
   summary: string
-  source: string
   cents: number
   /** Its tax was booked with it. */
-  taxed: number
+  taxed: boolean
+  /** A payment order or a claim has paid it for an invoice of another number. */
+  isOthers: boolean
+  /** 采购付款 has paid it ahead, and settles it with the order. */
+  atHub: boolean
 }
 
 export interface Known {
-  debts: ReadonlyMap<string, Debt>
+  accounts: ReadonlyMap<string, Account>
   paid: Paid[]
+  /** Debts that were written down by hand, with the account on which their price stands. */
+  noted: (Pick<Paid, 'code' | 'dept' | 'memo' | 'cents'> & { to: string })[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): string
 }
 
-/** Of the price, in cents, `settles` lowers a debt and `pays` leaves the bank. The tax and the account `on` bear the rest. */
+/**
+ * Of the price, in cents, `settles` lowers a debt, and `pays` leaves the bank or was paid ahead. The tax and the account
+ * `on` bear the rest.
+ */
 export interface Purpose {
   key: string
   text: string
   settles: number
   pays: number
   tax: number
+  ahead?: VoucherLine & { cents: number }
   /** Whoever holds the goods bears it, where no account does. */
   on?: VoucherLine
-  debt?: Debt
+  account?: Account
   paid?: Paid
   /** It is booked later. */
   waits?: true
@@ -71,75 +80,144 @@ export interface Purpose {
 function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const { seller, category, payment, claim, idate } = invoice
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
-  const own = known.debts.get(foldedName(seller))
+  const own = seller ? known.accounts.get(foldedName(seller)) : undefined
   const taxOnly = { settles: 0, pays: 0, tax }
-  if (payment || claim)
-    return [
-      {
-        ...taxOnly,
-        key: 'booked',
-        text: `随 ${payment ?? claim} 记账`,
-        on: known.claims.get(claim ?? ''),
-        debt: own,
-      },
-    ]
-
-  const daysTo = (day: string) => Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
-  const isToSeller = ({ who }: Paid) => foldedName(who) === foldedName(seller)
-  const open = own ? own.owed - own.atHub : 0
-  const paidBy = (paid: Paid): Purpose[] => {
-    const { voucher, vno, summary, code, dept, memo, source, taxed, cents } = paid
-    const waits = code === '1123' && source === 'payment' && { waits: true as const }
-    const text = `${waits ? '等「采购付款」冲抵' : '已付'}：${summary || '凭证'} ${vno}`
-    const on = code === PAYABLE ? undefined : { code, dept, memo }
-    const pays = code === FIXED_ASSET ? total - cents : 0
-    const parts = { settles: 0, pays, tax: taxed ? 0 : tax }
-    const purpose = { ...parts, key: `paid ${voucher}`, text, on, debt: own, paid, ...waits }
-    if (code !== PAYABLE || open <= 0 || open > total * LITTLE) return [purpose]
-    const lower = `${text}，差额 ${roundedYuan(toYuan(open))} 不用再付`
-    return [{ ...purpose, key: `whole ${voucher}`, text: lower, settles: open }, purpose]
+  if (payment || claim) {
+    const text = `随 ${payment ?? claim} 记账`
+    return [{ ...taxOnly, key: 'booked', text, on: known.claims.get(claim ?? ''), account: own }]
   }
-  const cost = total - tax
-  // 数据体检 proposes an asset's voucher without knowing of its tax.
-  const same = known.paid.filter(
-    ({ code, cents }) => cents === total || (code === FIXED_ASSET && cents === cost),
+
+  const nobody = known.accounts.get('')!
+  const little = total * LITTLE
+  const daysTo = (day: string) => Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
+  const isSellers = (who: string) => who !== '' && foldedName(who) === foldedName(seller)
+  const open = own ? own.owed - own.atHub : 0
+  const isThere = Boolean(own && own.arrived >= total - little)
+  const noted = known.noted.find(({ to, cents }) => isSellers(to) && cents === total)
+  const on = noted && { code: noted.code, dept: noted.dept, memo: noted.memo }
+
+  const toSeller = known.paid.filter(
+    ({ code, who, isOthers }) => code === PAYABLE && isSellers(who) && !isOthers,
   )
-  const toSeller = known.paid.filter((paid) => paid.code === PAYABLE && paid.who && isToSeller(paid))
-  const isCovered = sum(toSeller, ({ cents }) => cents) >= total
-  const atHub = own && own.atHub > 0 && total > own.owed - own.atHub
-  const assets = known.assets.filter(
-    ({ origin_value, buy_date }) =>
-      [cost, total].includes(toCents(origin_value)) && !(daysTo(buy_date) > NEAR),
-  )
+  const isAtHub = Boolean(own && own.atHub > 0 && total > open)
   const spent = { settles: 0, pays: total, tax }
-  const all = [
-    ...same.filter((paid) => paid.who && isToSeller(paid)).flatMap(paidBy),
-    ...(atHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
-    ...(own && !atHub ? forGoods(total, tax, own, toSeller) : []),
-    ...(isCovered ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!].flatMap(paidBy) : []),
-    ...same.filter(({ who, vdate }) => (!who || !seller) && daysTo(vdate) <= VERY_NEAR).flatMap(paidBy),
-    ...assets.map(({ id, code, name, origin_value }) => ({
+  const goods = own && !isAtHub ? forGoods(total, tax, own, toSeller).map((each) => ({ ...each, on })) : []
+  const assets = known.assets
+    .filter(
+      ({ origin_value, buy_date }) =>
+        [total - tax, total].includes(toCents(origin_value)) && !(daysTo(buy_date) > NEAR),
+    )
+    .map(({ id, code, name, origin_value }) => ({
       ...spent,
       key: `asset ${id}`,
       text: `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`,
       on: { code: FIXED_ASSET, memo: code },
-    })),
-    // An invoice with a category isn't for goods of nobody.
-    ...(category ? [] : forGoods(total, tax, known.debts.get('')!, [])),
-    { ...spent, key: 'expense', text: `费用 ${category}`.trim(), on: { code: known.expenseOn(invoice) } },
+    }))
+  // An invoice with a category isn't for goods of nobody.
+  const unnamed = category ? [] : forGoods(total, tax, nobody, [])
+  const expense = {
+    ...spent,
+    key: 'expense',
+    text: `费用 ${category}`.trim(),
+    on: { code: known.expenseOn(invoice) },
+  }
+
+  /** What was paid ahead bears the price as far as it goes. */
+  function against(
+    code: string,
+    { name: who, ids: [party] }: Pick<Account, 'name' | 'ids'>,
+    most: number,
+    paid?: Paid,
+  ) {
+    const from = paid ? `（${paid.vno}）` : ''
+    return [...goods.slice(0, 1), ...assets, ...unnamed.slice(0, 1), expense].map((each): Purpose => {
+      const cents = Math.min(most, each.pays)
+      const part = cents < each.pays ? ` ${roundedYuan(toYuan(cents))}` : ''
+      const key = `${each.key} by ${paid?.voucher ?? code}`
+      return {
+        ...each,
+        key,
+        text: `${each.text}，已预付${part}${from}`,
+        ahead: { code, party, who, cents },
+        paid,
+      }
+    })
+  }
+  /** The books hold the price already, but for its tax. */
+  function paidBy(paid: Paid): Purpose[] {
+    const { voucher, vno, summary, code, dept, memo, taxed, cents, party, who, atHub } = paid
+    const text = `已付：${summary || '凭证'} ${vno}`
+    const key = `paid ${voucher}`
+    if (atHub) return [{ ...taxOnly, key, text: `等「采购付款」冲抵：${summary} ${vno}`, waits: true }]
+    const isAhead = code === PREPAID || code === LENT || (code === PAYABLE && !who && nobody.owed <= -total)
+    if (isAhead) return against(code, { name: who, ids: [party] }, total, paid)
+    const isDebt = code === PAYABLE
+    const pays = code === FIXED_ASSET ? total - cents : 0
+    const parts = { settles: 0, pays, tax: taxed ? 0 : tax }
+    const purpose = { ...parts, key, text, on: isDebt ? on : { code, dept, memo }, account: own, paid }
+    if (!isDebt || !open || Math.abs(open) > little) return [purpose]
+    const price = open > 0 ? '差额 % 不用再付' : '涨价 %'
+    const whole = `${text}，${price.replace('%', roundedYuan(toYuan(Math.abs(open))))}`
+    return [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
+  }
+
+  // 数据体检 proposes an asset's voucher without knowing of its tax.
+  const same = known.paid.filter(
+    ({ code, cents, who, atHub }) =>
+      (cents === total || (code === FIXED_ASSET && cents === total - tax)) &&
+      !(code === PREPAID && isSellers(who) && !atHub),
+  )
+  const isPaidAhead = !isThere && -open > little
+  const named = same.filter(({ who, isOthers }) => isSellers(who) && !isOthers)
+  const others = same.filter(
+    (each) =>
+      !named.includes(each) &&
+      each.code !== LENT &&
+      (!each.who || !seller || isSellers(each.who)) &&
+      daysTo(each.vdate) <= VERY_NEAR,
+  )
+  const isOnDebts = ({ code }: Paid) => code === PAYABLE || code === PREPAID
+  const covering =
+    sum(toSeller, ({ cents }) => cents) >= total
+      ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
+      : []
+  const awaited = { ...taxOnly, key: 'awaited', text: '已预付，等货入库后入账', waits: true } as const
+  const hasAhead = Boolean(own && (own.ahead > 0 || isPaidAhead))
+  const all: Purpose[] = [
+    ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
+    ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
+    ...others.filter(isOnDebts).flatMap(paidBy),
+    ...(hasAhead && own!.ids.length && !category && !goods.length && !assets.length ? [awaited] : []),
+    ...(own && own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
+    ...(isPaidAhead
+      ? against(
+          PAYABLE,
+          own!,
+          -open,
+          toSeller.find(({ cents }) => cents >= total),
+        )
+      : []),
+    ...goods,
+    ...covering.flatMap(paidBy),
+    ...others.flatMap(paidBy),
+    ...assets,
+    ...unnamed,
+    expense,
+    ...same.filter(({ code, vdate }) => code === LENT && daysTo(vdate) <= VERY_NEAR).flatMap(paidBy),
+    { ...taxOnly, key: 'later', text: '暂不入账', waits: true },
   ]
   return all.filter(({ key }, at) => all.findIndex((each) => each.key === key) === at)
 }
 
 /** What is unpaid may be a little more than the invoice, or less: the price was another one, or a part is settled by itself. */
-function forGoods(total: number, tax: number, debt: Debt, before: readonly Paid[]): Purpose[] {
-  const open = debt.owed - debt.atHub
+function forGoods(total: number, tax: number, account: Account, before: readonly Paid[]): Purpose[] {
+  const open = account.owed - account.atHub
   if (open <= 0) return []
   const more = total - open
   const difference = roundedYuan(toYuan(Math.abs(more)))
   const goods = (key: string, how: string, settles: number, pays: number) => {
-    const text = `${debt.name || '没有写明供应商'} 的货款${how}`
-    return { key, text, settles, pays, tax, debt }
+    const text = `${account.name || '没有写明供应商'} 的货款${how}`
+    return { key: account.name ? key : `${key} of nobody`, text, settles, pays, tax, account }
   }
   const dearer = goods('goods', `，涨价 ${difference}`, open, total)
   const settled = before.find(({ cents }) => cents === more) ?? before.find(({ cents }) => cents > more)
@@ -153,29 +231,47 @@ function forGoods(total: number, tax: number, debt: Debt, before: readonly Paid[
   return isLittle ? [goods('whole', `，差额 ${difference} 不用再付`, open, total), part] : [part]
 }
 
-/** The purposes of each invoice, and the one that is chosen or proposed. What one takes, the next can't be for. */
+/**
+ * What each invoice may be for, and the purpose that was chosen for it, or else is proposed. What one takes, the next can't be
+ * for, so those with a choice come first.
+ */
 export function withPurposes(
   invoices: readonly FinanceInvoice[],
   known: Known,
-  chosen: Record<string, string> = {},
+  uses: Readonly<Record<string, string>> = {},
 ) {
-  const all = invoices.map((invoice) => purposesOf(invoice, known))
-  return invoices.map((invoice, at) => {
+  const all = new Map(invoices.map((invoice) => [invoice, purposesOf(invoice, known)]))
+  const isChosen = ({ id }: FinanceInvoice) => Object.hasOwn(uses, id)
+  const inTurn = [...invoices.filter(isChosen), ...invoices.filter((invoice) => !isChosen(invoice))]
+  const found = inTurn.map((invoice) => {
     const left = purposesOf(invoice, known)
-    const taken = all[at]!.filter(({ key }) => left.every((each) => each.key !== key))
-    const wanted = chosen[invoice.id]
-    const purpose = wanted ? left.find(({ key }) => key === wanted) : left[0]
-    if (!purpose) return refuse(`发票 ${invoice.number} 所选的用途已由另一张发票占用，请另选`)
-    const { debt, settles, paid, key } = purpose
-    if (debt) debt.owed -= settles
-    if (paid) draw(known.paid, paid, toCents(invoice.total))
-    known.assets = known.assets.filter(({ id }) => key !== `asset ${id}`)
-    return { invoice, purposes: [...left, ...taken], purpose }
+    const taken = all.get(invoice)!.filter(({ key }) => left.every((each) => each.key !== key))
+    const wanted = left.find(({ key }) => isChosen(invoice) && key === uses[invoice.id])
+    const purpose = wanted ?? left[0]!
+    take(purpose, toCents(invoice.total), known)
+    return { invoice, purposes: [...left, ...taken], purpose, isGone: isChosen(invoice) && !wanted }
   })
+  return found.toSorted((one, other) => invoices.indexOf(one.invoice) - invoices.indexOf(other.invoice))
+}
+
+/** Two people may have chosen one payment for two invoices, or somebody has deleted it since. */
+export function refuseGone(found: ReturnType<typeof withPurposes>) {
+  const gone = found.find(({ isGone }) => isGone)
+  if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
+}
+
+function take({ account, settles, ahead, paid, on, key }: Purpose, total: number, known: Known) {
+  if (account) account.owed -= settles
+  if (account && !on) account.arrived -= total
+  const payee = ahead && known.accounts.get(foldedName(ahead.who ?? ''))
+  if (payee && ahead.code === PAYABLE) payee.owed += ahead.cents
+  if (payee && ahead.code === PREPAID) payee.ahead -= ahead.cents
+  if (paid) draw(known.paid, paid, total)
+  known.assets = known.assets.filter(({ id }) => key.split(' by ')[0] !== `asset ${id}`)
 }
 
 /** One transfer may have paid several invoices, and several transfers one. */
-function draw(all: Paid[], first: Paid, cents: number) {
+export function draw(all: Paid[], first: Paid, cents: number) {
   const others = all.filter(
     (each) => each !== first && each.who && each.who === first.who && each.code === first.code,
   )
@@ -184,66 +280,4 @@ function draw(all: Paid[], first: Paid, cents: number) {
     each.cents -= taken
     cents -= taken
   }
-}
-
-/** What the records know of these invoices. */
-export async function knownOf(
-  reading: InCompany,
-  invoices: readonly FinanceInvoice[],
-  expenseOn: Known['expenseOn'],
-): Promise<Known> {
-  const debts = new Map<string, Debt>()
-  const balances = await balancesByParty(reading, PAYABLE)
-  for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
-    const { name, ids, end } = balances.get(seller) ?? { name: '', ids: [], end: 0 }
-    // A firm may deliver to the warehouse and to the purchase hub.
-    const atHub = sum(await Promise.all(ids.map((id) => openAtHub(reading, id))), toCents)
-    if (name) debts.set(seller, { name, ids, owed: -end, atHub })
-  }
-  debts.set('', { name: '', ids: [''], owed: await unnamedDebt(reading), atHub: 0 })
-  const claims = new Map<string, VoucherLine>()
-  for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
-  return { debts, claims, expenseOn, paid: await paidSoFar(reading), assets: await assetsToInvoice(reading) }
-}
-
-/** The material planning doesn't always know a supplier. */
-async function unnamedDebt({ sql, session }: InCompany) {
-  const [owed] = await sql<{ cents: number | null }>`
-    select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
-  return Number(owed?.cents ?? 0)
-}
-
-/** Newest first. A voucher by hand may hold several payments; one with tax is known by the money that it took. */
-async function paidSoFar({ sql, session }: InCompany) {
-  const since = dayText(-NEAR)
-  const [cash, bank, other] = CASH_SUBJECTS as [string, string, string]
-  const rows = await sql<Paid & { money: number | null }>`
-    select voucher.id as voucher, vno, vdate, summary, source, code, dept, memo, who, debit as cents,
-      (select sum(credit) from fin_lines as own where own.company = line.company and own.voucher = line.voucher
-        and own.code in (${cash}, ${bank}, ${other})) as money,
-      case when exists (select 1 from fin_lines as own where own.company = line.company and own.voucher = line.voucher
-        and own.code = ${TAX_PAYABLE}) then 1 else 0 end as taxed
-    from fin_lines as line join fin_vouchers as voucher
-      on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since}
-      and debit > 0 and undone = 0 and source in ('manual', 'payment', 'expense') and names not like '%"invoice"%'
-      and code not in (${cash}, ${bank}, ${other}, ${TAX_PAYABLE})
-    order by voucher.id desc, place`
-  const paid = rows
-    .map(({ money, ...row }) => ({ ...row, money: Number(money), cents: Number(row.cents) }))
-    .filter(({ money, code }) => money > 0 || code === PAYABLE)
-    .map(({ money, ...row }): Paid => ({ ...row, cents: row.taxed && money > 0 ? money : row.cents }))
-  const claimed = await sql<{
-    voucher: number
-    cents: number
-  }>`select paid_by as voucher, total_cents as cents
-    from fin_invoices where company = ${session.company} and paid_by <> 0`
-  for (const { voucher, cents } of claimed) {
-    const own = paid.filter((each) => each.voucher === voucher)
-    const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
-    if (first) draw(paid, first, Number(cents))
-  }
-  return paid.filter(({ cents }) => cents > 0)
 }

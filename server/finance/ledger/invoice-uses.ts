@@ -65,6 +65,20 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
 }
 
+/** The payment orders and reimbursements that pay an invoice, and of these, those whose invoice is in the register. */
+export async function invoicePayers(reading: InCompany) {
+  const { sql, session } = reading
+  const rows = await sql<{
+    number: string
+  }>`select number from fin_invoices where company = ${session.company}`
+  const registered = new Set(rows.map(({ number }) => number))
+  const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: claim }))
+  const purchases = (await usedByPurchases(reading)).map(({ number, by }) => ({ number, by: by.payment! }))
+  return new Map(
+    [...claims, ...purchases].map(({ number, by }) => [by, { isRegistered: registered.has(number) }]),
+  )
+}
+
 /** Whether it was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
 export async function isInvoiceBooked({ sql, session }: InCompany, { no, amt }: { no: string; amt: number }) {
   const number = plainInvoiceNo(no)

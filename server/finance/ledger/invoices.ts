@@ -2,19 +2,17 @@
 import { isEdit } from '../../../api/edits'
 import {
   ByIds,
-  Booked,
   CheckedInvoice,
   deductible,
   type FinanceInvoice,
   type FinanceInvoicesApi,
   InvoiceDraft,
   type InvoiceFields,
-  isBookable,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
-import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { narrow } from '../../../api/narrow'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -25,13 +23,8 @@ import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
-import { correctedBy } from '../../warehouse/uninvoiced'
-import { knownOf, withPurposes } from './invoice-purposes'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
-import { linesFor } from './purchase-invoices'
-import { postVoucher } from './vouchers'
-import { narrow } from '../../../api/narrow'
 
 export const invoiceTables = [
   `create table fin_invoices (
@@ -63,25 +56,20 @@ const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoi
   Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
-export const invoices: Endpoints<FinanceInvoicesApi> = {
+type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
+
+export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'GET /fin/invoice/list': {
     right: READ,
     async run(reading) {
-      const { open, usesOf } = await openInvoices(reading)
-      const { month = '' } = reading.query
+      const { month = '', newest } = reading.query
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(
-          reading,
-          limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER),
-          usesOf,
-          month,
-        ),
+        list: await invoicesOf(reading, limitOf(newest, Number.MAX_SAFE_INTEGER), month),
         sum: await invoiceSums(reading),
         dated: month ? await datedSums(reading, month) : undefined,
         waiting: waiting.map(({ id }) => id),
-        bookable: open.filter(isBookable).map(({ id }) => id),
       }
     },
   },
@@ -152,71 +140,6 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       return { results, channel: 'local' }
     },
   },
-
-  'GET /fin/invoice/to-book': {
-    right: EDIT,
-    async run(reading) {
-      const open = (await invoicesOf(reading)).filter(isBookable)
-      const { all, newest } = await toBook(reading, open)
-      const list = all.map(({ invoice: { id, number, seller, total }, purposes }) => ({
-        id,
-        number,
-        seller,
-        total,
-        purposes: purposes.map(({ key, text }) => ({ key, text })),
-      }))
-      return { list, newest }
-    },
-  },
-
-  'POST /fin/invoice/to-voucher': {
-    right: EDIT,
-    body: Booked,
-    async run(change) {
-      const { ids, uses, newest: seen } = change.body
-      const { all, newest } = await toBook(change, (await chosen(change, ids)).filter(isBookable), uses)
-      if (seen !== undefined && seen !== newest) refuse('刚有新的付款登记，请重新核对后入账')
-      const open = all.filter(({ purpose }) => !purpose.waits)
-      const [first] = open
-      if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
-      const booked = []
-      for (const { invoice, purpose } of open) {
-        const lines = await linesFor(change, invoice, purpose)
-        booked.push({ invoice, purpose, lines: lines.filter(({ debit, credit }) => debit || credit) })
-      }
-      const lines = booked.flatMap((each) => each.lines)
-      const summary = `发票入账 ${first.invoice.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`
-      const head = { source: 'expense', summary, attach: open.length, seen: true } as const
-      const names = { invoice: first.invoice.id }
-      const posted = lines.length ? await postVoucher(change, { ...head, names, lines }) : undefined
-      const vno = posted?.vno ?? first.purpose.paid!.vno
-      await correctedBy(change, posted?.id ?? first.purpose.paid!.voucher)
-      for (const { invoice, purpose, lines: own } of booked) {
-        // What was paid with no tax to deduct is booked by its payment.
-        const paidBy = purpose.paid?.voucher ?? 0
-        const expense_id = own.length ? posted!.id : paidBy
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !purpose.pays }, paidBy)
-      }
-      await audit(change, '发票入账', `${open.length} 张 ${vno}`)
-      return { created: open.length, vno, total: toYuan(sum(open, ({ purpose }) => purpose.pays)), msg: '' }
-    },
-  },
-}
-
-async function toBook(reading: InCompany, invoices: FinanceInvoice[], uses?: Record<string, string>) {
-  const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
-  const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
-    subjects.get(itemId) ?? expenseSubject(category)
-  const known = await knownOf(reading, invoices, expenseOn)
-  const newest = known.paid[0]?.voucher ?? 0
-  return { all: withPurposes(invoices, known, uses), newest }
-}
-
-/** The tax of an invoice was taken off what this voucher has paid. */
-export async function refuseIfTaxed({ sql, session }: InCompany, voucher: number) {
-  const [taxed] = await sql<{ number: string }>`select number from fin_invoices
-    where company = ${session.company} and paid_by = ${voucher} and voucher <> ${voucher}`
-  if (taxed) refuse(`发票 ${taxed.number} 已按这笔付款入账，请先删除它的凭证`)
 }
 
 function fieldsOf(typed: InvoiceDraft): InvoiceFields {
@@ -355,12 +278,11 @@ export async function openInvoices(reading: InCompany) {
       select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
     order by id desc`
   const usesOf = await invoiceUses(reading, rows)
-  const open = rows.map((row) => {
+  return rows.map((row) => {
     const uses = usesOf({ ...row, total: toYuan(row.cents) })
     const taxDue = Boolean(row.taxed && (uses.payment || uses.claim))
     return { ...row, ...uses, taxDue, taxOnly: Boolean(row.taxOnly) }
   })
-  return { open, usesOf }
 }
 
 /** Finds invoices by the month of their date; all without one. */
@@ -375,18 +297,17 @@ async function datedSums(reading: InCompany, month: string) {
   return { count: own.length, total, tax }
 }
 
-/** The newest so many, or all. `known` tells what books them, where that was asked already. */
-async function invoicesOf(
+/** The newest so many, or all. */
+export async function invoicesOf(
   reading: InCompany,
   newest = Number.MAX_SAFE_INTEGER,
-  known?: Awaited<ReturnType<typeof invoiceUses>>,
   month = '',
 ): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices
     where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
   const invoices = rows.map(fromRow)
-  const usesOf = known ?? (await invoiceUses(reading, invoices))
+  const usesOf = await invoiceUses(reading, invoices)
   const categoryOf = await categories(reading)
   return invoices.map((invoice) => {
     const uses = usesOf(invoice)
@@ -407,7 +328,7 @@ async function invoiceOf(reading: InCompany, id: number) {
   return { ...invoice, category: (await categories(reading))(invoice) }
 }
 
-async function chosen(reading: InCompany, ids: number[]) {
+export async function chosen(reading: InCompany, ids: number[]) {
   const wanted = new Set(ids)
   return (await invoicesOf(reading)).filter(({ id }) => wanted.has(id))
 }

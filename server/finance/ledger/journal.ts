@@ -19,13 +19,15 @@ import { undoCorrection } from '../../warehouse/uninvoiced'
 import { reopenUnbooked } from '../../warehouse/values'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { openedIn } from './balances'
-import { booksInvoices, refuseIfTaxed } from './invoices'
+import { refuseIfTaxed } from './invoice-booking'
+import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
 import { removeBeside, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { reopenShops } from './shop-books'
 import {
   freeInvoices,
+  linesOf,
   type Posting,
   postVoucher,
   removeVoucher,
@@ -99,7 +101,7 @@ export const journal: Endpoints<VouchersApi> = {
       draft.lines = known.map((line) =>
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
-      const before = old && (await linesOf(change, old))
+      const before = old && (await linesOf(change, old.id))
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await taxOffStock(change, { ...draft, id }, draft.lines, before)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
@@ -117,7 +119,7 @@ export const journal: Endpoints<VouchersApi> = {
       await removeBeside(change, id)
       await undoCorrection(change, id, period)
       await freeDepreciation(change, id)
-      await freeInvoices(change, id)
+      await freeInvoices(change, id, period)
       await reopenUnbooked(change, id)
       await reopenShops(change, id)
       await audit(change, '删除凭证', `${vno} ${summary}`)
@@ -141,7 +143,7 @@ function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
 
 /** The voucher keeps its source. What a register has booked with it may move to other accounts, but not change. */
 async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draftOf>) {
-  const before = await linesOf(change, old)
+  const before = await linesOf(change, old.id)
   const differs = (figure: (line: VoucherLine) => number) => sum(before, figure) !== sum(draft.lines, figure)
   if (old.source === 'depreciation') {
     const written = differs(({ code, debit = 0, credit = 0 }) =>
@@ -169,15 +171,10 @@ async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draft
   })
 }
 
-function linesOf({ sql, session }: InCompany, { id }: Stored) {
-  return sql<Line>`select code, debit, credit, dept, memo, party, who from fin_lines
-    where company = ${session.company} and voucher = ${id} order by place`
-}
-
 /** The voucher as its editor shows it. */
 async function fieldsOf(reading: InCompany, old: Stored) {
   const { period, vdate, attach, summary } = old
-  const items = (await linesOf(reading, old)).map(({ code, debit, credit }) => {
+  const items = (await linesOf(reading, old.id)).map(({ code, debit, credit }) => {
     return { code, debit: toYuan(debit), credit: toYuan(credit) }
   })
   return { period, vdate, attach, summary, items }

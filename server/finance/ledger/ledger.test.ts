@@ -288,7 +288,7 @@ describe('invoices', () => {
       { status: 2 },
       { status: 1 },
     ])
-    expect(await newest()).toMatchObject({ waiting: [], bookable: [ids[1]] })
+    expect(await newest()).toMatchObject({ waiting: [] })
 
     const post = async () => (await call('POST /fin/invoice/to-voucher', { ids })).data!.total
     expect((await Promise.all([post(), post()])).sort()).toEqual([0, 1060])

@@ -22,23 +22,26 @@ import {
   voucherOf,
 } from './vouchers'
 
-/** The lines of an invoice for what it is for. What no debt and no earlier payment bears is paid now. */
+/** The lines of an invoice for what it is for. What no earlier payment bears is paid now. */
 export async function linesFor(
   change: Posting,
-  { total }: FinanceInvoice,
-  { settles, pays, tax, on, debt }: Purpose,
+  { id, total }: FinanceInvoice,
+  { settles, pays, tax, ahead, on, account }: Purpose,
 ): Promise<VoucherLine[]> {
   const cents = pays - settles - tax
-  const { name = '', ids = [] } = debt ?? {}
+  const { name = '', ids = [] } = account ?? {}
   const bought = pays ? settles : toCents(total)
-  return [
+  const prepaid = ahead?.cents ?? 0
+  const lines: VoucherLine[] = [
     { code: PAYABLE, debit: settles, party: ids[0], who: name },
     ...(on
       ? [{ ...on, debit: cents }]
       : await costLines(change, { cents, bought, vids: ids, invoiced: true })),
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
-    { code: '1002', credit: pays },
+    ...(ahead ? [{ code: ahead.code, credit: prepaid, party: ahead.party, who: ahead.who }] : []),
+    { code: '1002', credit: pays - prepaid },
   ]
+  return lines.filter(({ debit, credit }) => debit || credit).map((line) => ({ ...line, invoice: id }))
 }
 
 /** Books the difference where goods have cost more in the end than their order said, or less (below 0). */

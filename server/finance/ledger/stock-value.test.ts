@@ -91,7 +91,7 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const invoice = { ...blank, id: 0, itype: 'special', seller: '金桥钢材', amount: 1000, tax: 130, total: '' }
   const { id } = await post('/fin/invoice/save', { ...invoice, number: '10000001' })
   const [{ purposes }] = (await get('/fin/invoice/to-book')).list
-  expect(purposes.map(({ text }: { text: string }) => text)).toEqual(['金桥钢材 的货款', '费用'])
+  expect(purposes.map(({ text }: { text: string }) => text)).toEqual(['金桥钢材 的货款', '费用', '暂不入账'])
   await post('/fin/invoice/to-voucher', { ids: [id] })
   expect(await balances('1403', '2202', '2221', '1002', '6602')).toEqual([1000, 0, -130, -1130, 0])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })

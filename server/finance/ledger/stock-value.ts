@@ -126,13 +126,16 @@ async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
         part.cents -= done
         own.cents -= done
       }
-  // The rest is given to the months with movements by hand, as far as these explain it. They may also be in the books
-  // already, as opening balances are.
-  const known = parts.filter((part) => !isByHand(part))
-  const older = parts.filter((part) => isByHand(part) && part.month < thisMonth())
+  // The rest is what was moved by hand, each in its month. Where that comes to more, the oldest are in the books already, as
+  // opening balances are.
+  const [known, moved] = [parts.filter((part) => !isByHand(part)), parts.filter(isByHand)]
   let rest = worth - booked - sum(known, ({ cents }) => cents)
+  let already = sum(moved, ({ cents }) => cents) - rest
+  const older = moved.filter(({ month }) => month < thisMonth())
   for (const part of older) {
-    part.cents = common(part.cents, rest)
+    const done = common(part.cents, already)
+    already -= done
+    part.cents -= done
     rest -= part.cents
   }
   const all = [...known, ...older, { month: thisMonth(), cause: 'hand' as const, cents: rest }]

@@ -80,7 +80,11 @@ export async function twinOf(change: Posting, draft: VoucherDraft) {
         return {
           ...booked,
           givesWay,
-          restOf: (lines: Line[]) => (source === 'manual' ? beyond(lines, codes, net) : []),
+          paid: Math.abs(net),
+          restOf: (lines: Line[]) =>
+            source === 'manual'
+              ? beyond(lines, codes, net)
+              : lines.filter(({ invoice }) => invoice && invoice !== booked.invoice),
         }
       // Somebody who has called one of them another event isn't asked about older ones, too.
       if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
@@ -143,9 +147,9 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   // A slip may be a part of what somebody has booked in one sum.
   const isWages = source === 'salary' || source === 'salary_pay' ? 1 : 0
   const side = Math.sign(net)
-  return sql<Booked & { held: number }>`
+  return sql<Booked & { held: number; invoice: number }>`
     select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road,
-      debit - credit as held
+      debit - credit as held, line.invoice
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and line.period in (

@@ -53,6 +53,8 @@ export const voucherTables = [
   alter table fin_lines add column who text not null default '';
   create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
   `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
+  // One voucher may book many invoices, of which one may leave it again.
+  `alter table fin_lines add column invoice bigint not null default 0`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
@@ -65,7 +67,11 @@ export interface VoucherLine {
   /** Who owes this, or is owed it: the id of their record, where there is one, and their name of that day. */
   party?: string
   who?: string
+  /** The received invoice that it books. */
+  invoice?: number
 }
+
+type StoredLine = Required<VoucherLine>
 
 export interface VoucherDraft {
   source: VoucherSource
@@ -111,27 +117,61 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   checked(draft)
   const twin = draft.undoes || draft.seen ? undefined : await twinOf(change, draft)
   if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
-  if (twin) {
-    const rest = twin.restOf(await takeBack(change, twin, `重复登记，由「${draft.summary}」代替`))
-    if (rest.length) await storeRest(change, twin, rest)
-  }
+  const paid = twin && (await invoicesPaidBy(change, twin, draft))
+  if (twin) await takeOut(change, twin, `重复登记，由「${draft.summary}」代替`, twin.restOf)
   const posted = await store(change, draft, newId())
+  for (const invoice of paid ?? [])
+    await change.sql`update fin_invoices set paid_by = ${posted.id},
+        voucher = case when voucher = 0 then ${posted.id} else voucher end
+      where company = ${change.session.company} and id = ${invoice}`
   change.entry?.own.add(twinKey(posted.id))
   return posted
 }
 
 /**
- * A voucher by hand may have booked more than the event that was taken back. The rest is posted anew in its author's
- * name.
+ * Takes a voucher out of the books. It may have booked more than the event that was taken back: the rest is posted anew in
+ * its author's name, and the invoices that belong there go on with it.
  */
-async function storeRest(change: Posting, twin: Booked, lines: VoucherLine[]) {
-  const { source, vdate: date, vno, summary, by_id, by_name, road, names } = twin
-  const { sql, session } = change
-  const rest = `${summary.replace(/（\S+ 其余）$/, '')}（${vno} 其余）`
-  const { id } = await store(change, { source, date, summary: rest, lines }, newId())
-  await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
-    where company = ${session.company} and id = ${id}`
+async function takeOut(
+  change: Posting,
+  voucher: Booked & { paid?: number },
+  summary: string,
+  restOf: (lines: StoredLine[]) => VoucherLine[],
+) {
+  const rest = restOf(await linesOf(change, voucher.id))
+  if (rest.length) {
+    const { source, vdate: date, vno, by_id, by_name, road, names } = voucher
+    const { sql, session } = change
+    const what = `${voucher.summary.replace(/（\S+ 其余）$/, '')}（${vno} 其余）`
+    const { id } = await store(change, { source, date, summary: what, lines: rest }, newId())
+    await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
+      where company = ${session.company} and id = ${id}`
+    await sql`update fin_invoices set voucher = ${id} where company = ${session.company} and voucher = ${voucher.id}
+      and id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})`
+    await sql`update fin_invoices set paid_by = ${id},
+        voucher = case when voucher = ${voucher.id} then ${id} else voucher end
+      where company = ${session.company} and paid_by = ${voucher.id} and total_cents <> ${voucher.paid ?? 0}`
+  }
+  await takeBack(change, voucher, summary)
 }
+
+/**
+ * Takes the invoices off a voucher that had paid them, for the one that takes its place. Where their price moves to another
+ * account, they stay, and are open again with it.
+ */
+async function invoicesPaidBy(change: Posting, { id, paid }: Booked & { paid: number }, draft: VoucherDraft) {
+  const { sql, session } = change
+  const bearers = (await linesOf(change, id)).filter(({ debit }) => debit > 0)
+  if (!bearers.some(({ code }) => draft.lines.some((line) => line.code === code && line.debit))) return []
+  const invoices = await sql<{ id: number }>`update fin_invoices set paid_by = 0
+    where company = ${session.company} and paid_by = ${id} and total_cents = ${paid} returning id`
+  return invoices.map((invoice) => invoice.id)
+}
+
+/** A voucher's lines in their order. */
+export const linesOf = ({ sql, session }: InCompany, voucher: number) => sql<StoredLine>`
+  select code, debit, credit, dept, memo, party, who, invoice from fin_lines
+  where company = ${session.company} and voucher = ${voucher} order by place`
 
 /** The voucher that books a record, if there is one. */
 export async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
@@ -150,7 +190,7 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
   const vouchers = await sql<{ id: number; source: VoucherSource; vdate: string }>`
     select id, source, vdate from fin_vouchers where company = ${session.company}
       and (source_key = ${key} or substr(source_key, 1, ${key.length + 1}) = ${`${key} `}) order by id`
-  const all: Required<VoucherLine>[] = []
+  const all: StoredLine[] = []
   for (const voucher of vouchers) all.push(...(await takeBack(change, voucher, summary)))
   return all
 }
@@ -165,22 +205,36 @@ async function takeBack(
   summary: string,
 ) {
   const { sql, session } = change
-  const lines = await sql<
-    Required<VoucherLine>
-  >`select code, debit, credit, dept, memo, party, who from fin_lines
-    where company = ${session.company} and voucher = ${id} order by place`
+  const lines = await linesOf(change, id)
   const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
-  await freeInvoices(change, id)
+  await freeInvoices(change, id, date.slice(0, 7))
   await undoCorrection(change, id, date.slice(0, 7))
   await reverseVouchers(change, besideKey(id), summary)
+  await reopenPaidBy(change, id, summary)
   return lines
 }
 
-/** After their voucher is gone, invoices can be changed and booked again. */
-export async function freeInvoices({ sql, session }: InCompany, voucher: number) {
-  await sql`update fin_invoices set voucher = 0, paid_by = 0 where company = ${session.company} and voucher = ${voucher}`
+/** The invoices that a voucher had paid leave those that have booked their tax. */
+async function reopenPaidBy(change: Posting, payment: number, summary: string): Promise<void> {
+  const { sql, session } = change
+  const [found] = await sql<Booked & { invoice: number }>`
+    select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road, invoice.id as invoice
+    from fin_invoices as invoice join fin_vouchers as voucher
+      on voucher.company = invoice.company and voucher.id = invoice.voucher
+    where invoice.company = ${session.company} and paid_by = ${payment} limit 1`
+  if (!found) return
+  await takeOut(change, found, summary, (lines) => lines.filter(({ invoice }) => invoice !== found.invoice))
+  await reopenPaidBy(change, payment, summary)
+}
+
+/** After their voucher of that month is gone, invoices can be changed and booked again. */
+export async function freeInvoices(change: InCompany, voucher: number, month: string) {
+  const { sql, session } = change
+  const free = await sql<{ id: number }>`update fin_invoices set voucher = 0, paid_by = 0
+    where company = ${session.company} and voucher = ${voucher} returning id`
+  for (const { id } of free) await undoCorrection(change, id, month)
 }
 
 export async function removeVoucher(change: InCompany, id: number) {
@@ -212,11 +266,12 @@ async function store(change: Posting, draft: VoucherDraft, id: number, keptNumbe
   const cash = cashShares(lines)
   // A voucher that carries income and expenses over to the year's profit earns and spends nothing itself.
   const isClosing = lines.some(({ code }) => code === PROFIT_OF_YEAR)
-  for (const [place, { code, debit, credit, dept, memo, party, who }] of lines.entries())
+  for (const [place, { code, debit, credit, dept, memo, party, who, invoice }] of lines.entries())
     await sql`insert into fin_lines (company, voucher, place, period, code, debit, credit, cash, closing, dept, memo,
-        party, who)
+        party, who, invoice)
       values (${session.company}, ${id}, ${place}, ${period}, ${code}, ${debit}, ${credit}, ${cash[place]!},
-        ${isClosing ? debit - credit : 0}, ${dept}, ${memo}, ${party}, ${who})`
+        ${isClosing ? debit - credit : 0}, ${dept}, ${memo}, ${party}, ${who},
+        ${invoice})`
   await addToTotals(change, id, 1)
   return { id, vno }
 }
@@ -224,9 +279,9 @@ async function store(change: Posting, draft: VoucherDraft, id: number, keptNumbe
 function checked({ date = dayText(), lines: given, party: { id = '', name = '' } = {} }: VoucherDraft) {
   if (date.length !== 10 || !instantOf(date)) refuse('凭证日期不正确')
   const lines = given
-    .map(({ code, debit = 0, credit = 0, dept = '', memo = '', ...own }) => {
+    .map(({ code, debit = 0, credit = 0, dept = '', memo = '', invoice = 0, ...own }) => {
       const { party = own.who ? '' : id, who = name } = DEBTS.includes(code) ? own : { party: '', who: '' }
-      return { code, debit, credit, dept, memo, party, who }
+      return { code, debit, credit, dept, memo, party, who, invoice }
     })
     .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
   if (!lines.length) refuse('请至少填一行分录')
@@ -245,7 +300,7 @@ function checked({ date = dayText(), lines: given, party: { id = '', name = '' }
  * What the voucher's money came in for (above 0) or went out for (below 0), line by line: the change of the cash
  * accounts is shared among the lines on the other side. Tax that is paid with a purchase counts with the purchase.
  */
-function cashShares(lines: Required<VoucherLine>[]) {
+function cashShares(lines: StoredLine[]) {
   const isCash = ({ code }: VoucherLine) => CASH_SUBJECTS.includes(code)
   let cash = sum(lines.filter(isCash), ({ debit, credit }) => debit - credit)
   const opposite = lines.filter((line) => !isCash(line) && (line.credit - line.debit) * cash > 0)

@@ -127,8 +127,15 @@ export const corrections: Endpoints<CorrectionsApi> = {
         const reckoned = (field === 'bonus' ? slip.late : slip.unpaid) ?? 0
         if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
         else await keepTyped(change, noted, { ...slip.typed, [field]: typed })
-        const changes = [{ k: field, from: slip[field], to: round(slip[field] + amount) }]
-        await PAY_LOG.put(change, { id: newId(), no: slip.no, month: slip.month, ...by, changes })
+      }
+      // Nothing takes more off a slip than its pay.
+      const less = []
+      const now = new Map((await payrollOf(change, change.body.month)).slips.map((slip) => [slip.no, slip]))
+      for (const { no, name, month, [field]: from } of slips) {
+        const to = now.get(no)![field]
+        if (round(to - from) < amount) less.push({ name, amount: round(to - from) })
+        const changes = [{ k: field, from, to }]
+        await PAY_LOG.put(change, { id: newId(), no, month, ...by, changes })
       }
       const signed = field === 'bonus' ? amount : -amount
       await audit(
@@ -136,7 +143,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
         '批量调整工资',
         `${dept === ALL_DEPTS ? '全部' : dept} ${slips.length} 人 ${signed >= 0 ? '+' : ''}${signed}`,
       )
-      return { count: slips.length }
+      return { count: slips.length, less }
     },
   },
 }

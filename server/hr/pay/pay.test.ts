@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
 import { bookWork } from '../../production/work'
 import { WORKORDERS } from '../../production/orders/records'
@@ -160,8 +160,12 @@ test('no order of the buttons changes a slip', async () => {
   expect((await boss.call('POST /hr/pay/edit', tooMuch)).msg).toContain('实发不能为负数')
   const deductAll = (amount: number) =>
     boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'deduct', amount, note: '' })
-  await deductAll(50_000)
-  expect(payFigures(await slipOf('E002')).net).toBe(0)
+  const { less } = await deductAll(50_000)
+  const emptied = await slipOf('E002')
+  expect(payFigures(emptied).net).toBe(0)
+  expect(less).toContainEqual({ name: emptied.name, amount: round(emptied.deduct - deduct) })
+  const { entries } = await boss.must('GET /hr/pay/log?no=E002')
+  expect(entries[0].changes).toEqual([{ k: 'deduct', from: deduct, to: emptied.deduct }])
   await deductAll(-50_000)
   expect((await slipOf('E002')).deduct).toBe(deduct)
 })

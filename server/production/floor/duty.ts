@@ -4,7 +4,7 @@ import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/en
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
-import { stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
+import { idealHours, stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -117,7 +117,8 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       }
       // The form has named the unit that the step has now.
       const unit = stepUnit(routing, step)
-      if (shift) await keepShift(change, { ...shift, ...report, unit, st: '已下工' })
+      const ideal = hasOutput && hours ? idealHours(step, body.outQty + body.bad, unit) : undefined
+      if (shift) await keepShift(change, { ...shift, ...report, ideal, unit, st: '已下工' })
       if (shift && hasOutput) {
         const made = { qty: body.outQty, bad: body.bad, worker: worker.id }
         await bookShift(change, { at: { routing, step }, op: shift.step, day: dayOf(shift), ...made })

@@ -23,7 +23,7 @@ import { documentNumber } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
-import { handOut } from '../../warehouse/wanted'
+import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
@@ -139,8 +139,10 @@ async function bookGoods(
   if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
   const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
   const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
-  if (order && known && kind !== 'in')
-    return void (await handOut(change, order, { row: known, qty, by: user_name }))
+  if (order && known)
+    return kind === 'in'
+      ? takeBackGoods(change, order, { ...known, loc: undefined, qty, by: user_name })
+      : handOut(change, order, { row: known, qty, by: user_name })
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',

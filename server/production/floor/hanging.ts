@@ -3,7 +3,8 @@
  * Nobody is paid for what isn't done by then.
  */
 import { figureText } from '../../../api/numbers'
-import { round } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { stepCode } from '../../../api/production/floor/step-codes'
@@ -108,10 +109,12 @@ dependOn('workOrder', {
   async find(reading, no) {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
     const items = picks.flatMap((pick) => pick.items).filter(({ from }) => !from)
-    if (!items.length) return []
-    const names = items.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`).join('、')
+    const names = [...groupBy(items, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()]
+      .map((same) => ({ ...same[0]!, qty: sum(same, ({ qty }) => qty) }))
+      .flatMap(({ name, qty, unit }) => (qty > 0 ? `${name} ${figureText(qty)}${unit}` : []))
+    if (!names.length) return []
     const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
-    return [{ label: `${no} 已领 ${names}，没用完的请退回仓库`, people }]
+    return [{ label: `${no} 已领 ${names.join('、')}，没用完的请退回仓库`, people }]
   },
 })
 

@@ -12,7 +12,7 @@ import { addedTo } from './progress'
 import { WORKORDERS } from './records'
 
 /** A report may come in after the order was finished, but not much later. */
-const LATELY = 200
+export const LATELY = 200
 
 /** The chain's open work orders whose product this routing makes, newest first. */
 export async function chainedAt(reading: InCompany, routing: Routing) {
@@ -49,3 +49,21 @@ export async function eitherWorkOrder(reading: InCompany, no: string) {
   const work = await chainedOf(reading, no)
   return work && { no, order: (await CHAIN_ORDERS.get(reading, work.order_id))?.order_no }
 }
+
+const numbered = WORKORDERS.derived(({ no, order, prod }) => ({ no, order, whose: prod }))
+
+/** The work orders of either kind that bear one of these numbers, or whose sales order does. They may have ended. */
+export async function workOrdersNamed(reading: InCompany, numbers: readonly string[]) {
+  if (!numbers.length) return []
+  const named = (await numbered(reading)).filter((each) => isNamed(each, numbers))
+  const taken = new Set(named.map(({ no }) => no))
+  for (const work of await CHAIN_WORK.newestAndOpen(reading, LATELY)) {
+    const order = (await CHAIN_ORDERS.get(reading, work.order_id))?.order_no ?? ''
+    const own = { no: work.wo_no, order, whose: work.product_name }
+    if (isNamed(own, numbers) && !taken.has(own.no)) named.push(own)
+  }
+  return named
+}
+
+const isNamed = ({ no, order }: { no: string; order: string }, numbers: readonly string[]) =>
+  numbers.includes(no) || numbers.includes(order)

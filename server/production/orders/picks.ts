@@ -12,11 +12,12 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
+import { moveBack, onUndo, type Papers, takenBackLately } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
-import { chainedOf, eitherWorkOrder } from './chained'
+import { chainedOf, eitherWorkOrder, workOrdersNamed } from './chained'
+import { heldFor } from './given-back'
 import { bookPick, keepPick } from './progress'
 import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
 
@@ -45,8 +46,13 @@ export async function issueFor(
 
 /** The work order has never had what was picked. */
 export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
-  const { wo: no } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
+  const { wo: no, items } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
+  for (const item of items) {
+    const { qty } = await heldFor(change, no, item)
+    if (item.qty > qty)
+      refuse(`${item.name} 已有一部分退回仓库，不能撤回领料\n退料也登记错了的，请先撤回那张入库单`)
+  }
   await PICKS.remove(change, pickNo)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
   const workOrder = await WORKORDERS.get(change, no)
@@ -97,9 +103,27 @@ whoWants({
     (await eitherWorkOrder(change, no)) ? issueFor(change, no, handed) : undefined,
 })
 
-async function wanting(reading: InCompany, goods: StockRow): Promise<WantedGoods[]> {
+async function wanting(
+  reading: InCompany,
+  goods: StockRow,
+  numbers: readonly string[],
+): Promise<WantedGoods[]> {
   const unknown = goods.cat === '成品' ? [] : await withoutBill(reading)
-  return [...(await madeOf(reading, goods)), ...unknown]
+  const found = [...(await madeOf(reading, goods)), ...unknown]
+  // Whoever names an order means it, also where it has ended or needs no more by its bill of materials.
+  const named = goods.cat === '成品' ? [] : await workOrdersNamed(reading, numbers)
+  const ended = []
+  for (const each of await workOrdersNamed(reading, await takenBackLately(reading, goods.sku)))
+    if (!(await heldFor(reading, each.no, goods)).qty) ended.push(each)
+  const meant = new Map([...ended, ...named].map((each) => [each.no, each.whose]))
+  return [
+    ...[...meant].map(([no, whose]) => {
+      const known = found.find((each) => each.no === no)
+      const isNamed = named.some((each) => each.no === no) || undefined
+      return { way: '领料' as const, unit: '', ...known, no, whose, named: isNamed }
+    }),
+    ...found.filter(({ no }) => !meant.has(no)),
+  ]
 }
 
 /** The work orders whose product has no bill of materials, such as repairs: they may take anything. */

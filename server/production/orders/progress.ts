@@ -37,9 +37,12 @@ export async function bookPick(
   return keepPick(change, workOrder, { items, by })
 }
 
-/** Records material of a work order under the next number. It costs what it cost that day, whatever is quoted later. */
+/**
+ * Records material of a work order under the next number; what it gives back is below 0. It costs what it cost that day,
+ * whatever is quoted later.
+ */
 export async function keepPick(
-  change: Acting,
+  change: InCompany,
   { no: wo }: Pick<WorkOrder, 'no'>,
   { items, ...pick }: Pick<MaterialPick, 'by' | 'report'> & { items: Picked[] },
 ) {

@@ -115,7 +115,8 @@ export const steps: Endpoints<StepsApi> = {
     body: NewPick,
     stands: (change) =>
       PICKS.sameSince(change, ({ no, wo, items, by, report }) => {
-        const same = !report && wo === change.body.no && items.find(({ sku }) => sku === change.body.sku)
+        const isSame = (item: (typeof items)[number]) => item.sku === change.body.sku && item.qty > 0
+        const same = !report && wo === change.body.no && items.find(isSame)
         return same && `该工单刚领过 ${same.name} ${figureText(same.qty)}${same.unit}：${no}（${by}）`
       }),
     async run(change) {

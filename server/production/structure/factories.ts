@@ -31,7 +31,7 @@ export const factoryTables = [
     primary key (company, id));
   create index factory_nodes_by_parent on factory_nodes (company, parent, id);
   create table energy_prices (company bigint primary key, price double precision not null)`,
-  // A new price leaves alone what was made before. The first one holds for all earlier days.
+  // A new price leaves alone what was made before.
   `create table kwh_prices (
     company bigint not null, since text not null, price double precision not null, primary key (company, since));
   insert into kwh_prices (company, since, price) select company, '', price from energy_prices;
@@ -163,8 +163,7 @@ export async function kwhPricesOf({ sql, session }: InCompany) {
 
 /** From today on. */
 export async function setKwhPrice({ sql, session }: InCompany, price: number) {
-  const [first] = await sql`select 1 as one from kwh_prices where company = ${session.company} limit 1`
-  await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${first ? dayText() : ''}, ${price})
+  await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${dayText()}, ${price})
     on conflict (company, since) do update set price = excluded.price`
 }
 

@@ -54,8 +54,14 @@ test('an order above the limit waits for a manager, and is decided once', async 
   expect((await post('/pur/order/status', { id, status: 1 }, app.staff)).status).toBe(403)
   expect((await post('/pur/order/status', { id, status: 4, reason: ' ' })).msg).toBe('驳回必须填写原因')
 
+  // Whoever decides in the next month buys in that one.
+  const bought = async () => (await app.call('GET /pur/order/figures', { token: app.admin })).data!.month
+  const [line] = await linesOf(id)
+  await app.database.change(({ sql }) => PURCHASES.put({ ...within, sql }, { ...line!, at: dayText(-40) }))
+  const before = await bought()
   const twice = await Promise.all([1, 1].map((status) => post('/pur/order/status', { id, status })))
   expect(twice.map(({ msg }) => msg).sort()).toEqual(['该采购单状态为「已下单」，不可审批', undefined])
+  expect((await bought()) - before).toBe(50_400)
   expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: 96_000 + 50_000 + 50_400, orders: 10 })
   expect(await notices(app.manager)).toEqual(['✅ 采购单已审批'])
 })

@@ -14,6 +14,7 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
@@ -44,17 +45,19 @@ async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, 
 type Goods = { qty: number; unit: string }
 
 whoHasGoods({
-  async sent(reading, wanted) {
+  async holding(reading, goods, numbers) {
     return (await sent(reading))
-      .flatMap(({ no, order, cus: whose, sku, kept: qty, unit, at }) =>
-        sku === wanted && qty && unit && at >= since() ? [{ no, order, whose, qty, unit, at }] : [],
-      )
+      .flatMap(({ no, order, cus: whose, sku, kept: qty, unit, at }) => {
+        const named = numbers.includes(no) || numbers.includes(order) || undefined
+        const isMeant = sku === goods.sku && qty && unit && (named || at >= since())
+        return isMeant ? [{ no, order, whose, way: '退货' as const, qty, unit, at, named }] : []
+      })
       .toReversed()
   },
 
-  async takeBack(change, no, { sku, name, qty, unit }) {
+  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
     const shipment = await SHIPMENTS.get(change, no)
-    if (shipment?.sku !== sku) return refuse(`没有发货单 ${no}`)
+    if (shipment?.sku !== sku) return undefined
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     if (returned) {
@@ -75,7 +78,14 @@ whoHasGoods({
     const goods = `${labelOf(shipment)} · ${name} ${qty} ${unit}`
     await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    return `客户退货 ${source} · ${cus}`
+    // They cost as much less as they did when they were sold.
+    const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty }], {
+      as: 'sale',
+      by,
+      rel: `客户退货 ${source} · ${cus}`,
+      undo: `return ${no}`,
+    })
+    return lines[0]!.row
   },
 })
 

@@ -186,14 +186,15 @@ onUndo('shipment', async (change, no, papers) => {
 })
 
 whoWants({
-  async wanting(reading, goods) {
+  async wanting(reading, goods, numbers) {
     const found: WantedGoods[] = []
     for (const order of await CHAIN_ORDERS.open(reading))
       for (const [item, { qty, delivered_qty }] of order.items.entries()) {
         const { unit } = goodsOf(order, item)
         const missing = { qty: round(qty - delivered_qty, 6), unit }
         if (lineServed(order, goods) !== item || missing.qty <= 0) continue
-        found.push({ no: order.order_no, whose: order.customer_name, way: '发货', ...missing })
+        const { order_no: no, customer_name: whose } = order
+        found.push({ no, whose, way: '发货', ...missing, named: numbers.includes(no) || undefined })
       }
     return found
   },

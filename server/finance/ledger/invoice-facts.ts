@@ -1,0 +1,132 @@
+/** What the records know of the purposes of received invoices: debts, payments, assets and claims, read once for all. */
+import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
+import { CASH_SUBJECTS, LENT, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
+import { sum, toCents } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { prepaidBalance } from '../../../api/purchasing/hub/figures'
+import { dayText } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import { openAtHub, PREPAYMENTS } from '../../purchasing/hub/records'
+import { uninvoicedGoods } from '../../warehouse/uninvoiced'
+import { assetsToInvoice } from './asset-purchases'
+import { type Account, draw, type Known, NEAR, type Paid } from './invoice-purposes'
+import { expenseOf, invoicePayers } from './invoice-uses'
+import { balancesByParty } from './parties'
+import type { VoucherLine } from './vouchers'
+
+export async function knownOf(
+  reading: InCompany,
+  invoices: readonly FinanceInvoice[],
+  expenseOn: Known['expenseOn'],
+): Promise<Known> {
+  const claims = new Map<string, VoucherLine>()
+  for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
+  const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
+  const prepaidAtHub = (id: string) => toCents(prepaidBalance(prepaid.get(id) ?? []))
+  return {
+    accounts: await accountsOf(reading, invoices, prepaidAtHub),
+    ...(await paymentsSoFar(reading, prepaidAtHub)),
+    assets: await assetsToInvoice(reading),
+    claims,
+    expenseOn,
+  }
+}
+
+async function accountsOf(
+  reading: InCompany,
+  invoices: readonly FinanceInvoice[],
+  prepaidAtHub: (id: string) => number,
+) {
+  const accounts = new Map<string, Account>()
+  const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
+  const uninvoiced = await uninvoicedGoods(reading)
+  for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
+    const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: '', ids: [] }
+    if (!name) continue
+    accounts.set(seller, {
+      name,
+      ids,
+      owed: -(owed.get(seller)?.end ?? 0),
+      // A firm may deliver to the warehouse and to the purchase hub.
+      atHub: sum(await Promise.all(ids.map((id) => openAtHub(reading, id))), toCents),
+      ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, prepaidAtHub),
+      arrived: sum(ids, (id) => uninvoiced.get(id) ?? 0),
+    })
+  }
+  const nobody = { name: '', ids: [''], owed: await unnamedDebt(reading), atHub: 0, ahead: 0, arrived: 0 }
+  return accounts.set('', nobody)
+}
+
+/** The material planning doesn't always know a supplier. */
+async function unnamedDebt({ sql, session }: InCompany) {
+  const [owed] = await sql<{ cents: number | null }>`
+    select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
+  return Number(owed?.cents ?? 0)
+}
+
+/** Accounts on which the price of what was bought may stand, or on which it was paid ahead. */
+const BEARERS = new RegExp(`^(${PAYABLE}|${PREPAID}|${LENT}|1[4678]..|5...|6[467]..)$`)
+
+interface Row extends Omit<Paid, 'taxed' | 'isOthers' | 'atHub'> {
+  source: string
+  names: string
+  taxed: number
+  /** What left the cash accounts by this voucher. */
+  money: number | null
+  /** Whom the voucher makes the company owe something. */
+  creditor: string | null
+}
+
+/** Newest first. A voucher by hand may hold several payments; one with tax is known by the money that it took. */
+async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => number) {
+  const { sql, session } = reading
+  const since = dayText(-NEAR)
+  const [cash, bank, other] = CASH_SUBJECTS as [string, string, string]
+  const rows = await sql<Row>`
+    select voucher.id as voucher, vno, vdate, summary, source, names, code, dept, memo, party, who, debit as cents,
+      (select sum(credit) from fin_lines as own where own.company = line.company and own.voucher = line.voucher
+        and own.code in (${cash}, ${bank}, ${other})) as money,
+      (select max(who) from fin_lines as own where own.company = line.company and own.voucher = line.voucher
+        and own.code = ${PAYABLE} and own.credit > 0) as creditor,
+      case when exists (select 1 from fin_lines as own where own.company = line.company and own.voucher = line.voucher
+        and own.code = ${TAX_PAYABLE}) then 1 else 0 end as taxed
+    from fin_lines as line join fin_vouchers as voucher
+      on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since}
+      and debit > 0 and undone = 0 and source in ('manual', 'payment', 'expense') and names not like '%"invoice"%'
+      and code not in (${cash}, ${bank}, ${other}, ${TAX_PAYABLE})
+    order by voucher.id desc, place`
+  const payers = await invoicePayers(reading)
+  const paid: Paid[] = []
+  const noted: Known['noted'] = []
+  for (const { money, creditor, names, source, ...row } of rows.filter(({ code }) => BEARERS.test(code))) {
+    const own = { ...row, cents: Number(row.cents), taxed: Boolean(row.taxed) }
+    const moved = Number(money)
+    if (!moved && creditor && own.code !== PAYABLE && !own.taxed) {
+      const { code, dept, memo, cents } = own
+      noted.push({ code, dept, memo, cents, to: creditor })
+    }
+    // A credit note lowers a debt without money. What a prepayment has settled was paid by that.
+    if (!moved && (own.code !== PAYABLE || source !== 'manual')) continue
+    const { payment, reimbursement } = JSON.parse(names) as Record<string, string | undefined>
+    const payer = payers.get(payment ?? reimbursement ?? '')
+    const atHub = own.code === PREPAID && source === 'payment'
+    if (payer?.isRegistered || (atHub && prepaidAtHub(own.party) < own.cents)) continue
+    const cents = own.taxed && moved ? moved : own.cents
+    paid.push({ ...own, cents, atHub, isOthers: payer !== undefined })
+  }
+  const claimed = await sql<{
+    voucher: number
+    cents: number
+  }>`select paid_by as voucher, total_cents as cents
+    from fin_invoices where company = ${session.company} and paid_by <> 0`
+  for (const { voucher, cents } of claimed) {
+    const own = paid.filter((each) => each.voucher === voucher)
+    const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
+    if (first) draw(paid, first, Number(cents))
+  }
+  return { paid: paid.filter(({ cents }) => cents > 0), noted }
+}

@@ -1,0 +1,113 @@
+/**
+ * Material that a work order has got and doesn't need comes back into a store, also after the order has ended. The order
+ * no longer bears its cost.
+ */
+import { round, sum } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import type { GoodsOut } from '../../../api/warehouse/wanted'
+import type { InCompany } from '../../base/lists'
+import { refuse } from '../../base/refusal'
+import { CHAIN_WORK } from '../../sales/orders/records'
+import { onGivenBack } from '../../warehouse/line-store'
+import { nameReturned } from '../../warehouse/origins'
+import { returnToBatches } from '../../warehouse/batches'
+import { sharesFor } from '../../warehouse/shares'
+import { bookStock } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { whoHasGoods } from '../../warehouse/wanted'
+import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
+import { keepPick } from './progress'
+import { PICKS, WORKORDERS } from './records'
+
+/** How much of a material the work order has got and not given back, in that unit, and what it cost. */
+export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
+  const held = { qty: 0, cost: 0 }
+  for (const { items, costs = [] } of await PICKS.all(reading, { of: no }))
+    for (const [at, item] of items.entries()) {
+      if (item.sku !== sku) continue
+      held.qty += (await inStockUnitIfKnown(reading, item, { sku, unit })) ?? 0
+      held.cost += costs[at] ?? 0
+    }
+  const { mats = [], matCosts = [] } = (await chainedOf(reading, no)) ?? {}
+  for (const [at, mat] of mats.entries()) {
+    if (mat.sku !== sku) continue
+    held.qty += mat.issued_qty
+    held.cost += matCosts[at] ?? 0
+  }
+  return { qty: round(held.qty, 6), cost: round(held.cost, 6) }
+}
+
+whoHasGoods({
+  async holding(reading, { sku, unit }, numbers) {
+    const named = await workOrdersNamed(reading, numbers)
+    const since = dayText(-60)
+    // What a report has taken was used up at once, as far as anybody knows.
+    const picked = (await PICKS.all(reading)).filter(
+      ({ report, at, items }) => !report && at >= since && items.some((item) => item.sku === sku),
+    )
+    const issued = (await CHAIN_WORK.newestAndOpen(reading, LATELY)).filter(
+      ({ issued, ps, mats }) =>
+        issued && ps >= since && mats.some((mat) => mat.sku === sku && mat.issued_qty),
+    )
+    const last = new Map([
+      ...issued.map(({ wo_no, ps }) => [wo_no, ps] as const),
+      ...picked.map(({ wo, at }) => [wo, at.slice(0, 10)] as const),
+    ])
+    const found: GoodsOut[] = []
+    for (const no of new Set([...named.map((each) => each.no), ...[...last.keys()].toReversed()])) {
+      const { qty } = await heldFor(reading, no, { sku, unit })
+      const order = await eitherWorkOrder(reading, no)
+      if (qty <= 0 || !order) continue
+      const isNamed = named.some((each) => each.no === no) || undefined
+      const whose = (await WORKORDERS.get(reading, no))?.prod ?? (await chainedOf(reading, no))!.product_name
+      const at = last.get(no) ?? ''
+      found.push({ no, order: order.order ?? '', whose, way: '退料', qty, unit, at, named: isNamed })
+    }
+    return found
+  },
+
+  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
+    const workOrder = await eitherWorkOrder(change, no)
+    if (!workOrder) return undefined
+    const held = await heldFor(change, no, { sku, unit })
+    if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
+    const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
+    const paid = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
+    const back = { sku, wh, loc, qty, unit, paid }
+    const { lines } = await bookStock(change, [...(await fromLine(change, no, back)), back], {
+      as: 'issue',
+      order: workOrder.order,
+      no: pick.no,
+      by: pick.by,
+      rel: `${no} 余料退回`,
+      serves: { kind: 'work', no },
+      undo: `pick ${pick.no}`,
+    })
+    const { row, cost } = lines.at(-1)!
+    if (pick.costs) await PICKS.put(change, { ...pick, costs: [cost || pick.costs[0] || null] })
+    for (const goods of await returnToBatches(change, no, sku, qty / held.qty))
+      await nameReturned(change, goods)
+    return row
+  },
+})
+
+onGivenBack((change, no, goods) =>
+  keepPick(change, { no }, { by: change.session.name, items: goods.map(asReturned) }),
+)
+
+const asReturned = <Goods extends { qty: number; cost?: number }>(goods: Goods) => ({
+  ...goods,
+  qty: -goods.qty,
+  cost: goods.cost && -goods.cost,
+})
+
+/** What lies at the line for the work order comes from there. The rest is in the workshop's hands. */
+async function fromLine(change: InCompany, no: string, goods: { sku: string; qty: number; unit: string }) {
+  const { sku } = goods
+  const row = await stockAt(change, sku, LINE_STORE)
+  const laid = sum(await sharesFor(change, no), (share) => (share.sku === sku ? share.qty : 0))
+  const qty = row && laid ? Math.min(laid, await inStockUnit(change, goods, row)) : 0
+  return qty ? [{ sku, wh: LINE_STORE, qty: -qty, wo: no }] : []
+}
