@@ -97,14 +97,6 @@ export async function vWoOps(woNo: string) {
           route(workOrder, act),
           link('段末报工 ›', () => show('vOpFlow', woNo)),
         ),
-        card(
-          '最近报工',
-          table(
-            reported.rows,
-            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
-            { none: '还没有人报工' },
-          ),
-        ),
         ifMay(
           'mes.edit',
           card(
@@ -118,6 +110,14 @@ export async function vWoOps(woNo: string) {
               await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
               next.set({ qty: unassigned(workOrder, named) })
             }),
+          ),
+        ),
+        card(
+          '最近报工',
+          table(
+            reported.rows,
+            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
+            { none: '还没有人报工' },
           ),
         ),
         notes(
