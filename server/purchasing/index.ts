@@ -8,6 +8,7 @@ import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
 import { payments, unaskedPayments, waitingPayments } from './hub/payments'
 import { fillTheDemo, hubTables } from './hub/records'
+import { requests } from './hub/requests'
 import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
@@ -25,6 +26,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     hubOrders,
     deliveries,
     payments,
+    requests,
     overviews,
     market,
   ),

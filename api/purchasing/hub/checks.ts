@@ -1,6 +1,6 @@
 /** What the hub refuses. The form checks by these rules before it sends, and the back end decides by them. */
 import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../approval/documents/invoices'
-import { round, yuan } from '../../money'
+import { round, sum, yuan } from '../../money'
 import { dayText } from '../../times'
 import { exceeds } from '../amounts'
 import { SIGNERS } from './choices'
@@ -75,11 +75,15 @@ export function gateFault({ receipts }: OrderFile) {
     : '尚无入库单，请先完成入库（收货时选择仓库仓位会自动生成入库单）'
 }
 
-/** `need` is the open amount, and `used` the document that the register names for the invoice. */
+/**
+ * `need` is what is to be paid now, and `used` the document that the register names for the invoice. The order whose
+ * `payments` have used it goes on with it until its amount is paid.
+ */
 export function purchaseInvoiceFault(
   invoice: PurchaseInvoice,
   need: number,
   used?: string | null,
+  payments: readonly Payment[] = [],
 ): InvoiceFault | undefined {
   const { img, date, amt } = invoice
   if (!img.length) return { title: '发票照片未上传', detail: '请上传对方开具的发票照片（1-3 张）后再验真。' }
@@ -91,10 +95,24 @@ export function purchaseInvoiceFault(
     }
     return { ...fault, detail: fault.rule ? details[fault.rule] : fault.detail }
   }
-  if (used) return usedInvoice(used)
-  if (!exceeds(need, amt)) return undefined
-  const detail = `本次应付 ${yuan(need)}，发票金额仅 ${yuan(amt)}，差额 ${yuan(need - amt)}。\n请补充发票或调整付款金额。`
+  const [first, left] = invoiceLeft(payments, invoice.no)
+  if (used && !(left > 0)) return usedInvoice(used)
+  if (first && exceeds(Math.abs(first.invoice.amt - amt), 0)) {
+    const detail = `付款单 ${first.no} 登记的这张发票是 ${yuan(first.invoice.amt)}，请核对发票金额。`
+    return { title: '发票金额不一致', detail }
+  }
+  const most = first ? left : amt
+  if (!exceeds(need, most)) return undefined
+  const only = first ? `这张发票只剩 ${yuan(most)} 未付` : `发票金额仅 ${yuan(most)}`
+  const detail = `本次应付 ${yuan(need)}，${only}，差额 ${yuan(need - most)}。\n请补充发票或调整付款金额。`
   return { title: '发票金额不足', detail }
+}
+
+/** The order's first payment by that invoice, and what it leaves for further ones. */
+export function invoiceLeft(payments: readonly Payment[], no: string) {
+  const own = payments.filter(({ invoice }) => invoice.no === plainInvoiceNo(no))
+  const first = own.at(-1)
+  return [first, first ? round(first.invoice.amt - sum(own, ({ amt }) => amt)) : 0] as const
 }
 
 export function usedInvoice(used: string): InvoiceFault {

@@ -97,6 +97,8 @@ export interface Payment {
   planDate: string
   /** What the payment order settles: the cash and the offset together. */
   amt: number
+  /** What was requested, where corrected receipts have lowered `amt` since. */
+  asked?: number
   st: PaymentState
   by: string
   grns: string[]
@@ -284,11 +286,16 @@ export const NewPayment = Adding(
 )
 export type NewPayment = Static<typeof NewPayment>
 
-/** What prepayments cover of a payment order so far. */
-const OffsetSoFar = { offset: Type.Number({ title: '已冲抵' }) }
+export const ByPayment = Type.Object({ no: Filled('付款单') })
+
+/** What prepayments cover of a payment order so far, and what it asks for where corrected receipts have changed that. */
+const AsItStands = {
+  offset: Type.Number({ title: '已冲抵' }),
+  amt: Type.Optional(Type.Number({ title: '应付金额' })),
+}
 
 export const PaymentProof = Adding(
-  OffsetSoFar,
+  AsItStands,
   Type.Object({
     no: Filled('付款单'),
     cash: Signed('实付金额'),
@@ -319,7 +326,7 @@ export const NewPrepayment = Adding(
 export type NewPrepayment = Static<typeof NewPrepayment>
 
 export const Offset = Adding(
-  OffsetSoFar,
+  AsItStands,
   Type.Object({
     no: Filled('付款单'),
     amt: Signed('本次冲抵金额'),
@@ -349,6 +356,8 @@ export interface HubApi {
   /** `?no=` */
   'GET /pur/pay': { data: Payment }
   'POST /pur/pay/request': { body: NewPayment; data: Payment }
+  /** Nobody is to pay it any more, so its invoice and its prepayments are free. */
+  'POST /pur/pay/withdraw': { body: Static<typeof ByPayment>; data: null }
   'POST /pur/pay/offset': { body: Offset; data: Payment }
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
   /** What each supplier has been paid ahead, by its id. */

@@ -17,15 +17,18 @@ import type {
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted } from '../../kit/figures'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { ifMay, may } from '../../shell/may'
-import { show } from '../../shell/routing'
+import { ifMay } from '../../shell/may'
+import { apiPost } from '../../shell/rest'
+import { redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, pair } from '../pieces'
 import { receiptForm, shipmentForm } from './deliveries'
-import { beginPayment, proofForm } from './payments'
+import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
 import { offsetForm } from './prepayments'
 import { prepaidOf } from './records'
@@ -124,6 +127,11 @@ export function noteCard(note: InboundNote) {
   })
 }
 
+async function withdraw({ no, amt, invoice }: Payment) {
+  if (await ask(`撤回付款单 ${no}（${yuan(amt)}）？\n撤回后不再付款，发票 ${invoice.no} 可重新申请`))
+    await saved(apiPost('/pur/pay/withdraw', { no }), { done: '付款单已撤回', next: redraw })
+}
+
 export function paymentCard(payment: Payment) {
   const { no, po, supId, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } =
     payment
@@ -144,6 +152,7 @@ export function paymentCard(payment: Payment) {
       tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoiceVerdict(isDemoCompany())), 'green'),
       isLate ? tinted(plan, 'red') : plan,
       barred(`制单 ${date}`, by, memo),
+      correctedNote(payment),
       ...(offset ? [tag(`预付款冲抵 ${yuan(offset)} ｜ 实付 ${yuan(cashOf(payment))}`, 'blue')] : []),
       ...(proof
         ? [
@@ -153,11 +162,16 @@ export function paymentCard(payment: Payment) {
           ]
         : []),
     ],
-    buttons: !isPaid &&
-      may(PAYING) && [
+    buttons: !isPaid && [
+      ifMay(PAYING, [
         button(`💳 预付款冲抵（可用 ${yuan(prepaidOf(supId).balance)}）`, () => offsetForm(no), 'small'),
         button('📎 上传打款凭证', () => proofForm(no), 'small main'),
-      ],
+      ]),
+      ifMay(
+        REQUESTING,
+        button('撤回', () => withdraw(payment), 'small'),
+      ),
+    ],
   })
 }
 

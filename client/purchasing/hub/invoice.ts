@@ -1,7 +1,7 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
-import { purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
+import { invoiceLeft, purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderFile, PurchaseInvoice } from '../../../api/purchasing/hub/records'
@@ -17,12 +17,15 @@ import { evidence, formSheet, sideBySide } from './pieces'
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice, amt: number) => unknown) {
   const need = openAmount(orderFigures(file))
+  // One that was paid in part is likely to be paid on.
+  const begun = file.payments.find(({ invoice }) => invoiceLeft(file.payments, invoice.no)[1] > 0)?.invoice
+  const pay = begun ? Math.min(need, invoiceLeft(file.payments, begun.no)[1]) : need
   const check = invoiceCheck<PurchaseInvoice>({
     typed(): PurchaseInvoice {
       const { type = INVOICE_TYPES[0], code, no, date, amt = 0, img } = entry.draft
       return { type, code, no: plainInvoiceNo(no), date, amt, img }
     },
-    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used),
+    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, file.payments),
     passes: (invoice) => passed(invoice, file.order.sup),
     read(no): string {
       entry.set({ no, date: dayText() })
@@ -35,12 +38,12 @@ export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice, am
 
   const entry = form(
     {
-      type: field.select('发票类型', INVOICE_TYPES, { value: INVOICE_TYPES[0], none: false }),
-      code: field.text('发票代码', { hint: '12位（全电可空）', max: 100 }),
-      no: field.text('发票号码', { hint: '8 或 20 位', required: true, max: 60 }),
-      date: field.date('开票日期', { value: dayText(), required: true }),
-      amt: field.amount('发票金额', { value: need, required: true }),
-      pay: field.amount('本次付款金额', { value: need, above: 0 }),
+      type: field.select('发票类型', INVOICE_TYPES, { value: begun?.type ?? INVOICE_TYPES[0], none: false }),
+      code: field.text('发票代码', { value: begun?.code, hint: '12位（全电可空）', max: 100 }),
+      no: field.text('发票号码', { value: begun?.no, hint: '8 或 20 位', required: true, max: 60 }),
+      date: field.date('开票日期', { value: begun?.date ?? dayText(), required: true }),
+      amt: field.amount('发票金额', { value: begun?.amt ?? need, required: true }),
+      pay: field.amount('本次付款金额', { value: pay, above: 0 }),
       img: evidence('发票照片'),
     },
     ({ img }): void => check.followPhotos(img),

@@ -6,7 +6,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
-import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/records'
+import type { OrderDetail, Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
@@ -86,6 +86,10 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: num
   )
 }
 
+/** What was requested, where corrected receipts have lowered it. */
+export const correctedNote = ({ asked, amt }: Payment) =>
+  asked ? callout(`申请付款 ${yuan(asked)}，验收更正后应付 ${yuan(amt)}`, 'amber') : nothing
+
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
 export async function proofForm(no: string) {
@@ -107,14 +111,14 @@ export async function proofForm(no: string) {
   })
 
   const refresh = async () => {
-    const { offset } = payment
+    const before = cashLeft()
     Object.assign(payment, (await here(loadPayment(no))).data)
-    if (payment.offset !== offset) entry.set({ cash: cashLeft() })
+    if (cashLeft() !== before) entry.set({ cash: cashLeft() })
     box.redraw()
   }
   const save = async () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
-    const proof = { ...others, no, seen: { offset: payment.offset }, cash, way }
+    const proof = { ...others, no, seen: { offset: payment.offset, amt: payment.amt }, cash, way }
     const far = `实付 ${yuan(cash)}，应付只有 ${yuan(cashLeft())}\n付款单确认后不可撤销。金额对吗？`
     const fault = proofFault(payment, proof)
     if (!fault && !(await isMeant(cash, cashLeft(), far))) return undefined
@@ -136,6 +140,7 @@ export async function proofForm(no: string) {
         ['计划付款日', payment.planDate],
         ['预算科目', payment.budgetItem],
       ),
+      correctedNote(payment),
       payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
       sideBySide(entry.fields('cash', 'date')),
       entry.fields('way', 'serial', 'isFinal', 'proof'),

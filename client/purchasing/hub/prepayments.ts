@@ -87,7 +87,7 @@ export async function offsetForm(no: string) {
     const { amt = 0 } = entry.draft
     return sendUnless(offsetFault(payment, balance(), amt), entry, () =>
       savedOrRefreshed(
-        apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset }, amt }),
+        apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset, amt: payment.amt }, amt }),
         {
           done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
           next: () => (box.close(), showHub('付款单')),

@@ -93,6 +93,15 @@ export async function moveInvoice(change: InCompany, no: string, from: string, t
   await handOn(change, from)
 }
 
+/** A document is gone, and with it its use of the invoice, unless another one has used the same. */
+export async function freeInvoice({ sql, session }: InCompany, no: string, from: string, sharing?: string) {
+  const { company } = session
+  const number = plainInvoiceNo(no)
+  await (sharing
+    ? sql`update used_invoices set used = ${sharing} where company = ${company} and no = ${number} and used = ${from}`
+    : sql`delete from used_invoices where company = ${company} and no = ${number} and used = ${from}`)
+}
+
 /** The invoice ledger counts a claim no longer, once another one repeats it. */
 export async function handOn({ sql, session: { company } }: InCompany, claim: string) {
   await sql`update claim_figures set handed_on = 1 where company = ${company}

@@ -1,6 +1,6 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
 import { exact } from '../../../api/money'
-import { BUYERS, BUYING, ORDERING, PAYING } from '../../../api/purchasing/duties'
+import { BUYING, ORDERING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
@@ -13,14 +13,13 @@ import {
   type OrderLine,
   type Receipt,
 } from '../../../api/purchasing/hub/records'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
-import { notify, notifyThoseWho } from '../../messaging/notices'
-import { whoSeesTo } from '../../org/people'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, type StockLine } from '../../warehouse/stock'
@@ -41,6 +40,8 @@ import {
   saveOrder,
   WITH_PICTURES,
 } from './records'
+import { followReceipts } from './requests'
+import { tellBuyersAndPayers } from './telling'
 
 type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'
 
@@ -103,7 +104,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
       if (!order.ended) order.st = isFull ? '已验收' : '部分验收'
-      await saveOrder(change, file)
+      await saveOrder(change, await followReceipts(change, file))
       return { no: receipt.no, isStocked: accepted.length > 0, isFull }
     },
   },
@@ -231,16 +232,15 @@ onUndo('receipt', async (change, grn, papers) => {
   await GOODS_RECEIPTS.remove(change, grn)
   const file = { order, receipts: receipts.filter(({ no }) => no !== grn), payments }
   if (!order.ended) order.st = file.receipts.length ? '部分验收' : '待验收'
-  await saveOrder(change, file)
-  const text = `${po} ${vendor} · ${grn}${payments.length ? '，已有付款单，请按更正后的验收付款' : ''}`
-  await notifyThoseWho(change, [...BUYERS, PAYING], '↩ 验收登记有误，已撤回', text, '采购单', po)
+  const paid = payments.some(({ st }) => PAYMENT_STATES[st].paid) ? '，已付过款，请核对' : ''
+  await tellBuyersAndPayers(change, '↩ 验收登记有误，已撤回', `${po} ${vendor} · ${grn}${paid}`, po)
+  await saveOrder(change, await followReceipts(change, file))
 })
 
 async function tellOfRejected(change: Acting, { no: po, sup }: Order, counted: Counted[]) {
   const rejected = counted.filter(({ bad }) => bad).map(({ name, unit, bad }) => `${name} ${bad} ${unit}`)
   if (!rejected.length) return
-  const people = [...(await whoSeesTo(change, BUYERS)), ...(await whoSeesTo(change, PAYING))]
-  await notify(change, people, '↩ 验收有不合格', `${po} ${sup}：${rejected.join('、')}`, '采购单', po)
+  await tellBuyersAndPayers(change, '↩ 验收有不合格', `${po} ${sup}：${rejected.join('、')}`, po)
 }
 
 /** Where the warehouse has ordered the same goods in its own book, nobody waits for them any more. */

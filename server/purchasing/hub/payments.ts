@@ -7,6 +7,7 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
   cashOf,
+  invoiceLeft,
   doublePaymentFault,
   gateFault,
   offsetFault,
@@ -16,7 +17,7 @@ import {
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { drawOn, openAmount, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import { openAmount, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   NewPayment,
@@ -24,7 +25,6 @@ import {
   Offset,
   type Payment,
   PaymentProof,
-  type Prepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
@@ -37,7 +37,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
 import { postPriceGap } from '../../finance/ledger/purchase-invoices'
@@ -48,8 +48,12 @@ import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
+import { offsetBy, offsetOwn, payee, paymentOf, unpaid } from './requests'
 
-type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
+type Own = Exclude<
+  Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
+  'POST /pur/pay/withdraw'
+>
 
 const prepaidSums = reckonedFrom(['prepayments'], async (reading) => {
   const suppliers = groupBy(await PREPAYMENTS.all(reading), ({ supId }) => supId)
@@ -81,16 +85,18 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const amt = round(change.body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
-      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
+      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), file.payments)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
-      if (await isInvoiceBooked(change, typed))
+      const [begun] = invoiceLeft(file.payments, typed.no)
+      // Once its first part was paid, 发票管理 may have booked its tax.
+      if (!begun && (await isInvoiceBooked(change, typed)))
         refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
 
       const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
       const { supId, sup } = file.order
       const { type, code, date } = typed
       const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
-      await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
+      if (!begun) await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
       const payment = await SUPPLIER_PAYMENTS.put(change, {
         no,
         po,
@@ -135,6 +141,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     async run(change) {
       const { cash, date, way, serial, proof, isFinal } = change.body
       const payment = await unpaid(change, change.body)
+      if (payment.asked && !payment.amt) refuse('验收单已撤回，重新验收后才能付款；不用付的，请撤回付款单')
       refuseFor(proofFault(payment, change.body))
       refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
       const paid = await SUPPLIER_PAYMENTS.put(change, {
@@ -225,28 +232,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 }
 
-/** What was paid ahead for an order is a part of its payment, so nobody pays it again. */
-async function offsetOwn(change: InCompany, payment: Payment) {
-  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
-  const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
-  return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
-}
-
-async function offsetBy(
-  change: InCompany,
-  payment: Payment,
-  prepayments: readonly Prepayment[],
-  amt: number,
-) {
-  for (const drawn of drawOn(prepayments, amt)) await PREPAYMENTS.put(change, drawn)
-  await postOffset(change, { amount: amt, summary: offsetText(payment), party: payee(payment) })
-  return SUPPLIER_PAYMENTS.put(change, {
-    ...payment,
-    offset: round(payment.offset + amt),
-    offsetAt: dayText(),
-  })
-}
-
 /** The supplier is a customer, too: what they owe is settled with what they are owed. */
 async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amount: number) {
   const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
@@ -271,10 +256,6 @@ async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, 
   await postPriceGap(change, { dearer, bought: payable, summary, party: { id: supId, name: sup } })
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
-
-const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })
-
-const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
 
 export const waitingPayments: Waiting<'payment'> = {
   type: 'payment',
@@ -308,18 +289,8 @@ export const unaskedPayments: Waiting<'payable'> = {
   },
 }
 
-async function paymentOf(reading: InCompany, no: string) {
-  return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
-}
-
 async function offsetSoFar(reading: InCompany & { body: { no: string } }) {
-  const { offset } = await paymentOf(reading, reading.body.no)
+  const { offset, amt, asked } = await paymentOf(reading, reading.body.no)
+  if (asked) return { offset, amt, why: `验收更正后，该付款单应付 ${yuan(amt)}（已冲抵 ${yuan(offset)}）` }
   return { offset, why: `该付款单刚被冲抵（累计 ${yuan(offset)}）` }
-}
-
-async function unpaid(reading: InCompany, { no }: { no: string }) {
-  const payment = await paymentOf(reading, no)
-  if (PAYMENT_STATES[payment.st].paid)
-    refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
-  return payment
 }

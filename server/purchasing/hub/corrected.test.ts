@@ -1,0 +1,114 @@
+/** Purchases that are received, invoiced and paid in parts, and receipts that are corrected after the payment was requested. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { dayText } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+const books = await openBooks(app, 794)
+const { post, get, keep } = books
+const [month] = books.months
+const PICTURE = 'data:image/png;base64,AAAA'
+const { sku } = await post('/mat/save', material({ name: '木板', unit: '张', price: 20 }))
+const texts = { contact: '', tel: '', addr: '', tag: '' }
+const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '林场', ...texts })
+
+async function order() {
+  const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), name: '木板', sku }
+  return (await post('/pur/po/save', { ...terms, supId, unit: '张', qty: 100, price: 20 })).no as string
+}
+const signed = { name: '王', img: PICTURE }
+const proof = {
+  photos: { delivery: [PICTURE], receipt: [PICTURE] },
+  signs: { delivery: signed, receiver: signed, reviewer: signed },
+}
+async function receive(po: string, ok: number) {
+  await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts: [{ ok, bad: 0 }], ...proof })
+  keep(month, { 1403: ok * 20, 2202: ok * -20 })
+  return (await get('/wms/docs')).list[0].id as number
+}
+async function undo(id: number, qty: number) {
+  await post('/wms/doc/undo', { id })
+  keep(month, { 1403: qty * -20, 2202: qty * 20 })
+}
+const request = (po: string, no: string, amt: number, pay = amt) => {
+  const invoice = { type: '电子发票', code: '', no, date: dayText(), amt, img: [PICTURE] }
+  return post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', invoice, amt: pay })
+}
+async function pay(no: string, cash: number) {
+  const how = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
+  await post('/pur/pay/confirm', { no, cash, ...how })
+  keep(month, { 2202: cash, 1002: -cash })
+}
+const payment = (no: string) => get(`/pur/pay?no=${no}`)
+
+test('a payment order follows its corrected receipt', async () => {
+  await books.voucher('1002', '4001', 50_000, '股东投入')
+  keep(month, { 1002: 50_000, 4001: -50_000 })
+  const po = await order()
+  const prepaid = { supId, po, amt: 1500, date: '', way: '银行转账', budgetItem: '', serial: '', memo: '' }
+  await post('/pur/prepay/save', { ...prepaid, proof: [PICTURE] })
+  keep(month, { 1123: 1500, 1002: -1500 })
+  const first = await receive(po, 100)
+  const { no } = await request(po, '10000001', 2000)
+  keep(month, { 2202: 1500, 1123: -1500 })
+  expect(await payment(no)).toMatchObject({ amt: 2000, offset: 1500 })
+
+  // 60 came. Until they are entered, there is nothing to pay, and the prepayment is whole.
+  await undo(first, 100)
+  keep(month, { 2202: -1500, 1123: 1500 })
+  expect(await payment(no)).toMatchObject({ amt: 0, offset: 0, asked: 2000 })
+  const bare = { no, cash: 2000, date: '', way: '银行转账', serial: '', proof: [PICTURE] }
+  await expect(post('/pur/pay/confirm', bare)).rejects.toThrow('重新验收')
+  await receive(po, 60)
+  keep(month, { 2202: 1200, 1123: -1200 })
+  expect(await payment(no)).toMatchObject({ amt: 1200, offset: 1200, asked: 2000 })
+  await books.expectAlike()
+
+  // The cashier's form is older than that.
+  await expect(post('/pur/pay/confirm', { ...bare, seen: { offset: 1500, amt: 2000 } })).rejects.toThrow(
+    '1,200',
+  )
+  const rest = await receive(po, 40)
+  keep(month, { 2202: 300, 1123: -300 })
+  expect(await payment(no)).toMatchObject({ amt: 2000, offset: 1500 })
+  expect(await payment(no)).not.toHaveProperty('asked')
+  await undo(rest, 40)
+  keep(month, { 2202: -300, 1123: 300 })
+  await books.expectAlike()
+
+  // The receipt was another order's. Its invoice is free, and so is the prepayment.
+  await post('/pur/pay/withdraw', { no })
+  keep(month, { 2202: -1200, 1123: 1200 })
+  expect(await payment(no)).toBeUndefined()
+  const other = await order()
+  await receive(other, 100)
+  const again = await request(other, '10000001', 2000)
+  await pay(again.no, 2000)
+  await expect(post('/pur/pay/withdraw', { no: again.no })).rejects.toThrow('完成付款')
+  await books.expectAlike()
+})
+
+test('an invoice is paid in three parts, by the order that it is for', async () => {
+  const po = await order()
+  await receive(po, 30)
+  await receive(po, 30)
+  await receive(po, 40)
+  const first = await request(po, '20000001', 2000, 700)
+  await pay(first.no, 700)
+  await expect(request(po, '20000001', 2100, 1300)).rejects.toThrow('2,000')
+  const second = await request(po, '20000001', 2000, 500)
+  const third = await request(po, '20000001', 2000, 800)
+  await expect(request(po, '20000001', 2000, 1)).rejects.toThrow()
+  await post('/pur/pay/withdraw', { no: second.no })
+  const instead = await request(po, '20000001', 2000, 500)
+  await pay(third.no, 800)
+  await pay(instead.no, 500)
+  const other = await order()
+  await receive(other, 100)
+  await expect(request(other, '20000001', 2000)).rejects.toThrow('已用于付款单')
+  await books.expectAlike()
+})

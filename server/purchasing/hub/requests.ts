@@ -1,0 +1,129 @@
+/**
+ * Payment orders that wait for their money. They follow the receipts for which they were requested, take what was prepaid
+ * for their order, and can be withdrawn.
+ */
+import { round, sum, yuan } from '../../../api/money'
+import { REQUESTING } from '../../../api/purchasing/duties'
+import { cashOf, invoiceLeft } from '../../../api/purchasing/hub/checks'
+import { drawOn, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import {
+  ByPayment,
+  type HubApi,
+  type OrderFile,
+  type Payment,
+  type Prepayment,
+} from '../../../api/purchasing/hub/records'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { dayText } from '../../../api/times'
+import { freeInvoice } from '../../approval/documents/invoices'
+import { audit } from '../../base/audit'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { postOffset } from '../../finance/ledger/automatic'
+import { fileOf, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS } from './records'
+import { tellBuyersAndPayers } from './telling'
+
+export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
+  'POST /pur/pay/withdraw': {
+    right: REQUESTING,
+    body: ByPayment,
+    async run(change) {
+      const payment = await unpaid(change, change.body)
+      const { no, po, sup, amt, invoice } = payment
+      const file = await fileOf(change, po)
+      await giveBackOffset(change, payment, payment.offset)
+      const payments = file.payments.filter((each) => each.no !== no)
+      await freeInvoice(change, invoice.no, no, invoiceLeft(payments, invoice.no)[0]?.no)
+      await SUPPLIER_PAYMENTS.remove(change, no)
+      const order = { ...file.order, pays: payments.map((each) => each.no) }
+      await saveOrder(change, { ...file, order, payments })
+      await audit(change, '撤回付款单', `${no} ${sup} ${yuan(amt)}`)
+      await tellBuyersAndPayers(change, '↩ 付款单已撤回，不用付款', `${po} ${sup} · ${no} ${yuan(amt)}`, po)
+      return null
+    },
+  },
+}
+
+/**
+ * Receipts have come, or were taken back. Payment orders that wait ask for what was requested, as far as the accepted goods
+ * are worth that much; the oldest comes first. Answers the order's file with them.
+ */
+export async function followReceipts(change: Acting, file: OrderFile): Promise<OrderFile> {
+  const isPaid = ({ st }: Payment) => PAYMENT_STATES[st].paid
+  let left = round(orderFigures(file).payable - sum(file.payments.filter(isPaid), ({ amt }) => amt))
+  const payments: Payment[] = []
+  const news = []
+  for (const payment of file.payments.toReversed()) {
+    const { no, asked = payment.amt } = payment
+    const amt = isPaid(payment) ? payment.amt : Math.max(0, Math.min(asked, left))
+    if (!isPaid(payment)) left = round(left - amt)
+    if (amt === payment.amt) {
+      payments.unshift(payment)
+      continue
+    }
+    news.push(`${no} 由 ${yuan(payment.amt)} 改为 ${yuan(amt)}`)
+    const kept = await giveBackOffset(change, payment, round(payment.offset - amt))
+    const after = await SUPPLIER_PAYMENTS.put(change, {
+      ...kept,
+      amt,
+      asked: amt === asked ? undefined : asked,
+    })
+    payments.unshift(await offsetOwn(change, after))
+  }
+  const { no: po, sup } = file.order
+  if (news.length)
+    await tellBuyersAndPayers(change, '💳 付款单已按验收更正', `${po} ${sup} · ${news.join('；')}`, po)
+  return { ...file, payments }
+}
+
+/** What was paid ahead for an order is a part of its payment, so nobody pays it again. */
+export async function offsetOwn(change: InCompany, payment: Payment) {
+  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
+  const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
+  return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
+}
+
+export async function offsetBy(
+  change: InCompany,
+  payment: Payment,
+  prepayments: readonly Prepayment[],
+  amt: number,
+) {
+  for (const drawn of drawOn(prepayments, amt)) await PREPAYMENTS.put(change, drawn)
+  await postOffset(change, { amount: amt, summary: offsetText(payment), party: payee(payment) })
+  return SUPPLIER_PAYMENTS.put(change, {
+    ...payment,
+    offset: round(payment.offset + amt),
+    offsetAt: dayText(),
+  })
+}
+
+/** So much of what prepayments had covered is theirs again, first of those for the same order. */
+async function giveBackOffset(change: InCompany, payment: Payment, amt: number): Promise<Payment> {
+  if (amt <= 0) return payment
+  const all = await PREPAYMENTS.all(change, { of: payment.supId })
+  const isOwn = ({ po }: Prepayment) => po === payment.po
+  let left = amt
+  for (const each of [...all.filter(isOwn), ...all.filter((other) => !isOwn(other))]) {
+    const back = Math.min(each.used, left)
+    if (back > 0) await PREPAYMENTS.put(change, { ...each, used: round(each.used - back) })
+    left = round(left - back)
+  }
+  await postOffset(change, { amount: -amt, summary: `撤回${offsetText(payment)}`, party: payee(payment) })
+  return { ...payment, offset: round(payment.offset - amt) }
+}
+
+const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
+
+export const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })
+
+export async function paymentOf(reading: InCompany, no: string) {
+  return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
+}
+
+export async function unpaid(reading: InCompany, { no }: { no: string }) {
+  const payment = await paymentOf(reading, no)
+  if (PAYMENT_STATES[payment.st].paid)
+    refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
+  return payment
+}
