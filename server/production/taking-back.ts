@@ -181,7 +181,9 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
     : { usedUp: undefined, less: { moved: -moves.pieces, finished: -moves.finished }, more: [] }
   await moveInDay(change, log, moves, { ...less, bad: -log.bad, reports: -1 })
   for (const { log: other, ...taken } of more) {
-    const good = await moveInDay(change, other, (await workMovesOf(change, other.no))!, taken)
+    const theirs = await workMovesOf(change, other.no)
+    if (!theirs) continue
+    const good = await moveInDay(change, other, theirs, taken)
     const finished = round(other.finished + taken.finished, 6)
     await PROCESS_LOGS.put(change, { ...other, good: exact(other.good + good), finished })
   }
