@@ -13,7 +13,7 @@ const readers = ['dompurify', 'fflate', 'mammoth', '@e965/xlsx', 'pdfjs-dist/leg
 
 const speed = 'client/**/*.speed.test.ts'
 /** These read the client's sources, and need no browser. */
-const readingSources = ['client/styles.test.ts', 'client/ways.test.ts']
+const readingSources = ['client/secrets.test.ts', 'client/styles.test.ts', 'client/ways.test.ts']
 
 export default defineConfig({
   root: import.meta.dirname,

@@ -135,6 +135,12 @@ export function holds({ owner, perms }: Pick<Holder, 'owner' | 'perms'>, permiss
   )
 }
 
+/** Somebody else decides on what one has entered. Only the owner may have nobody else. */
+export const mayDecideOn = (
+  { owner, user }: { owner: boolean; user: number },
+  ...enteredBy: (number | undefined)[]
+) => owner || !enteredBy.includes(user)
+
 /** Nobody makes a colleague more than they are themselves. What everyone has is anyone's to give. */
 export function mayGiveRole(holder: Holder, role: ServerRole) {
   return mayManage(holder, { role, perms: null })

@@ -58,7 +58,7 @@ export type Saving<Key, Fields> = Fields | Editing<Key, Fields>
 export const OLD_PAGE = '页面已更新，请刷新后重试'
 
 /** Such a page may send a whole record with its key, which must not become a second one. */
-const noKey = Type.Optional(Type.Unsafe<never>({ enum: [0, '', null], title: OLD_PAGE }))
+const noKey = Type.Optional(Type.Unsafe<never>({ enum: [0, ''], title: OLD_PAGE }))
 
 /**
  * The body of an action that adds to a figure, such as a payment or a report of work. `seen` has the figure as the form

@@ -14,6 +14,7 @@ export type NewRelease = Static<typeof NewRelease>
 export interface Release {
   id: number
   by: string
+  byId: number
   /** The chat's name. */
   to: string
   content: string

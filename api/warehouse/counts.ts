@@ -15,6 +15,8 @@ export interface StockCount {
   by: string
   /** Who hears of the decision: the counter, or who submitted for a counter without an account. */
   byId: number
+  /** Who submitted it, for a counter or as one. Unknown of the oldest. */
+  filedBy?: number
   at: string
   items: number
   /** The net difference with its sign. */

@@ -1,5 +1,4 @@
 /** What several of this subsystem's screens are made of. */
-import { HIRING } from '../../api/org/duties'
 import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
@@ -15,7 +14,7 @@ import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../or
 import { DEPTS, isDescendant } from '../org/departments/departments'
 import { myRecord } from '../org/people/myself'
 import { myUser } from '../shell/company'
-import { may } from '../shell/may'
+import { holder, may } from '../shell/may'
 import { backTo } from '../shell/routing'
 import './hr.css'
 
@@ -81,7 +80,7 @@ export function verdictButtons(
   decide: (ok: boolean) => unknown,
 ) {
   const isOwn = (emp !== undefined && emp === myRecord().no) || (byId !== undefined && byId === myUser().id)
-  if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may(HIRING))) return undefined
+  if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !holder().owner)) return undefined
   return decision(['驳回', () => decide(false)], ['通过', () => decide(true)], 'small')
 }
 

@@ -1,6 +1,7 @@
 import {
   type Holder,
   holderOf,
+  mayDecideOn,
   mayGiveRole,
   mayUse,
   type Right,
@@ -24,6 +25,10 @@ export function may(right: Right): boolean {
 export function ifMay(right: Right, view: View): View {
   return may(right) ? view : undefined
 }
+
+/** Whether the user decides on what these people have entered. */
+export const decidesOn = (...enteredBy: (number | undefined)[]) =>
+  mayDecideOn({ owner: holder().owner, user: myUser().id ?? 0 }, ...enteredBy)
 
 /** The roles that the user may give a colleague, and the one that the colleague has. */
 export const rolesToGive = (present: ServerRole = 'staff') =>

@@ -4,7 +4,7 @@ import { type Holder, holderOf } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
 
-export { holds, mayAll, mayGiveRole, mayManage, mayUse } from '../../api/rights'
+export { holds, mayAll, mayDecideOn, mayGiveRole, mayManage, mayUse } from '../../api/rights'
 
 export interface Caller extends Holder {
   user: number
@@ -34,6 +34,9 @@ interface CallerRow {
 export async function findCaller(sql: Sql, authorization: string) {
   return authorization.startsWith('Bearer ') ? callerOf(sql, hashOf(authorization.slice(7))) : undefined
 }
+
+/** On whose entries the caller doesn't decide: their own, and of the owner nobody's. */
+export const notDecidedBy = ({ owner, user }: Caller) => (owner ? -1 : user)
 
 /** The caller whose session is stored under this hash. */
 export async function callerOf(sql: Sql, token: string): Promise<Caller | undefined> {

@@ -2,7 +2,7 @@
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
-import { mayUse, type Right, whatItTakes } from '../../api/rights'
+import { mayDecideOn, mayUse, type Right, whatItTakes } from '../../api/rights'
 import { askIfAgain } from './again'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
@@ -63,8 +63,13 @@ interface Rules<Key extends string> {
 interface Plain<Key extends string> {
   /** Whoever sends the same again within minutes is asked whether it is meant: a POST that adds a record. */
   again?: true
+  /** Of a decision: whose entry it lets pass. Nobody but the owner does that with their own. */
+  passes?(request: Request<Key> & Change): Promise<EnteredBy>
   run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
 }
+
+/** Users; nobody where the decision lets nothing pass. */
+type EnteredBy = number | (number | undefined)[] | undefined
 
 /** For work that must not hold the database, such as checking a password: it makes its changes itself. */
 interface Stepwise<Key extends string> {
@@ -99,6 +104,7 @@ export interface AnyEndpoint {
   limit?: number
   body?: TSchema
   again?: true
+  passes?(request: unknown): Promise<EnteredBy>
   run?(request: unknown): Promise<unknown>
   steps?(request: unknown): Promise<unknown>
   stands?(request: unknown): Promise<Stood<object> | undefined>
@@ -175,8 +181,10 @@ function servingFrom(database: Database) {
       const means = checked(change)
       const acting = asked(means)
       const stood = await endpoint.stands?.(acting)
+      const enteredBy = [await endpoint.passes?.(acting)].flat()
       // The action's own refusals go first, in their order.
       const answer = await endpoint.run!(acting)
+      if (session) refuseOwn(session, ...enteredBy)
       if (endpoint.again) await askIfAgain({ ...means, ...acting }, answer)
       // Whoever has just answered that it is another event has seen the present figures.
       const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
@@ -223,6 +231,11 @@ async function admit(
   reply.header('x-rights', caller.rights)
   demand(caller, right)
   request.caller = caller
+}
+
+/** Refuses who decides on what they have entered themselves. */
+export function refuseOwn(caller: Caller, ...enteredBy: (number | undefined)[]) {
+  if (!mayDecideOn(caller, ...enteredBy)) refuse('不能审批自己提交的申请')
 }
 
 /** Refuses who lacks this right, and tells what it takes: for an endpoint whose right depends on what is asked for. */

@@ -93,8 +93,8 @@ export async function proveCode({ change, address }: Asked, phone: string, code:
   const limits = [
     { name: `code ${address}`, most: 300, minutes: 10 },
     // What one network guesses, however fast, stays far below what ends the phone's codes everywhere.
-    { name: `code of ${phone} from ${connectionOf(address)}`, most: 50, minutes: 60 },
-    { name: `code of ${phone}`, most: 200, minutes: 60 },
+    { name: `code of ${phone} from ${connectionOf(address)}`, most: 25, minutes: 60 },
+    { name: `code of ${phone}`, most: 100, minutes: 60 },
   ]
   return countFailure(change, limits, async () => {
     const now = Date.now()

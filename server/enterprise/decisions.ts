@@ -6,7 +6,7 @@ import type { Application } from '../../api/enterprise/providers'
 import { ById } from '../../api/schemas'
 import { timeText } from '../../api/times'
 import type { Change, Sql } from '../base/database'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, refuse, refuseOwn } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import type { Waiting } from '../base/subsystem'
 import { hashPassword, madeUpPassword } from '../base/passwords'
@@ -132,6 +132,7 @@ async function decidePerson(change: Acting, verdict: Decided) {
   const [claim] = await sql<{ name: string; idno: string; asked_in: number; asked_at: number }>`
     select name, idno, asked_in, asked_at from real_names where user_id = ${id} and status = 1`
   if (!claim || String(claim.asked_at) !== verdict.version) return refuse(STALE)
+  if (pass) refuseOwn(change.session, id)
   if (pass && decipher(claim.idno) !== verdict.idno?.trim().toUpperCase())
     refuse('证件号码与申请人提交的不一致')
   await sql`update real_names set status = ${pass ? 2 : 0}, remark = ${remark}, idno = ${pass ? claim.idno : ''},

@@ -121,6 +121,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/decide': {
     right: 'member',
     body: FieldVerdict,
+    passes: async (change) => filerOf(change, await FIELD_PUNCHES.get(change, change.body.no)),
     async run(change) {
       const { no, ok } = change.body
       const punch = await FIELD_PUNCHES.get(change, no)
@@ -184,11 +185,11 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/fix/decide': {
     right: EDIT,
     body: Verdict,
+    passes: async (change) => filerOf(change, await FIX_CARDS.get(change, change.body.no)),
     async run(change) {
       const { no, ok } = change.body
       const card = (await FIX_CARDS.seen(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
-      if (!change.session.owner && card.emp === (await ownRecord(change))?.no) refuse('不能审批自己的申请')
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date) {
@@ -208,6 +209,9 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     },
   },
 }
+
+const filerOf = async (reading: InCompany, row?: { emp: string }) =>
+  row && (await employeeByNo(reading, row.emp))?.userId
 
 const isSamePunch = (one: FixCard['period'], other: FixCard['period']) =>
   one === other || one === '上下班卡' || other === '上下班卡'

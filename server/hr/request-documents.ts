@@ -197,6 +197,14 @@ const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
 const isLedBy = async (change: Acting, emp: string) =>
   (await leaderOf(change))((await employeeByNo(change, emp)) ?? {})
 
+/** Whose request a decision lets pass; nobody's where the flow asks just them. */
+export async function filersOf<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
+  const row = await rows.get(change, change.body.no)
+  const doc = row && (await findDocument(change, row.no))
+  if (!row || (doc && isMyTurn(doc, change.session.user))) return undefined
+  return [doc?.byId, (await employeeByNo(change, row.emp))?.userId]
+}
+
 /**
  * A decision on one of this subsystem's own screens. The drawn approver decides. Where nobody was drawn at the first
  * level, so does whoever leads the applicant; the later levels of the flow still follow. The owner may decide at any.
@@ -210,9 +218,7 @@ export async function decide<Row extends Request>(
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
   const doc = await findDocument(change, no)
-  const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
   if (!doc || !awaited(doc).length) {
-    if (isOwn && !owner) refuse('不能审批自己的申请')
     // The document is missing or has ended without its request. Nobody is asked there, so the request is settled here.
     if (!mayUse(change.session, HIRING)) refuse('该申请没有待审批的单据，请由管理层在此处理')
     const st: Status = ok ? '已通过' : '已驳回'
@@ -223,10 +229,7 @@ export async function decide<Row extends Request>(
     await audit(change, ok ? '通过申请' : '驳回申请', `${no} · ${row.name}`)
     return { st }
   }
-  const isAsked = isMyTurn(doc, id)
-  if (isOwn && !isAsked && !owner) refuse('不能审批自己的申请')
-
-  if (!isAsked) {
+  if (!isMyTurn(doc, id)) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!
     const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))

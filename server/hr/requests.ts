@@ -32,6 +32,7 @@ import {
   fileLeave,
   fileOvertime,
   fileTransfer,
+  filersOf,
   LEAVE,
   OVERTIME_WORK,
   TRANSFER,
@@ -97,6 +98,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/leave/decide': {
     right: EDIT,
     body: Verdict,
+    passes: (change) => filersOf(change, LEAVE),
     run: (change) => decide(change, LEAVE),
   },
 
@@ -128,6 +130,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/ot/decide': {
     right: EDIT,
     body: Verdict,
+    passes: (change) => filersOf(change, OVERTIME_WORK),
     run: (change) => decide(change, OVERTIME_WORK),
   },
 
@@ -176,6 +179,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/transfer/decide': {
     right: EDIT,
     body: Verdict,
+    passes: (change) => filersOf(change, TRANSFER),
     run: (change) => decide(change, TRANSFER),
   },
 

@@ -4,6 +4,7 @@ import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../
 import { hitsIn } from '../../api/messaging/screening'
 import { RELEASE_STATES } from '../../api/messaging/states'
 import { timeText } from '../../api/times'
+import { notDecidedBy } from '../base/caller'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Waiting } from '../base/subsystem'
@@ -28,11 +29,12 @@ export const waitingReleases: Waiting<'release'> = {
   title: '含敏感词的消息，放行后才会发出',
   sub: '有消息待放行',
   right: RUNS_COMPANY,
-  async find(sql, { company }, most) {
+  async find(sql, session, most) {
     const rows = await sql<{ id: number; by: string | null; at: number; count: number }>`
       select r.id, m.name as "by", r.at, count(*) over () as count
       from release_requests r left join members m on m.company = r.company and m.user_id = r.user_id
-      where r.company = ${company} and r.st in ${WAITING} order by r.id limit ${most}`
+      where r.company = ${session.company} and r.st in ${WAITING} and r.user_id <> ${notDecidedBy(session)}
+      order by r.id limit ${most}`
     const items = rows.map(({ id, by, at }) => ({ id, by: by ?? GONE, time: timeText(at).slice(0, 16) }))
     return { count: rows[0]?.count ?? 0, items }
   },
@@ -73,6 +75,7 @@ export const releases: Endpoints<ReleasesApi> = {
       return rows.map(({ id, user_id, ckey, content, at, st, decided_by }) => ({
         id,
         by: names.get(user_id) ?? GONE,
+        byId: user_id,
         to: ckey === 'all' ? EVERYONE : (names.get(peerOf(ckey, user_id)) ?? GONE),
         content,
         hits: hitsIn(content, sensitiveWords()),
@@ -86,6 +89,11 @@ export const releases: Endpoints<ReleasesApi> = {
   'POST /msg/force/decide': {
     right: RUNS_COMPANY,
     body: ReleaseDecision,
+    async passes({ sql, session, body: { id, pass } }) {
+      const [request] = await sql<Row>`
+        select user_id from release_requests where company = ${session.company} and id = ${id}`
+      return pass ? request?.user_id : undefined
+    },
     async run(change) {
       const {
         sql,

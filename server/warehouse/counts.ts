@@ -12,6 +12,7 @@ import {
 import { LINE_STORE, RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import type { StockDocument, Warehouse } from '../../api/warehouse/stock'
+import { mayDecideOn } from '../base/caller'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
@@ -45,9 +46,8 @@ export const waitingCounts: Waiting<'count'> = {
   sub: '有盘点单待审批',
   right: decide,
   async find(sql, session, most) {
-    // Somebody else looks at what one has counted. Only the owner may have nobody else.
-    const isTheirs = ({ byId }: StockCount) => session.owner || byId !== session.user
-    const waiting = (await STOCK_COUNTS.open({ sql, session })).filter(isTheirs)
+    const open = await STOCK_COUNTS.open({ sql, session })
+    const waiting = open.filter(({ byId, filedBy }) => mayDecideOn(session, byId, filedBy))
     const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
     return firstOf(waiting, most, ({ no, wh, items, by }) => {
       return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
@@ -85,6 +85,10 @@ export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/approve': {
     right: decide,
     body: ByNumber,
+    async passes(change) {
+      const { byId, filedBy } = (await STOCK_COUNTS.get(change, change.body.no)) ?? {}
+      return [byId, filedBy]
+    },
     async run(change) {
       const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
@@ -172,6 +176,7 @@ async function submitted(
     wh,
     by: by || change.session.name,
     byId: (await memberByName(change, by))?.id ?? change.session.user,
+    filedBy: change.session.user,
     at: dayText(),
     items: diffs.length,
     diff: signed(sum(diffs, ({ diff }) => diff)),
@@ -187,10 +192,10 @@ async function submitted(
 }
 
 /** Whoever decides for the stores, but not about what they have counted themselves, unless nobody else may. */
-async function approversOf(reading: InCompany, { byId }: StockCount) {
+async function approversOf(reading: InCompany, { byId, filedBy }: StockCount) {
   const deciding = await keepersOf(reading, await warehouseOf(reading, RAW_STORE), decide)
   const all = (await membersWho(reading, decide)).map(({ id }) => id)
-  const others = [deciding, all].map((people) => people.filter((id) => id !== byId))
+  const others = [deciding, all].map((people) => people.filter((id) => id !== byId && id !== filedBy))
   return others.find(({ length }) => length) ?? deciding
 }
 

@@ -20,7 +20,7 @@ const notices = async (token: string) =>
 
 test('a count keeps what moved before its approval, and a transfer arrives once', async () => {
   const lines = [{ sku: 'F-003', sys: 900, real: 890 }]
-  const { count } = (await post('/wms/count/submit', { wh: 'WH-06', by: '李小满', lines })).data
+  const { count } = (await post('/wms/count/submit', { wh: 'WH-06', by: '李小满', lines }, app.admin)).data
   const sent = await post('/wms/move/send', {
     sku: 'F-003',
     fromWh: 'WH-06',
@@ -65,7 +65,7 @@ test('a count that goods have left meanwhile is counted again, and no row waits 
   )
   // The rest leaves before the approval, which then books what it can.
   await book('出库', 'F-01', 'WH-02', qty - 31)
-  await post('/wms/count/approve', { no: count.no })
+  await post('/wms/count/approve', { no: count.no }, app.admin)
   expect((await rowOf('F-01', 'WH-02'))!.qty).toBe(0)
   const [document] = (await documents('wh=&rel=已审批')).list
   expect(document).toMatchObject({ qty: 1, rel: `盘盈盘亏调整（已审批）：${name} -1 ${unit}` })

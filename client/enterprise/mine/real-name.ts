@@ -52,7 +52,7 @@ export function vRealname() {
 const claimForm = (name: string) =>
   form({
     name: field.text('真实姓名', { value: name, required: '请填写真实姓名', max: 50 }),
-    idno: field.text('身份证号（18 位）', { required: '请填写身份证号', max: 18 }),
+    idno: field.text('身份证号（18 位）', { required: '请填写身份证号', max: 18, secret: true }),
   })
 
 const submit = (claim: { name: string; idno: string }, next: () => unknown) =>

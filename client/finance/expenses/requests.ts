@@ -13,8 +13,7 @@ import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { myUser } from '../../shell/company'
-import { ifMay, may } from '../../shell/may'
+import { decidesOn, ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
@@ -75,14 +74,14 @@ export function vBudgetReq() {
 
 function requestRow(request: BudgetRequest, reload: Reload) {
   const { id, oldV, newV, by, byId, at, memo, st } = request
-  const decides = may(BUDGET_KEEPING) && byId !== myUser().id
+  const decides = may(BUDGET_KEEPING) && decidesOn(byId)
   const answers = decides
     ? decision(
         ['驳回', () => decideRequest(request, 'reject', reload)],
         ['通过并生效', () => decideRequest(request, 'pass', reload)],
         'small',
       )
-    : html`<span class="note">等待${byId === myUser().id ? '其他' : ''}管理层审批</span>`
+    : html`<span class="note">等待${decidesOn(byId) ? '' : '其他'}管理层审批</span>`
   return row({
     key: id,
     title: `${periodOf(request)}预算 · ${placeName(request)}`,

@@ -17,6 +17,8 @@ interface Text extends Typed<string> {
   lines?: number
   /** Code keeps the blanks with which its first line begins. */
   as?: 'text' | 'tel' | 'password' | 'email' | 'url' | 'code'
+  /** Is never stored on the device, though it is shown: a first password, an address with a key. */
+  secret?: true
   /** A phone shows its keypad of digits. */
   keys?: 'numeric'
   /** Most characters. */
@@ -27,10 +29,10 @@ interface Text extends Typed<string> {
 
 /** A text without blanks at its ends; a password stays as it was typed. */
 export function text(label: string, options: Text = {}): Field<string> {
-  const { hint = '', lines = 1, as = 'text', keys, max, suggest } = options
+  const { hint = '', lines = 1, as = 'text', secret, keys, max, suggest } = options
   return make<string, string>(label, options, '请填写', {
     start: '',
-    secret: as === 'password',
+    secret: secret || as === 'password',
     control: (held, hold, id) =>
       lines > 1
         ? html`<textarea

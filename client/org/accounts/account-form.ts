@@ -48,6 +48,7 @@ export async function vAcctNew() {
       ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
       password: field.text(`密码（${passwordRule()}）`, {
         hint: '初始密码，留空由系统生成',
+        secret: true,
         check: passwordFault,
       }),
     },

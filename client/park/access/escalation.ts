@@ -88,6 +88,7 @@ function escalationForm(rule: Partial<Escalation>) {
     }),
     wecom_webhook: field.text('企业微信机器人 Webhook', {
       value: rule.wecom_webhook,
+      secret: true,
       hint: 'https://qyapi.weixin.qq.com/cgi-bin/webhook/send?key=xxx',
       note: '群机器人 → 复制 Webhook 地址',
     }),

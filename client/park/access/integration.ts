@@ -23,6 +23,7 @@ function integration(key: string, reload: Reload) {
   const entries = form({
     push_key: field.text('网关推送密钥（x-gw-key）', {
       value: key,
+      secret: true,
       note: '门禁网关和消防网关共用这个密钥；留空则停止接收上报',
     }),
   })

@@ -81,7 +81,7 @@ async function editVisitor(reload: Reload, visitor?: Visitor) {
     reason: field.text('来访事由', { value: visitor?.reason }),
     host_id: field.select('被访人', hosts, { value: visitor?.host_id, required: true }),
     plate_no: field.text('车牌号', { value: visitor?.plate_no }),
-    idcard: field.text('身份证号', { value: visitor?.idcard }),
+    idcard: field.text('身份证号', { value: visitor?.idcard, secret: true }),
   })
   dialog(visitor ? '✎ 编辑访客' : '＋ 访客登记', (box) =>
     entries.view(visitor ? '保存' : '登记并生成通行码', () =>

@@ -54,6 +54,7 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
     location: field.text('安装位置', { value: camera?.location, hint: '如 东门/仓库' }),
     rtsp_url: field.text('RTSP 地址（选填，留空自动按品牌生成）', {
       value: camera?.rtsp_url,
+      secret: true,
       hint: 'rtsp://...',
     }),
     ai: field.toggle('开启智能分析（移动侦测）', { value: camera?.ai_enabled !== 0 }),

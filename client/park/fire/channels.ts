@@ -33,6 +33,7 @@ export async function setChannels() {
     }),
     webhook_url: field.text('Webhook 地址', {
       value: stored[`${stored.robot}_url`],
+      secret: true,
       hint: 'https://oapi.dingtalk.com/robot/send?access_token=xxx',
       note: '钉钉机器人的安全设置请用关键词「消防」，不支持加签',
     }),

@@ -81,7 +81,11 @@ function settingsForm(stored: Integrations) {
     tuya_region: field.text('数据中心', { value: stored.tuya_region, hint: 'cn / us / eu / in' }),
     hass_base: field.text('HA 地址', { value: stored.hass_base, hint: '如：http://192.168.1.10:8123' }),
     hass_token: secret('长期令牌', stored.hass_token_set ? KEPT : 'HA → 个人资料 → 长期访问令牌'),
-    mqtt_url: field.text('Broker 地址', { value: stored.mqtt_url, hint: '如：mqtt://192.168.1.10:1883' }),
+    mqtt_url: field.text('Broker 地址', {
+      value: stored.mqtt_url,
+      hint: '如：mqtt://192.168.1.10:1883',
+      secret: true,
+    }),
     mqtt_user: field.text('用户名', { value: stored.mqtt_user, hint: '可选' }),
     mqtt_pass: secret('密码', '留空不改'),
     mqtt_prefix: field.text('主题前缀', {

@@ -20,7 +20,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { decidesOn, ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -145,7 +145,8 @@ function nextStep(line: Purchase) {
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
-  return links(decision(['驳回', () => reject(line)], ['审批', () => approve(line)], 'link'))
+  const no = ['驳回', () => reject(line)] as const
+  return links(decidesOn(line.byId) ? decision(no, ['审批', () => approve(line)], 'link') : link(...no))
 }
 
 function returnTable() {

@@ -17,7 +17,7 @@ import { soughtText } from '../../kit/texts'
 import { typedNumber } from '../../../api/numbers'
 import { shortDay } from '../../../api/times'
 import { asDrawn } from '../../shell/demo-words'
-import { ifMay, may } from '../../shell/may'
+import { decidesOn, ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -131,12 +131,16 @@ function difference({ qty, real }: Shelved) {
 const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'green', 已驳回: 'red' }
 
 function history(refresh: () => unknown) {
-  const decisions = (count: StockCount) =>
-    COUNT_STATES[count.st].undecided && may({ role: 'manager', module: 'wms', edit: true })
-      ? links(
-          decision(['驳回', () => reject(count, refresh)], ['通过', () => approve(count, refresh)], 'link'),
-        )
-      : undefined
+  function decisions(count: StockCount) {
+    if (!COUNT_STATES[count.st].undecided || !may({ role: 'manager', module: 'wms', edit: true }))
+      return undefined
+    const no = ['驳回', () => reject(count, refresh)] as const
+    return links(
+      decidesOn(count.byId, count.filedBy)
+        ? decision(no, ['通过', () => approve(count, refresh)], 'link')
+        : link(...no),
+    )
+  }
   return table(
     STOCK_COUNTS.toReversed(),
     [

@@ -20,7 +20,7 @@ import { bareName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
-import { holds } from '../../base/caller'
+import { holds, mayDecideOn, notDecidedBy } from '../../base/caller'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { firstIdAt } from '../../base/ids'
@@ -106,6 +106,11 @@ export const claims: Endpoints<ClaimsApi> = {
   'POST /expense/claim/decide': {
     right: BUDGETING,
     body: ExpenseDecision,
+    async passes({ sql, session, body }) {
+      const [row] = await sql<Row>`
+        select by_id from expense_claims where company = ${session.company} and no = ${body.no}`
+      return body.act === 'pass' ? row?.by_id : undefined
+    },
     async run(change) {
       const { sql, session, body } = change
       const [row] =
@@ -113,7 +118,6 @@ export const claims: Endpoints<ClaimsApi> = {
       if (!row) return refuse('报销单不存在')
       if (!stateOf(row.st).waits) refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
-      if (passes && row.by_id === session.user && !session.owner) refuse('不能审批自己提交的报销')
       const day = dayText()
       await sql`update expense_claims set st = ${passes ? '已通过' : '已驳回'}, passed_on = ${passes ? day : ''}
         where company = ${session.company} and id = ${row.id}`
@@ -209,7 +213,7 @@ async function expensesOf(
     .map((row) => ({
       ...named(row),
       alike: alike(row),
-      ...(row.by_id === session.user && !session.owner && { own: true as const }),
+      ...(!mayDecideOn(session, row.by_id) && { own: true as const }),
     }))
   return { list, totals, documents: place ? undefined : await waitingDocuments(reading) }
 }
@@ -259,7 +263,7 @@ export const waitingClaims: Waiting<'expense'> = {
   async find(sql, session, most) {
     if (!holds(session, 'fin.edit')) return { count: 0, items: [] }
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
-      where company = ${session.company} and st in ${WAITING} and by_id <> ${session.owner ? -1 : session.user}
+      where company = ${session.company} and st in ${WAITING} and by_id <> ${notDecidedBy(session)}
       order by id limit ${most}`
     if (!rows.length) return { count: 0, items: [] }
     return { count: rows[0]!.count, items: rows.map(await expensesNamed({ sql, session })) }

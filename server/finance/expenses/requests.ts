@@ -4,7 +4,7 @@ import { stateOf } from '../../../api/approval/documents/record'
 import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
-import { holds, mayUse } from '../../base/caller'
+import { holds, mayDecideOn, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -66,12 +66,12 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   'POST /expense/request/decide': {
     right: BUDGETING,
     body: RequestDecision,
+    passes: async (change) => (await BUDGET_REQS.get(change, change.body.id))?.byId,
     async run(change) {
       if (!mayUse(change.session, BUDGET_KEEPING)) refuse('仅管理层可审批', 403)
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
       const { byId, deptId, dept, itemId, item, year, month, oldV, newV } = request
       const about = `${dept} · ${item} ${yuan(oldV)} → ${yuan(newV)}`
-      if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
       if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
@@ -117,7 +117,7 @@ export const waitingRequests: Waiting<'budget'> = {
   right: BUDGET_KEEPING,
   async find(sql, session, most) {
     const pending = holds(session, 'fin.edit') ? await undecided({ sql, session }) : []
-    const theirs = pending.filter(({ byId }) => byId !== session.user)
+    const theirs = pending.filter(({ byId }) => mayDecideOn(session, byId))
     if (!theirs.length) return { count: 0, items: [] }
     const items = theirs
       .slice(0, most)

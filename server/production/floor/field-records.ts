@@ -10,7 +10,7 @@ import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
+import { mayUse, notDecidedBy } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -73,7 +73,8 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
         ? sql<{ data: string }>`select data from field_records
-            where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
+            where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+            order by id limit ${most}`
         : sql<{ data: string }>`select data from field_records
             where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
             order by id desc limit ${most}`)
@@ -86,6 +87,11 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   'POST /ops/handle': {
     right: PLANNING,
     body: Decision,
+    async passes({ sql, session, body: { id, action } }) {
+      const [row] = await sql<{ user_id: number }>`
+        select user_id from field_records where company = ${session.company} and id = ${id}`
+      return action === 'pass' ? row?.user_id : undefined
+    },
     async run(change) {
       const { sql, session, body } = change
       const [row] = await sql<{ user_id: number; data: string }>`
@@ -167,10 +173,10 @@ export const waitingFieldRecords: Waiting<'record'> = {
   title: '车间登记的领料和出入库，处理后才调整库存',
   sub: '有领料或出入库待处理',
   right: PLANNING,
-  async find(sql, { company }, most) {
-    const rows = await sql<{ data: string; count: number }>`select data, (select count(*) from field_records
-        where company = ${company} and is_waiting = 1) as count
-      from field_records where company = ${company} and is_waiting = 1 order by id limit ${most}`
+  async find(sql, session, most) {
+    const rows = await sql<{ data: string; count: number }>`select data, count(*) over () as count
+      from field_records where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
+      order by id limit ${most}`
     const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
     return {
       count: rows[0]?.count ?? 0,

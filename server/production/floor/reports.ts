@@ -17,7 +17,7 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
-import { type Caller, mayUse } from '../../base/caller'
+import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -126,7 +126,8 @@ export const reports: Endpoints<ReportsApi> = {
       const today = await dayOfShift(reading, workerId(session.user))
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and status in ${UNCONFIRMED} order by id limit ${most}`
+            where company = ${session.company} and status in ${UNCONFIRMED} and user_id <> ${notDecidedBy(session)}
+            order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
@@ -155,6 +156,11 @@ export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/confirm': {
     right: PLANNING,
     body: Confirmation,
+    async passes({ sql, session, body: { id, action } }) {
+      const [report] = await sql<ReportColumns>`
+        select user_id from prod_reports where company = ${session.company} and id = ${id}`
+      return action === 'pass' ? report?.user_id : undefined
+    },
     async stands(change) {
       const { id, action, seen } = change.body
       const [report] = await change.sql<ReportColumns>`
@@ -286,11 +292,10 @@ export const waitingReports: Waiting<'report'> = {
   sub: '有报工待确认',
   right: PLANNING,
   async find(sql, session, most) {
-    const { company } = session
     const rows = await sql<TodoItems['report'] & { count: number }>`
-      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
-        where company = ${company} and status in ${UNCONFIRMED}) as count
-      from prod_reports where company = ${company} and status in ${UNCONFIRMED} order by id limit ${most}`
+      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
+      from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
+        and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
     const items = rows.map(async ({ id, no, op, qty, by }) => {
       return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
     })

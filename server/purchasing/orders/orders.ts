@@ -15,7 +15,7 @@ import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, thisMonth } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import { mayUse } from '../../base/caller'
+import { mayDecideOn, mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -62,7 +62,7 @@ export const waitingPurchases: Waiting<'purchase'> = {
     // The orders are found in the warehouse, which not every buyer may see.
     const isShown = mayUse(session, PURCHASES_READ)
     const open = isShown ? await PURCHASES.open({ sql, session }) : []
-    const waiting = open.filter(({ st }) => PURCHASE_STATES[st].undecided)
+    const waiting = open.filter(({ st, byId }) => PURCHASE_STATES[st].undecided && mayDecideOn(session, byId))
     return firstOf([...groupBy(waiting, ({ oid }) => oid).values()], most, (lines) => {
       const { no, vendor, at: date } = lines[0]!
       return { no, vendor, amt: lines.every(({ price }) => price) ? amountOf(lines) : 0, date }
@@ -123,6 +123,10 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/status': {
     right: APPROVING,
     body: Decision,
+    async passes(change) {
+      const { id, status } = change.body
+      return status === 1 ? (await PURCHASES.all(change, { of: id }))[0]?.byId : undefined
+    },
     async run(change) {
       const { id, status, reason = '' } = change.body
       const waiting = await PURCHASES.all(change, { of: id })

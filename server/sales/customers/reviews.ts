@@ -1,6 +1,6 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
-import { mayUse } from '../../base/caller'
+import { mayDecideOn, mayUse } from '../../base/caller'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { groupBy } from '../../../api/groups'
 import { checkContract, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
@@ -25,7 +25,7 @@ import { monthly, nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { activeMembers, memberById, turnsOf } from '../../org/people'
+import { activeMembers, memberById, ownerOf, turnsOf } from '../../org/people'
 import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
 
@@ -91,7 +91,7 @@ export const reviews: Endpoints<ReviewsApi> = {
         ...review,
         text: await wordingOf(reading, review.id),
         versions: versions.map(briefly),
-        may_act: mayDecide(reading.session, review),
+        may_act: mayDecide(reading.session, review) && mayDecideOn(reading.session, review.submitter_id),
         may_continue: Boolean(draft || returned) && isNewest && hasCase(reading.session, versions, 'edit'),
       }
     },
@@ -188,6 +188,10 @@ export const reviews: Endpoints<ReviewsApi> = {
   'POST /ctrreview/step': {
     right: 'member',
     body: Decision,
+    async passes(change) {
+      const { id, action } = change.body
+      return action === 'pass' ? (await versionOf(change, id, 'view')).review.submitter_id : undefined
+    },
     async run(change) {
       const { session, body } = change
       const { review } = await versionOf(change, body.id, 'view')
@@ -223,9 +227,9 @@ export const waitingReviews: Waiting<'review'> = {
   async find(sql, session, most) {
     const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
       where company = ${session.company} and waits_for is not null order by id`
-    const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for, STANDING_IN)
-    return firstOf(own, most, (row) => {
-      const review = reviewOf(row)
+    const turns = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for, STANDING_IN)
+    const own = turns.map(reviewOf).filter(({ submitter_id }) => mayDecideOn(session, submitter_id))
+    return firstOf(own, most, (review) => {
       return { id: review.id, title: titleOf(review), by: review.submitter }
     })
   },
@@ -305,8 +309,9 @@ function nodesOf({
 async function moveOn(change: InCompany, review: Review) {
   await settleNoticesOf(change, '合同', review.id)
   const node = REVIEW_STATES[review.status].waits ? review.flow[review.cur_step] : undefined
-  // The turn of an approver who has left the company falls to the administrators.
-  const turn = node ? ((await memberById(change, node.uid))?.id ?? 0) : null
+  // The turn of an approver who has left the company, or has submitted the contract, falls to the administrators.
+  const isOwn = node?.uid === review.submitter_id && node.uid !== (await ownerOf(change)).id
+  const turn = node ? (!isOwn && (await memberById(change, node.uid))?.id) || 0 : null
   await change.sql`update contract_reviews set data = ${JSON.stringify(review)}, waits_for = ${turn}
     where company = ${change.session.company} and id = ${review.id}`
   const decision = review.steps.at(-1)

@@ -26,7 +26,8 @@ import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
-import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
+import { changeEarned } from './chain-store'
+import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [
   `create table receivables (
@@ -221,9 +222,7 @@ export const saleKey = (id: number) => `receivable ${id}`
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
 export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
   const { id, party, customer, order_no } = bill
-  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
-  if (order)
-    await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
+  await changeEarned(change, bill, toYuan(cents))
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
   const key = `${saleKey(id)} ${newId()}`

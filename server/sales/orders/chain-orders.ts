@@ -39,9 +39,9 @@ import {
   customerOf,
   newestAndOpen,
 } from './records'
-import { orderOf, storeOrder } from './chain-store'
+import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
-import { isReady } from './chain-delivery'
+import { asInStock, isReady, unbilledOf } from './chain-delivery'
 import { workSummary } from './chain-work'
 
 /** Through so many orders one looks for how a product was ordered. */
@@ -75,7 +75,17 @@ export const chainOrders: Endpoints<
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
       const held = await atHandFor(reading, order)
-      return { order: orderSummary(order), items: order.items, wos, stopped, ...held }
+      const { there, moving } = await asInStock(reading, order)
+      return {
+        order: orderSummary(order),
+        items: order.items,
+        wos,
+        stopped,
+        ...held,
+        leaving: there,
+        moving,
+        unbilled: unbilledOf(order),
+      }
     },
   },
 
@@ -200,12 +210,14 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ...orderSummary(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
+    unbilled: Boolean(open) && unbilledOf(order) > 0,
     missing: sum(order.items, unmadeOf),
   }
 }
 
 export function orderSummary(order: ChainOrder): OrderSummary {
-  const { id, order_no, party, customer_name, od, dd, amount, status, items } = order
+  const { id, order_no, party, customer_name, od, dd, status, items } = order
+  const amount = earnedBy(order)
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 

@@ -41,7 +41,7 @@ import {
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
-import { isAllBack } from './returns'
+import { isBack } from './returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -226,7 +226,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
-      const isReturned = bill.received === bill.receipted && (await isAllBack(change, bill.order_no))
+      const isReturned = bill.received === bill.receipted && (await isBack(change, bill))
       const isBooked = isReturned && (await bookNewAmount(change, bill, 0))
       if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'

@@ -2,12 +2,13 @@
 import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
 import { RELEASE_STATES } from '../../../../api/messaging/states'
-import { decision } from '../../../kit/buttons'
+import { button, decision } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { apiGet, apiPost } from '../../../shell/rest'
+import { decidesOn } from '../../../shell/may'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
@@ -21,7 +22,7 @@ export function vReleases() {
   })
 }
 
-function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, reload: () => unknown) {
+function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Release, reload: () => unknown) {
   async function decide(pass: boolean) {
     await here(saved(apiPost('/msg/force/decide', { id, pass }), { done: pass ? '已放行并发送' : '已驳回' }))
     await reload()
@@ -33,6 +34,8 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
     buttons:
       RELEASE_STATES[st].waiting &&
-      decision(['驳回', () => decide(false)], ['放行', () => decide(true)], 'small'),
+      (decidesOn(byId)
+        ? decision(['驳回', () => decide(false)], ['放行', () => decide(true)], 'small')
+        : button('驳回', () => decide(false), 'small danger')),
   })
 }
