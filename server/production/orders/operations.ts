@@ -2,10 +2,10 @@
 import { exact, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
-import { isOpenFor } from '../../../api/production/floor/crews'
+import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
-import { isRunning } from '../../../api/production/orders/rules'
+import { isNamed, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -26,16 +26,18 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { notify, wasTold } from '../../messaging/notices'
+import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
-import { checkedName, memberById, memberByName } from '../../org/people'
-import { workerId, workersOf } from '../floor/steps'
+import { checkedName } from '../../org/people'
+import { workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardPrices } from '../wages'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
+import { tellNext } from './next-operation'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
+import { refuseStopped } from './stopped'
 
 const edit = { module: 'mes', edit: true } as const
 /** The operations of the demonstration rows have the ids below this one. */
@@ -56,10 +58,12 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { no, name, machine, owner, ownerId, qty } = change.body
       const workOrder = await workOrderOf(change, no)
+      await refuseStopped(change, { order: workOrder })
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
-      const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
+      const whose = { id: ownerId ? workerId(ownerId) : '', name: checkedName(owner, '负责人') }
+      const worker = (await workerMeant(change, whose)) ?? refuse('请选择负责人')
       const found = await stepOfOrder(change, workOrder, { name: called })
       const price = await priceNamed(change, called)
       const op: Operation = {
@@ -70,8 +74,8 @@ export const operations: Endpoints<OperationsApi> = {
         price,
         rate: await rateAsked(change, workOrder, { at: found, op: { price }, name: called }),
         machine: machine || '—',
-        owner: member?.name ?? checkedName(owner, '负责人'),
-        ownerId: member?.id,
+        owner: worker.name,
+        ownerId: userOf(worker),
         qty,
         done: 0,
         st: '待开始',
@@ -174,6 +178,7 @@ export const operations: Endpoints<OperationsApi> = {
         await bookWork(change, { at, record, qty: finished, unit: now.unit, machine: op.machine })
       }
       await tellEnd(change, now, op)
+      await tellNext(change, workOrder)
       return forCaller(change, after)
     },
   },
@@ -210,9 +215,6 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
     })
   return ops
 }
-
-/** Whether somebody is responsible for it. */
-const isNamed = ({ owner, ownerId }: Operation) => Boolean(ownerId || bareName(owner) !== '—')
 
 /**
  * The operations with another one. It takes over as much of the plan as nobody is responsible for at the operation of its
@@ -269,32 +271,8 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   const message = next ? `${named}，下一道：${next.name}` : named
   await audit(change, '工序完工', named)
   await notify(change, op.ownerId ?? [], '✅ 工序完工', message, '生产', workOrder.no)
-  if (next?.ownerId && next.ownerId !== op.ownerId)
-    await notify(
-      change,
-      next.ownerId,
-      TURN,
-      `${reference(workOrder, next)} ${next.name}`,
-      '生产',
-      workOrder.no,
-    )
 }
 
-/** Whoever was told that it is their turn hears it where the operation before theirs is open again. */
-export async function tellNotYet(change: Acting, before: WorkOrder) {
-  const now = await workOrderOf(change, before.no)
-  const hasEnded = ({ st }: Operation) => !OPERATION_STATES[st].open
-  for (const op of now.ops) {
-    const next = now.ops[op.seq]
-    const isOpenAgain = !hasEnded(op) && before.ops.some((was) => was.id === op.id && hasEnded(was))
-    if (!isOpenAgain || !next?.ownerId || hasEnded(next)) continue
-    if (!(await wasTold(change, next.ownerId, TURN, now.no))) continue
-    const text = `${reference(now, next)} ${next.name}：上道「${op.name}」的报工有误，还没做完`
-    await notify(change, next.ownerId, '⏸ 还没轮到你的工序', text, '生产', now.no)
-  }
-}
-
-const TURN = '▶ 轮到你的工序'
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`
 
 const save = async (change: Acting, workOrder: WorkOrder) =>
