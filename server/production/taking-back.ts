@@ -28,7 +28,7 @@ import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
 import { type Taken, uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
 import { PICKS, WORKORDERS } from './orders/records'
-import { tellNotYet } from './orders/operations'
+import { tellNext, tellNotYet } from './orders/next-operation'
 import { addToDay, lastDaysAt, WHOLE_ORDER } from './output'
 import { leftProduction, newPieces } from './shift-pieces'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
@@ -66,7 +66,10 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
     if (theirs) await replace(own, each, theirs, each.qty)
   }
   if (log.report) await correctReport(change, log.report, { was: log.qty, now: qty })
-  if (before) await tellNotYet(change, before)
+  if (before) {
+    await tellNext(change, before)
+    await tellNotYet(change, before)
+  }
 
   const what = `${log.step} ${figureText(log.qty)}${log.unit}${right ? ` → ${figureText(qty)}${log.unit}` : ''}`
   await audit(change, right ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
