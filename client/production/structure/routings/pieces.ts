@@ -3,14 +3,10 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { PLANNING, SEES_WAGES } from '../../../../api/production/duties'
-import { dayText } from '../../../../api/times'
+import { SEES_WAGES } from '../../../../api/production/duties'
 import { fmt } from '../../../kit/figures'
 import { callout, type View } from '../../../kit/page'
-import { myUser } from '../../../shell/company'
 import { may } from '../../../shell/may'
-import { apiPost } from '../../../shell/rest'
-import { takeBack } from '../../../shell/taking-back'
 import { routingOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {
@@ -22,16 +18,6 @@ export const ownReportsOnly = () =>
   may(SEES_WAGES) ? nothing : callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
 
 type Column = [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum']
-
-/** The way out for whoever has mistyped a report: its own user on the same day, or who plans production. */
-export const undoColumn = (reload: () => unknown): Column => [
-  '操作',
-  ({ no, by, step, qty, unit, filedBy, report, at }) => {
-    const isOwn = filedBy === myUser().id && !report && at?.startsWith(dayText())
-    if (!may(PLANNING) && !(isOwn && may('mes.edit'))) return nothing
-    return takeBack(() => apiPost('/proc/undo', { no }), reload, ` ${no} ${by} ${step} ${fmt(qty)} ${unit}`)
-  },
-]
 
 export function logColumns(quantity: string): Column[] {
   return [
