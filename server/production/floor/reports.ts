@@ -34,7 +34,6 @@ import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
-const REFUSED = states(REPORT_STATES, 'refused')
 
 /** For so many days, what was turned down stays among the worker's records of today, to be reported anew. */
 export const LOOKED_INTO = 7
@@ -135,7 +134,7 @@ export const reports: Endpoints<ReportsApi> = {
             order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and user_id = ${session.user}
-              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status in ${REFUSED})
+              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
       const logs = rows.some(isConfirmed) ? await PROCESS_LOGS.all(reading, { during: today }) : []
       return { list: await Promise.all(rows.map((row) => listedReport(reading, row, logs))) }
