@@ -9,7 +9,7 @@ import {
 import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { mayUse, notDecidedBy } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -21,12 +21,13 @@ import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { documentNumber } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
-import { stockRowOf } from '../../warehouse/stock-rows'
+import { stockNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
+import { LOOKED_INTO } from './reports'
 
 export const fieldTables = [
   `create table field_records (
@@ -76,9 +77,12 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
             where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
             order by id limit ${most}`
         : sql<{ data: string }>`select data from field_records
-            where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
-            order by id desc limit ${most}`)
-      const list = rows.map(({ data }): FieldRecord => JSON.parse(data))
+            where company = ${session.company} and wd >= ${dayText(-LOOKED_INTO)} and user_id = ${session.user}
+            order by id desc`)
+      const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
+      const isShown = ({ wd, status }: FieldRecord) =>
+        query.pending || wd === dayText() || FIELD_RECORD_STATES[status].refused
+      const list = records.filter(isShown).slice(0, most)
       if (!session.seesPrices) for (const record of list) delete record.amount
       return { list }
     },
@@ -119,7 +123,7 @@ async function goodsOf(
 ) {
   const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
-  const place = wh.trim() || RAW_STORE
+  const place = wh.trim() || (kind === 'in' ? RAW_STORE : await storeOf(change, typed, sku))
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
@@ -134,6 +138,14 @@ async function goodsOf(
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round((isPick ? converted : qty) * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
+}
+
+/** Where a material lies: in the raw store, or else in the first other one that has any. */
+async function storeOf(reading: Acting, name: string, sku?: string) {
+  const rows = (await stockNamed(reading, { name, sku })).filter(
+    ({ qty, wh }) => qty > 0 && wh !== LINE_STORE,
+  )
+  return rows.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (rows[0]?.wh ?? RAW_STORE)
 }
 
 async function bookGoods(
