@@ -186,6 +186,17 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
     return () => post('/wms/count/approve', { no: count.no }, 'manager')
   },
+  async 'a count is approved whose loss the accountant has booked'({ post }) {
+    const lines = [{ sku: 'M-1', sys: 1000, real: 900 }]
+    const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
+    const items = [
+      { code: '6602', debit: 800, credit: 0 },
+      { code: '1403', debit: 0, credit: 800 },
+    ]
+    const head = { id: 0, period: '2026-12', vdate: '2026-12-31', attach: 0, summary: '盘亏' }
+    await post('/fin/voucher', { ...head, items })
+    return () => post('/wms/count/approve', { no: count.no }, 'manager')
+  },
   async 'material for a work order is taken back'({ post, get, dispatch, pick }) {
     await pick(await dispatch('货架', 100, '裁切', '装配'), 100)
     const [{ id }] = (await get('/wms/docs')).list
@@ -270,7 +281,12 @@ test('closing two months late gives the same books as closing each in time', asy
         { code: '1002', debit: 0, credit: amount },
       ])
       await post('/wms/doc/book', { kind, sku: 'M-1', qty, wh: 'WH-01', loc: '', rel: '', by: '' })
+      // What is typed as a receivable posts no voucher.
+      await post('/ar/save', { ...bill, bill_date: day, due_date: day })
     }
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+    const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
     async function close() {
       await post('/fin/stock/settle', { rest: '6602' })
       const proposed = async () =>

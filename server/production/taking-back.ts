@@ -94,7 +94,7 @@ async function moveInDay(
   { moved, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
 ) {
   const [each, unit, day] = [piecesIn(log.unit), measureOf(log.unit), log.date]
-  const [known] = await lastDaysAt(change, { day, step, unit })
+  const [known] = await lastDaysAt(change, { day, step, unit, worker: log.worker })
   const entered = { good: exact(moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, { day, unit, known: known!, before: [] }, step, entered)
   const good = made.good / each

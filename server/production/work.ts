@@ -27,6 +27,7 @@ import { countOnDispatches } from './floor/progress'
 import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
+import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
 import { addToDay, WHOLE_ORDER } from './output'
 import { askIfPaid, countedUnpaid, sameWork } from './same-work'
@@ -101,6 +102,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours, known }, record)
+  if (order) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
   const { product = { qty: each, unit: measure } } = taken
 

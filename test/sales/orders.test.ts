@@ -91,7 +91,7 @@ test(
     await sees(phone, '800/800')
     await tab(phone, '销售订单')
     await press(phone, /^发货$/)
-    await agree(phone, '确认发货？')
+    await press(phone, '确认发货')
     await sees(phone, '已发货 5,000，应收已生成')
 
     await visit(office, 'fn=vAR')

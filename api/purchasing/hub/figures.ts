@@ -1,7 +1,7 @@
 /** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
 import { round, sum } from '../../money'
 import { exceeds, rest } from '../amounts'
-import type { Figures, OrderFile, Prepayment, Receipt } from './records'
+import type { Figures, OrderFile, Payment, Prepayment, Receipt } from './records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from './states'
 
 /** The order's lines, each with what was shipped and accepted of it. An order that is over awaits nothing more. */
@@ -33,15 +33,9 @@ export type UnpricedLine = Omit<Line, 'price'>
 
 export function orderFigures(file: OrderFile): Figures {
   const lines = orderLines(file)
-  const prices = new Map(lines.map(({ name, price }) => [name, price]))
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
-    // Each receipt is booked by its own whole cents.
-    payable: round(
-      sum(file.receipts, (receipt) =>
-        round(sum(receipt.lines, ({ name, ok }) => ok * (prices.get(name) ?? 0))),
-      ) + (file.order.dearer ?? 0),
-    ),
+    payable: round(sum(file.receipts, (receipt) => worthOf(file, receipt)) + (file.order.dearer ?? 0)),
     paid: sum(file.payments, ({ amt }) => amt),
     settled: sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)),
     isFull: lines.every(({ toReceive }) => !toReceive),
@@ -49,6 +43,26 @@ export function orderFigures(file: OrderFile): Figures {
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),
     unshipped: sum(lines, ({ unshipped }) => unshipped),
   }
+}
+
+/** What was accepted by a receipt. Each is booked by its own whole cents. */
+const worthOf = ({ order }: Pick<OrderFile, 'order'>, { lines }: Receipt) =>
+  round(sum(lines, ({ name, ok }) => ok * (order.items.find((item) => item.name === name)?.price ?? 0)))
+
+/** What of the money for a payment order was for goods that came only later, by the day of their receipt. */
+export function paidAhead(file: OrderFile, { no, offset, paidDate = '' }: Payment, cash: number) {
+  const others = file.payments.filter((payment) => payment.no !== no)
+  let settled = sum([orderFigures({ ...file, payments: others }).settled, offset])
+  let left = cash
+  return file.receipts
+    .toSorted((one, other) => one.date.localeCompare(other.date))
+    .flatMap((receipt) => {
+      const worth = worthOf(file, receipt)
+      const amount = Math.min(left, rest(worth, settled))
+      left = round(left - amount)
+      settled = rest(settled, worth)
+      return amount > 0 && receipt.date > paidDate ? { date: receipt.date, amount } : []
+    })
 }
 
 /** A receipt that accepts anything has an inbound note. */

@@ -105,8 +105,10 @@ export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'b
 export interface ListedOrder extends OrderSummary {
   /** Something of it has no work order yet. */
   makeable: boolean
-  /** Goods of it can be delivered, or are to be billed. */
+  /** Goods of it can be delivered. */
   ready: boolean
+  /** Goods of it have left, and are to be billed. */
+  unbilled: boolean
   /** How much is still to be made, all lines together. */
   missing: number
 }
@@ -149,13 +151,13 @@ export const NewOrder = Adding(
 )
 export const ByOrder = Type.Object({ order_id: Id })
 /**
- * `close` gives up what hasn't been made, which may be all of it. With `keep`, what has been made isn't delivered either: it
- * stays in the store, as when the customer is bankrupt.
+ * `goods` is how much of each line leaves now, in its unit: all that is there without it, and nothing where it is empty. What
+ * has left before is billed in any case. `close` gives up the rest of the order, which may be all of it.
  */
 export const Delivery = Type.Object({
   order_id: Id,
+  goods: Type.Optional(Type.Array(Figure('发货数量'), { maxItems: 50, title: '发货数量' })),
   close: Type.Optional(Type.Boolean()),
-  keep: Type.Optional(Type.Boolean()),
   confirmed: Type.Optional(Type.Boolean()),
 })
 /** `wh` is the store that gives all the material; without it, each comes from whichever has it. */
@@ -186,7 +188,9 @@ export interface ChainOrdersApi {
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   /**
    * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
-   * that are still to be made; `promised` was made for other orders, which it names.
+   * that are still to be made; `promised` was made for other orders, which it names. `leaving` is how much of each line can
+   * be delivered now, `moving` names what is between two warehouses, and `unbilled` is the worth of what has left and hasn't
+   * been billed.
    */
   'GET /so/detail': {
     data: {
@@ -196,6 +200,9 @@ export interface ChainOrdersApi {
       stopped: string
       atHand: Held[]
       promised: (Held & { whose: string })[]
+      leaving: number[]
+      moving?: string
+      unbilled: number
     }
   }
   /** With a `question`, nothing was saved. */

@@ -44,6 +44,8 @@ export interface Shipment extends OfCustomer {
   loc?: string
   /** How much of `qtyN` the customer has sent back. */
   back?: number
+  /** How much of that came back before anybody billed it: the order awaits it again. */
+  unbilledBack?: number
   /** The order's line that got the goods, how many in its unit, and how many of them needn't be made for it any more. */
   served?: { line: number; qty: number; unmade: number }
 }
@@ -221,6 +223,8 @@ export interface DeskApi {
           unit: string
           wh: string
           left: number
+          /** The chain's order that is still to be billed for it. */
+          order_id?: number
           /** Who bills it, where the caller may not. */
           billers?: string[]
           /** How much more than the order lacked, which is billed by itself. */

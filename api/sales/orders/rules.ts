@@ -52,9 +52,8 @@ export function creditCheck(
 /** A whole percentage; a whole below 1 counts as 1. */
 export const shareOf = (part: number, whole: number) => round((part / Math.max(whole, 1)) * 100, 0)
 
-/** How much of what a customer was billed is paid, in percent. Its bills may be older than its orders. */
-export const paidShare = ({ amt, back, due }: Record<'amt' | 'back' | 'due', number>) =>
-  shareOf(back, Math.max(amt, back + due))
+/** How much of what a customer was billed is paid, in percent. What hasn't left for them yet isn't owed either. */
+export const paidShare = ({ back, due }: Record<'back' | 'due', number>) => shareOf(back, back + due)
 
 /** How many days ago a bill was due: 0 for a day that hasn't passed, and for none. */
 export const daysOverdue = (due: string, today = dayText()) => (due < today && daysBetween(due, today)) || 0
@@ -75,14 +74,11 @@ export interface Owed {
   lateDays: number
 }
 
-/**
- * A customer's line of the reconciliation. Without `owed`, all is estimated from what has been ordered and paid. What is paid
- * for bills from before the orders counts with these bills.
- */
+/** A customer's line of the reconciliation. Without `owed`, all is estimated from what has been ordered and paid. */
 export function reconciled(ordered: number, back: number, owed?: Owed) {
   const balance = owed?.due ?? Math.max(0, round(ordered - back))
-  const billed = owed ? Math.max(ordered, round(back + owed.due)) : ordered
-  const rate = billed ? round((back / billed) * 100, 0) : 0
+  const billed = owed ? back + owed.due : ordered
+  const rate = billed ? shareOf(back, billed) : 0
   const isLate = owed ? owed.lateDays > 0 : rate < 70
   const st = !balance ? '已结清' : isLate ? '逾期 ⚠' : '正常'
   return {

@@ -48,7 +48,7 @@ export async function vErp() {
 }
 
 function figures({ ordered, unaudited, received, due, inTransit }: DataOf<'GET /sales/home'>) {
-  const rate = paidShare({ amt: ordered, back: received, due })
+  const rate = paidShare({ back: received, due })
   return kpis(
     kpi('本月订单额', ...inLargeUnit(ordered)),
     kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),

@@ -61,17 +61,30 @@ export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =
 export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
 
-/** Where a bill of exchange is handed on, `drawer` is the customer who had given it. */
-export function postPayment(
+/**
+ * `ahead` is what of it was for goods that came only later: a prepayment until their day. Where a bill of exchange is handed on,
+ * `drawer` is the customer who had given it.
+ */
+export async function postPayment(
   change: Posting,
-  { amount, way, drawer, ...head }: Paid & { drawer?: VoucherDraft['party'] },
+  {
+    amount,
+    ahead = [],
+    way,
+    drawer,
+    ...head
+  }: Paid & { ahead?: { date: string; amount: number }[]; drawer?: VoucherDraft['party'] },
 ) {
   const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
+  const prepaid = toCents(sum(ahead, (part) => part.amount))
   const lines = [
-    { code: PAYABLE, debit: toCents(amount) },
+    { code: PAYABLE, debit: toCents(amount) - prepaid },
+    { code: '1123', debit: prepaid },
     { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
   ]
-  return postUnlessEmpty(change, { ...head, source: 'payment', lines })
+  await postUnlessEmpty(change, { ...head, source: 'payment', lines })
+  const summary = `${head.summary}（预付款冲抵）`
+  for (const part of ahead) await postOffset(change, { ...part, summary, party: head.party })
 }
 
 /** A part of what is owed to a supplier was settled by a prepayment. */
@@ -210,7 +223,7 @@ export async function takeBackReceipt(
   if (receipt) await transfer(change, 'receipt', '2203', '1122', moved)
 }
 
-type OfPayment = Pick<Event, 'amount' | 'summary' | 'party'> & { no?: string }
+type OfPayment = Pick<Event, 'amount' | 'summary' | 'party' | 'date'> & { no?: string }
 const ofAdvance = ({ no, ...event }: OfPayment) => ({
   ...event,
   key: no && `${receiptKey(no)} ${newId()}`,

@@ -113,7 +113,7 @@ export async function unbookedBills(
     const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
     owing.add(foldedName(name))
     const lacking = Number(cents) - (debtors.get(foldedName(name))?.end ?? 0)
-    if (lacking === toCents(missing)) found.push({ name, day })
+    if (lacking === toCents(missing)) found.push({ name, party, customer, day })
   }
   // Whoever has paid all bills may still owe something in the books.
   for (const [folded, { name, ids, end }] of debtors) {
@@ -121,12 +121,33 @@ export async function unbookedBills(
     for (const id of ids.length ? ids : ['']) {
       const [last] = await sql<{ day: string | null }>`select max(bill_date) as day from receivables
         where company = ${session.company} and party = ${id} and (party <> '' or customer = ${name})`
-      if (typeof last?.day === 'string') found.push({ name, day: last.day })
+      if (typeof last?.day === 'string') found.push({ name, party: id, customer: name, day: last.day })
     }
   }
   const [one] = found
   if (!one || found.length > 1) return undefined
-  const amount = toYuan(Math.abs(toCents(missing)))
+  const whole = { day: one.day, cents: Math.abs(toCents(missing)) }
+  const { day, cents } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
+  const amount = toYuan(cents)
   const items = missing > 0 ? moved(RECEIVABLE, '6001', amount) : moved('6001', RECEIVABLE, amount)
-  return { vdate: one.day || dayText(), summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+  return { vdate: day || dayText(), summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+}
+
+/** Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. */
+async function oldestTyped(
+  { sql, session }: InCompany,
+  { party, customer }: { party: string; customer: string },
+  missing: number,
+) {
+  const months = await sql<{ day: string; cents: number }>`
+    select max(bill_date) as day, sum(amount - received) as cents from receivables
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer})
+      and typed_by <> '' and received < amount
+    group by substr(bill_date, 1, 7) order by day desc`
+  let left = missing
+  for (const { day, cents } of months) {
+    if (Number(cents) >= left) return { day, cents: left }
+    left -= Number(cents)
+  }
+  return undefined
 }

@@ -17,7 +17,7 @@ import {
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { openAmount, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import { openAmount, orderFigures, paidAhead, prepaidBalance } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   NewPayment,
@@ -158,6 +158,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       else
         await postPayment(change, {
           amount: cash,
+          ahead: paidAhead(await fileOf(change, paid.po), paid, cash),
           way,
           date: paid.paidDate,
           summary: `付款 ${paid.no} ${paid.sup}`,

@@ -100,9 +100,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         }),
       )
       return orders.map(({ id, prod, amount = 0, st }) => {
-        const { credited = 0 } = chained.find(({ order_no }) => order_no === id) ?? {}
         // The tax of an odd amount may leave a part of a fen.
-        const left = round(amount - credited - (invoiced.get(id) ?? 0))
+        const left = round(amount - (invoiced.get(id) ?? 0))
         const uninvoiced = exceeds(left, 0) ? left : 0
         return { id, prod, amount, st, uninvoiced, goods: goods.get(id) }
       })

@@ -26,7 +26,8 @@ import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
-import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
+import { changeEarned } from './chain-store'
+import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [
   `create table receivables (
@@ -76,22 +77,30 @@ export async function bookPayment(
   const typed = await typedAsReceived(change, payment)
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
+  const before = [...open]
   const left = await settle(change, open, toCents(payment.amount))
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
   const advance = toYuan(left)
+  // What settles a bill that is younger than the payment is an advance until that bill's day.
+  const ahead = open.flatMap(({ bill_date, received }, place) => {
+    const [day] = [bill_date, dayText()].toSorted()
+    const cents = received - before[place]!.received
+    return cents && day! > date ? { date: day!, amount: toYuan(cents) } : []
+  })
   await postReceipt(change, {
     key: receiptKey(no),
     amount,
-    advance,
+    advance: sum([advance, ...ahead.map((each) => each.amount)]),
     way,
     date,
     summary: `收款 ${no} ${cus}`,
     party: partyOf(payment),
     ...(payment.bill && { names: { bill: payment.bill } }),
   })
+  for (const part of ahead) await postUsedAdvance(change, { ...part, ...usedAdvance(payment, no) })
   return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
 }
 
@@ -221,9 +230,7 @@ export const saleKey = (id: number) => `receivable ${id}`
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
 export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
   const { id, party, customer, order_no } = bill
-  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
-  if (order)
-    await CHAIN_ORDERS.put(change, { ...order, credited: round((order.credited ?? 0) - toYuan(cents)) })
+  await changeEarned(change, bill, toYuan(cents))
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
   const key = `${saleKey(id)} ${newId()}`
@@ -299,15 +306,13 @@ async function useAdvances(change: InCompany, party: string) {
   for (const payment of paid) {
     const advance = toYuan(await settle(change, bills, toCents(payment.advance)))
     await PAYMENTS.put(change, { ...payment, advance })
-    const { no, cus } = payment
     const amount = payment.advance - advance
-    await postUsedAdvance(change, {
-      no,
-      amount,
-      summary: `预收款 ${no} ${cus} 抵应收`,
-      party: partyOf(payment),
-    })
+    await postUsedAdvance(change, { amount, ...usedAdvance(payment, payment.no) })
   }
+}
+
+const usedAdvance = (payment: Pick<Payment, 'party' | 'cus'>, no: string) => {
+  return { no, summary: `预收款 ${no} ${payment.cus} 抵应收`, party: partyOf(payment) }
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */

@@ -1,6 +1,7 @@
 /** An order of the chain leaves: its goods, its shipments, its bill, and the end of its work. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
   type ChainOrder,
@@ -29,27 +30,28 @@ import { addShipment, heldIn, takeGoods } from './goods'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
-import { goodsOf, orderOf, storeOrder } from './chain-store'
+import { goodsOf, orderOf, productOf, storeOrder } from './chain-store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
   'POST /so/deliver': {
     right: CHAIN_EDIT,
     body: Delivery,
     async run(change) {
-      const { order_id, close, keep, confirmed } = change.body
+      const { order_id, goods, close, confirmed } = change.body
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const { order, there: made, moving } = await asInStock(change, stored)
-      const there = close && keep ? made.map(() => 0) : made
+      const { order, there: ready, moving } = await asInStock(change, stored)
+      const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
-      if (!sum(there) && !isUnbilled(order) && !close) {
+      if (!sum(there) && !unbilledOf(order) && !close) {
+        if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(moving ? `在途 ${moving}，到货后再发` : `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
         return { amount: 0, again, moving }
       }
-      const question = close && !confirmed && (await questionOf(change, order))
+      const question = close && !confirmed && (await questionOf(change, order, moving))
       if (question) return { amount: 0, ...question }
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
@@ -93,10 +95,20 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
   },
 }
 
-/** Goods of the order can be delivered, or have left and are to be billed. */
-export const isReady = (order: ChainOrder) => order.items.some(undeliveredOf) || isUnbilled(order)
+/** Goods of the order can be delivered. */
+export const isReady = ({ items }: ChainOrder) => items.some(undeliveredOf)
 
-const isUnbilled = ({ items, billed = 0 }: ChainOrder) => sum(items, deliveredWorth) > billed
+/** The worth of what has left for the order and hasn't been billed yet. */
+export const unbilledOf = ({ items, billed = 0 }: ChainOrder) =>
+  Math.max(0, round(sum(items, deliveredWorth) - billed))
+
+/** What the user has chosen to deliver of what is there. */
+const chosenOf = ({ items }: ChainOrder, there: readonly number[], goods: readonly number[]) =>
+  there.map((most, item) => {
+    const line = items[item]!
+    const wanted = round(goods[item] ?? 0, 6)
+    return wanted <= most ? wanted : refuse(`${productOf(line)} 现在只能发 ${figureText(most)} ${line.unit}`)
+  })
 
 /**
  * The order with what the company still holds for it. Goods that have left for another order are to be made again. `there`
@@ -192,14 +204,17 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
   }
 }
 
-/** What hangs on an order that is closed short, and on its work orders. */
-async function questionOf(reading: InCompany, { id, order_no }: ChainOrder) {
+/** What hangs on an order that is closed short, and on its work orders, and which of its goods are still on the road. */
+async function questionOf(reading: InCompany, { id, order_no }: ChainOrder, moving?: string) {
   const chained = (await CHAIN_WORK.all(reading, { of: id })).filter(({ status }) => WO_STATES[status].open)
   const own = (await WORKORDERS.open(reading)).filter(({ order }) => order === order_no)
   const work = [...own.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
-  return questionBefore(
+  const hanging = await questionBefore(
     reading,
     [...work.map((no) => ['workOrder', no] as const), ['salesOrder', order_no]],
     '结单后以上事项一并结束，有关的同事会收到通知。确认结单？',
   )
+  if (!moving) return hanging
+  const onRoad = `${moving} 还在途，结单后不再发给客户，也不生成应收账款。要发的，请到货后再结单。`
+  return { question: `${onRoad}\n\n${hanging?.question ?? '仍要结单？'}` }
 }

@@ -39,9 +39,9 @@ import {
   customerOf,
   newestAndOpen,
 } from './records'
-import { orderOf, storeOrder } from './chain-store'
+import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
-import { isReady } from './chain-delivery'
+import { asInStock, isReady, unbilledOf } from './chain-delivery'
 import { workSummary } from './chain-work'
 
 /** Through so many orders one looks for how a product was ordered. */
@@ -75,7 +75,17 @@ export const chainOrders: Endpoints<
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
       const held = await atHandFor(reading, order)
-      return { order: orderSummary(order), items: order.items, wos, stopped, ...held }
+      const { there, moving } = await asInStock(reading, order)
+      return {
+        order: orderSummary(order),
+        items: order.items,
+        wos,
+        stopped,
+        ...held,
+        leaving: there,
+        moving,
+        unbilled: unbilledOf(order),
+      }
     },
   },
 
@@ -110,11 +120,12 @@ export const chainOrders: Endpoints<
           )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
         const before = await lastOrderedAs(change, product)
+        const inWork = await lastOrderedAs(change, product, ({ status }) => SO_STATES[status].open)
         const usual = stocked?.unit || agreedUnit || (await unitNamed(change, product_name)) || before?.unit
         const unit = line.unit.trim() || usual || refuse('请填写单位（如 件、张、箱）')
         // Otherwise it could be made, but neither stored nor delivered.
         const kept =
-          stocked ?? (product_code && before && { ...before, name: product_name, sku: product_code })
+          stocked ?? (product_code && inWork && { ...inWork, name: product_name, sku: product_code })
         if (kept) await inStockUnit(change, { qty, unit }, kept)
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
@@ -179,9 +190,11 @@ async function goodsNamed(reading: InCompany, name: string) {
 async function lastOrderedAs(
   reading: InCompany,
   { product_code, product_name }: Pick<OrderLine, 'product_code' | 'product_name'>,
+  isMeant: (order: ChainOrder) => unknown = () => true,
 ) {
   const orders = await CHAIN_ORDERS.all(reading, { newest: LATELY })
   return orders
+    .filter(isMeant)
     .flatMap(({ items }) => items)
     .findLast((line) =>
       product_code ? line.product_code === product_code : line.product_name === product_name,
@@ -200,12 +213,14 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ...orderSummary(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
+    unbilled: Boolean(open) && unbilledOf(order) > 0,
     missing: sum(order.items, unmadeOf),
   }
 }
 
 export function orderSummary(order: ChainOrder): OrderSummary {
-  const { id, order_no, party, customer_name, od, dd, amount, status, items } = order
+  const { id, order_no, party, customer_name, od, dd, status, items } = order
+  const amount = earnedBy(order)
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 

@@ -11,10 +11,25 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS } from './records'
+import { addToTotals, CHAIN_ORDERS, chainOrderOf } from './records'
 
 export async function orderOf(reading: InCompany, id: number) {
   return (await CHAIN_ORDERS.get(reading, id)) ?? refuse('订单不存在')
+}
+
+/**
+ * A delivery has earned more than it was billed for, or, below 0, less, as for goods that came back or a penalty. So have the
+ * order and its customer.
+ */
+export async function changeEarned(
+  change: InCompany,
+  { party, order_no: id }: Pick<ChainOrder, 'party' | 'order_no'>,
+  amount: number,
+) {
+  const order = await chainOrderOf(change, { id, party })
+  if (!order) return
+  await storeOrder(change, { ...order, credited: round((order.credited ?? 0) - amount) })
+  await addToTotals(change, party, { amt: amount })
 }
 
 /** The order's timeline. `SO_STATES` says how far it is. */
@@ -52,7 +67,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     paper: '',
     proc: '',
     note: '',
-    amount: order.amount,
+    amount: earnedBy(order),
     del: order.dd,
     st,
     pg: status === SO.sent ? 100 : Math.floor(round((sum(shares) / shares.length) * 100)),
@@ -61,10 +76,19 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
 }
 
-/** The amount of each line, and the quantity that it pays for. Of an order that was closed early, that is what has left by then. */
-const soldOf = ({ status, items }: ChainOrder) =>
-  items.map((line) => {
-    const { amount, qty, delivered_qty, unit } = line
+/** What its customer pays for the order: less for goods that came back, and for penalties. */
+export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
+  Math.max(0, round(amount - credited))
+
+/**
+ * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.
+ * What was taken off the bills is taken off all lines alike.
+ */
+const soldOf = (order: ChainOrder) =>
+  order.items.map((line) => {
+    const { status } = order
+    const { qty, delivered_qty, unit } = line
+    const amount = order.amount && round((line.amount * earnedBy(order)) / order.amount)
     const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
     return { prod: productOf(line) || '—', amount, qty: paid, unit }
   })

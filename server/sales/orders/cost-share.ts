@@ -8,6 +8,7 @@ import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { billedOf } from './dispatch'
 import { CHAIN_WORK } from './records'
 
 /**
@@ -30,9 +31,8 @@ export async function shareOfBill(
 async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
   let [leaving, held] = [0, 0]
   for (const { item, pieces, perOne } of await costsOf(reading, order)) {
-    const { billed_qty: known, delivered_qty, lost_qty = 0, brought } = sent[item]!
-    // Bills of older versions didn't say so, but told of all that had left.
-    const billed_qty = known ?? (order.billed ? order.items[item]!.delivered_qty : 0)
+    const { delivered_qty, lost_qty = 0, brought } = sent[item]!
+    const billed_qty = billedOf(order, order.items[item]!)
     const left = Math.max(0, delivered_qty - billed_qty - (brought?.qty ?? 0))
     leaving += perOne * left
     held += perOne * Math.max(left, pieces - billed_qty - lost_qty)

@@ -17,7 +17,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
 import { goodsOf, productOf, storeMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
-import { CHAIN_WORK, chainOrderOf } from './records'
+import { CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
 
 /** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
 export async function dispatchable(reading: InCompany, row: SalesOrder) {
@@ -165,14 +165,49 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   }
 }
 
+/**
+ * The customer has sent so many of a shipment's goods back, or, below 0, has kept them after all. What nobody had billed
+ * counts as not delivered: the order awaits it again. Answers the shipment with how much of `back` that is.
+ */
+export async function orderGotBack(change: InCompany, shipment: Shipment, qty: number): Promise<Shipment> {
+  const { no, served, order: id, qtyN = 0, unbilledBack: before = 0, back = 0 } = shipment
+  const row = served && (await ORDERS.get(change, id))
+  const order = row && (await chainOrderOf(change, row))
+  const line = order?.items[served!.line]
+  if (!order || !line) return shipment
+  const each = served!.qty / qtyN
+  const own = (await SHIPMENTS.all(change, { of: id })).filter((other) => other.served?.line === served!.line)
+  const later = own.slice(own.findIndex((other) => other.no === no) + 1)
+  // A bill is for all that had left by then, so the newest shipments are those without one.
+  const open = line.delivered_qty - billedOf(order, line) - sum(later, stillServed)
+  const most = Math.min(stillServed(shipment), Math.max(0, open)) / each
+  const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + Math.min(qty, most), 6)
+  if (unbilledBack === before) return shipment
+  // What was sent after the order's last bill is billed by itself.
+  if (!SO_STATES[order.status].open)
+    return qty > 0
+      ? shipment
+      : refuse(`订单 ${id} 已按退回后的数量发货结算，不能撤回\n客户没有退回的部分，请开「新建发货单」`)
+  const delivered_qty = round(line.delivered_qty - (unbilledBack - before) * each, 6)
+  await storeOrder(change, { ...order, items: order.items.with(served!.line, { ...line, delivered_qty }) })
+  return { ...shipment, unbilledBack: unbilledBack || undefined }
+}
+
+/** How much of its order's line a shipment still stands for. */
+const stillServed = ({ served, qtyN = 0, unbilledBack = 0 }: Shipment) =>
+  served ? served.qty * (1 - unbilledBack / qtyN) : 0
+
+/** How much of an order's line has been billed. Bills of older versions didn't say so, but told of all that had left. */
+export const billedOf = ({ billed }: Pick<ChainOrder, 'billed'>, line: OrderLine) =>
+  line.billed_qty ?? (billed ? line.delivered_qty : 0)
+
 /** The sales desk hadn't shipped these goods. Answers whether the order is billed by its deliveries. */
 export async function orderNotShipped(change: InCompany, row: SalesOrder, { served }: Shipment) {
   const order = await chainOrderOf(change, row)
   const line = served && order?.items[served.line]
   if (!order || !line) return false
   const delivered_qty = rest(line.delivered_qty, served.qty)
-  const { billed_qty = order.billed ? line.delivered_qty : 0 } = line
-  if (delivered_qty < billed_qty) refuse(`这批货已登记应收，不能撤回\n${NOT_GOT}`)
+  if (delivered_qty < billedOf(order, line)) refuse(`这批货已登记应收，不能撤回\n${NOT_GOT}`)
   // What came out of the stock is to be made after all.
   const produced_qty = rest(line.produced_qty, served.unmade)
   const items = order.items.with(served.line, { ...line, delivered_qty, produced_qty })

@@ -20,7 +20,7 @@ import { quotes } from './quotes'
 import { receivables } from './receivables'
 import './returns'
 import { shipments } from './shipments'
-import { linkBills, nameBookedReceipts, productsOfWork, unitsOfChainWork } from './upgrades'
+import { linkBills, nameBookedReceipts, productsOfWork, unearned, unitsOfChainWork } from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -43,6 +43,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     customersOfBills: linkBills,
     productsOfWork,
     unitsOfChainWork,
+    unearned,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {

@@ -395,7 +395,7 @@ test('when a customer is bankrupt, their order is closed without its goods, and 
   await send('POST /wo/finish', { wo_id, good_qty: 40, bad_qty: 0, seen: { done_qty: 0 } })
   await deliver()
   await send('POST /wo/finish', { wo_id, good_qty: 25, bad_qty: 35, seen: { done_qty: 40 } })
-  const closing = { order_id, close: true, keep: true, confirmed: true }
+  const closing = { order_id, close: true, goods: [], confirmed: true }
   expect(await send('POST /so/deliver', closing)).toEqual({ amount: 0 })
   expect(await listed()).toMatchObject({ status: 3, amount: 400, ready: false })
   expect([(await customer.account()).due, await held(code, 'WH-02')]).toEqual([400, 25])

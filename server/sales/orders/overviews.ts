@@ -20,6 +20,7 @@ import { stockValue } from '../../warehouse/ledger'
 import { lowLevels } from '../../warehouse/levels'
 import { stockRows } from '../../warehouse/stock-rows'
 import { CUSTOMERS } from '../customers/parties'
+import { earnedBy } from './chain-store'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './owed'
@@ -122,7 +123,10 @@ export const overviews: Endpoints<
   },
 }
 
-const chained = CHAIN_ORDERS.derived(({ status, amount, od }) => ({ status, amount, od }))
+const chained = CHAIN_ORDERS.derived((order) => {
+  const { status, od } = order
+  return { status, amount: earnedBy(order), od }
+})
 
 async function purchasing(reading: Acting) {
   const month = thisMonth()

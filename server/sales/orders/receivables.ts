@@ -41,7 +41,7 @@ import {
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
-import { isAllBack } from './returns'
+import { isBack } from './returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -184,9 +184,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
         const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
         refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
       }
+      const sale = before && (await voucherOf(change, saleKey(before.id)))
+      // Typed here, the money would be missing in the books, which hold the debt.
+      if (sale && received > before.received)
+        refuse('这笔应收由发货生成，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
       // What was paid for goods that came back is left for the customer's next bill.
-      const isDelivery =
-        before && received === before.received && (await voucherOf(change, saleKey(before.id)))
+      const isDelivery = sale && received === before.received
       const tooMuch = isDelivery ? Math.max(0, received - amount) : 0
       if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
         refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
@@ -226,7 +229,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
-      const isReturned = bill.received === bill.receipted && (await isAllBack(change, bill.order_no))
+      const isReturned = bill.received === bill.receipted && (await isBack(change, bill))
       const isBooked = isReturned && (await bookNewAmount(change, bill, 0))
       if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'

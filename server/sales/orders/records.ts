@@ -68,7 +68,7 @@ export async function newestAndOpen<Row>(reading: InCompany, rows: List<Row>, as
 }
 
 /** The order of the chain for which the sales order stands, if it came from there. */
-export async function chainOrderOf(reading: InCompany, { id, party = '' }: SalesOrder) {
+export async function chainOrderOf(reading: InCompany, { id, party = '' }: Pick<SalesOrder, 'id' | 'party'>) {
   return (await CHAIN_ORDERS.all(reading, { of: party })).find(({ order_no }) => order_no === id)
 }
 

@@ -4,8 +4,8 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { round, roundedYuan, sum, toCents } from '../../../api/money'
-import { rest } from '../../../api/purchasing/amounts'
+import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
@@ -19,8 +19,17 @@ import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
-import { changeBill, lastSaleChange, postSaleChange, raiseReceivable, receivableRows } from './bills'
-import { CHAIN_ORDERS, SHIPMENTS } from './records'
+import {
+  type Bill,
+  changeBill,
+  lastSaleChange,
+  postSaleChange,
+  raiseReceivable,
+  receivableRows,
+} from './bills'
+import { changeEarned } from './chain-store'
+import { orderGotBack } from './dispatch'
+import { chainOrderOf, SHIPMENTS } from './records'
 
 /** After half a year, nobody sends goods back. */
 const since = () => dayText(-180)
@@ -29,10 +38,16 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
   return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
 })
 
-/** Whether nothing of what was sent for the order is left with its customer. */
-export async function isAllBack(reading: InCompany, order: string) {
-  const own = order ? await SHIPMENTS.all(reading, { of: order }) : []
-  return own.length > 0 && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)
+/**
+ * Whether the goods of a bill have come back: all that was sent for its order, or so many that they are worth the bill beside
+ * what was taken off for others.
+ */
+export async function isBack(reading: InCompany, { party, order_no, amount }: Bill) {
+  const own = order_no ? await SHIPMENTS.all(reading, { of: order_no }) : []
+  if (own.length && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)) return true
+  const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
+  const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
+  return worthBack > 0 && !exceeds(credited + toYuan(amount), worthBack)
 }
 
 const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
@@ -60,11 +75,14 @@ whoHasGoods({
     if (shipment?.sku !== sku) return undefined
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
+    let isBilled = true
     if (returned) {
       const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
       if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
-      await SHIPMENTS.put(change, { ...shipment, back: all })
+      const after = await orderGotBack(change, shipment, returned)
+      await SHIPMENTS.put(change, { ...after, back: all })
+      isBilled = billedBack({ ...after, back: all }) > billedBack(shipment)
     }
     const source = order || no
     await raiseInspection(change, {
@@ -76,7 +94,8 @@ whoHasGoods({
       qty,
     })
     const goods = `${labelOf(shipment)} · ${name} ${qty} ${unit}`
-    await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
+    if (isBilled)
+      await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     // They cost as much less as they did when they were sold.
     const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty }], {
@@ -96,8 +115,9 @@ onUndo('return', async (change, no, papers) => {
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
   const returned = await asSent(change, before, { qty, unit })
   const { order, back = 0 } = before
-  const shipment = await SHIPMENTS.put(change, { ...before, back: rest(back, returned) || undefined })
-  const again = await billAgain(change, shipment, returned)
+  const now = { ...before, back: rest(back, returned) || undefined }
+  const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
+  const again = await billAgain(change, shipment, round(billedBack(before) - billedBack(shipment), 6))
   const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
@@ -106,6 +126,9 @@ onUndo('return', async (change, no, papers) => {
   await notifyThoseWho(change, BOOKKEEPING, title, `${goods}，${bill}`, '应收', order)
   await notifyThoseWho(change, SELLING, title, goods, '订单', order)
 })
+
+/** How much of what came back of a shipment had been billed by then. */
+const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - unbilledBack, 6)
 
 /** What so many of a shipment's goods were sold for. */
 const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * qty) / qtyN : 0)
@@ -117,11 +140,11 @@ const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * q
  */
 async function billAgain(change: Acting, shipment: Shipment, qty: number) {
   const { order: order_no, party = '', cus, at } = shipment
-  const order = (await CHAIN_ORDERS.all(change, { of: party })).find((each) => each.order_no === order_no)
-  if (!order?.credited) return 0
+  const order = await chainOrderOf(change, { id: order_no, party })
+  if (!order?.credited || !qty) return 0
   const { credited } = order
   const stillBack = sum(await SHIPMENTS.all(change, { of: order_no }), (each) =>
-    worthOf(each, each.back ?? 0),
+    worthOf(each, billedBack(each)),
   )
   if (Math.abs(credited - stillBack - worthOf(shipment, qty)) >= 1) return 0
   const amount = round(credited - stillBack)
@@ -137,6 +160,6 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number) {
   const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
   const sale = { party, customer: customer?.name ?? cus, order_no, due_date }
   await raiseReceivable(change, sale, { amount, rest: amount, share: 0 })
-  await CHAIN_ORDERS.put(change, { ...order, credited: round(credited - amount) })
+  await changeEarned(change, sale, amount)
   return amount
 }

@@ -6,6 +6,7 @@ import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -101,7 +102,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
       if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收')
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
-      return { no, name, unit, wh, left: left.qty, billers, beyond: beyond || undefined }
+      const order_id = isChained && SO_STATES[chained.status].open ? chained.id : undefined
+      return { no, name, unit, wh, left: left.qty, order_id, billers, beyond: beyond || undefined }
     },
   },
 }

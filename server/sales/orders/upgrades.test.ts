@@ -5,7 +5,9 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { CUSTOMERS } from '../customers/parties'
 import { PAYMENTS } from './records'
-import { linkBills } from './upgrades'
+import { storeOrder } from './chain-store'
+import { ORDERS } from './orders'
+import { linkBills, unearned } from './upgrades'
 
 test('bills and advances from before their customer had a record are the customer’s, and settle each other', async () => {
   const app = await shareTestApp()
@@ -36,4 +38,29 @@ test('bills and advances from before their customer had a record are the custome
     true,
     ['1122 -500', '2203 -500'],
   ])
+})
+
+test('an order whose goods came back earns what is left, and so does its customer', async () => {
+  const app = await shareTestApp()
+  const { inside } = await openCompany(app, 961)
+  const line = { product_code: '', unit: '件', price: 10, produced_qty: 0, delivered_qty: 0 }
+  const items = [
+    { ...line, product_name: '柜', qty: 60, amount: 600 },
+    { ...line, product_name: '桌', qty: 40, amount: 400 },
+  ]
+  const order = { id: 1, order_no: 'SO-1', party: 'C-1', customer_name: '', od: dayText(), dd: '' }
+  const row = await inside(async (change) => {
+    await CUSTOMERS.put(change, { id: 'C-1', name: '远山', amt: 1500 } as Customer)
+    await storeOrder(change, { ...order, amount: 1000, status: 3, items, credited: 250 })
+    const row = (await ORDERS.get(change, 'SO-1'))!
+    const before = row.sold!.map((sold, at) => ({ ...sold, amount: items[at]!.amount }))
+    await ORDERS.put(change, { ...row, amount: 1000, sold: before })
+    return row
+  })
+  await app.database.change((change) => unearned({ ...change, session: { company: 961 } }))
+  await inside(async (change) => {
+    expect(await ORDERS.get(change, 'SO-1')).toMatchObject({ amount: row.amount, sold: row.sold })
+    expect(row).toMatchObject({ amount: 750, sold: [{ amount: 450 }, { amount: 300 }] })
+    expect(await CUSTOMERS.get(change, 'C-1')).toMatchObject({ amt: 1250 })
+  })
 })

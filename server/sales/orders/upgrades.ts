@@ -62,6 +62,28 @@ export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } })
       where company = ${company} and id = ${id}`
 }
 
+/** What was taken off an order's bills, as for goods that came back, still counted as earned. */
+export const unearned: Upgrade = async (change) => {
+  const lowered = (await CHAIN_ORDERS.all(change)).flatMap(({ order_no, party, amount, credited = 0 }) =>
+    credited ? [{ order_no, party, credited, part: amount ? Math.max(0, 1 - credited / amount) : 1 }] : [],
+  )
+  await renewRows(change, ORDERS, (row) => {
+    const { part } = lowered.find(({ order_no }) => order_no === row.id) ?? {}
+    if (part === undefined) return undefined
+    const less = <Earning extends { amount?: number }>(earning: Earning) => ({
+      ...earning,
+      amount: round((earning.amount ?? 0) * part),
+    })
+    return { ...less(row), sold: row.sold?.map(less) }
+  })
+  await renewRows(change, CUSTOMERS, (customer) => {
+    const own = lowered.filter(({ party }) => party === customer.id)
+    return own.length
+      ? { ...customer, amt: Math.max(0, round(customer.amt - sum(own, ({ credited }) => credited))) }
+      : undefined
+  })
+}
+
 type Bill = Record<'id' | 'amount' | 'received' | 'receipted', number> & { customer: string }
 
 /**

@@ -11,7 +11,7 @@ import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { afterWork } from '../../production/orders/undispatched'
 import type { Bill } from './bills'
-import { isReady } from './chain-delivery'
+import { isReady, unbilledOf } from './chain-delivery'
 import { unplanned } from './chain-making'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
@@ -62,7 +62,11 @@ export const ordersToShip: Waiting<'ship'> = {
   sub: '有订单可以发货或结算',
   right: SELLING,
   async find(sql, session, most) {
-    return firstOf((await CHAIN_ORDERS.open({ sql, session })).filter(isReady), most, row)
+    return firstOf(
+      (await CHAIN_ORDERS.open({ sql, session })).filter((order) => isReady(order) || unbilledOf(order)),
+      most,
+      row,
+    )
   },
 }
 

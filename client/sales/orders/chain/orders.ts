@@ -20,8 +20,8 @@ import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
-import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
+import { billSent, closeOrder, deliverOrder } from './delivery'
 import { loaded, over, type Reload, wantedFrom } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
@@ -51,31 +51,41 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               ),
             )
           : nothing,
-        order.ready
-          ? ifMay('chain.edit', [
-              button('发货', () => deliverOrder(order, reload), 'small main'),
-              button('结单', () => closeKeeping(order, reload), 'small'),
-            ])
-          : SO_STATES[status].open
-            ? [
-                order.missing
-                  ? ifMay(
-                      'erp.edit',
-                      button('发货', () => shipFromStock(order), 'small'),
-                    )
-                  : nothing,
-                ifMay(
-                  'chain.edit',
-                  button('结单', () => closeShort(order, reload), 'small'),
-                ),
-              ]
-            : nothing,
+        SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
       ],
     })
   }
   return [
     ifMay('chain.edit', actions(button('+ 新建销售订单', () => newOrder(reload), 'main'))),
     rows(orders, draw, '还没有销售订单'),
+  ]
+}
+
+function leavingButtons(order: ListedOrder, reload: Reload) {
+  const { ready, unbilled, missing } = order
+  return [
+    ready
+      ? ifMay(
+          'chain.edit',
+          button('发货', () => deliverOrder(order, reload), 'small main'),
+        )
+      : nothing,
+    !ready && unbilled
+      ? ifMay(
+          'chain.edit',
+          button('结算', () => billSent(order.id, reload), 'small main'),
+        )
+      : nothing,
+    !ready && missing
+      ? ifMay(
+          'erp.edit',
+          button('发货', () => shipFromStock(order), 'small'),
+        )
+      : nothing,
+    ifMay(
+      'chain.edit',
+      button('结单', () => closeOrder(order, reload), 'small'),
+    ),
   ]
 }
 
@@ -209,60 +219,4 @@ async function makeWorkOrders(order: ListedOrder, next: Reload) {
       failed: '失败',
       next,
     })
-}
-
-async function deliverOrder(order: ListedOrder, next: Reload) {
-  const doubts = await doubtsOf(order.id)
-  const warning = doubts && `\n\n${doubts}`
-  if (!order.missing) {
-    if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, {}, next)
-    return
-  }
-  const held = await heldFor(order)
-  const others = held ? `成品仓里另有 ${held.goods}。` : ''
-  const message = `还差 ${fmt(order.missing)} 没有做好。${others}现有的发货并生成应收账款，其余：${warning}`
-  const way = await askWhich(message, [
-    ...(held ? [['stock', '先从库存发货'] as const] : []),
-    ['later', '做好后再发'],
-    ['close', '不再生产，就此结单'],
-  ])
-  if (way === 'stock') await show('vShipNew', held!.wanted)
-  else if (way) await deliver(order, { close: way === 'close' }, next)
-}
-
-async function closeShort(order: ListedOrder, next: Reload) {
-  const text = `还差 ${fmt(order.missing)} 没有做好。不再生产，就此结单？`
-  if (await ask(text)) await deliver(order, { close: true }, next)
-}
-
-/** Nobody takes the goods any more, as when the customer is bankrupt. */
-async function closeKeeping(order: ListedOrder, next: Reload) {
-  const text = '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
-  if (await ask(text)) await deliver(order, { close: true, keep: true }, next)
-}
-
-function deliver({ id: order_id }: ListedOrder, how: { close?: boolean; keep?: boolean }, next: Reload) {
-  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { order_id, ...how, confirmed }), {
-    done({ amount, again, moving }) {
-      const message = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
-      return [
-        message,
-        again && `${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产`,
-        moving && `在途 ${moving}，到货后再发`,
-      ]
-        .filter(Boolean)
-        .join('；')
-    },
-    failed: '失败',
-    next,
-  })
-}
-
-/** What speaks against the order's delivery: its customer was given up, or goods that were made for it were rejected. */
-async function doubtsOf(order_id: number) {
-  const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
-  const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
-  const failed = rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
-  const { stopped } = detail.data ?? {}
-  return [stopped && `⚠ ${stopped}`, failed].filter(Boolean).join('\n')
 }

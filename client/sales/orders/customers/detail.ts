@@ -58,7 +58,7 @@ export async function vCustomerDetail(id: string) {
         '账务概况',
         kpis(
           kpi('累计销售', ...inLargeUnit(amt), `${cnt} 笔订单`),
-          kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ amt, back, due })}%`),
+          kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ back, due })}%`),
           kpi(
             '应收未收',
             ...inLargeUnit(due),

@@ -70,7 +70,7 @@ function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/acc
   return kpis(
     kpi('客户总数', all, '家', `合作中 ${active} 家`),
     kpi('累计销售', ...inLargeUnit(amt), '含在产订单'),
-    kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ amt, back, due })}%`),
+    kpi('已回款', ...inLargeUnit(back), `回款率 ${paidShare({ back, due })}%`),
     kpi('应收未收', ...inLargeUnit(due), paused ? `${paused} 家异常` : '全部正常', due ? 'wn' : ''),
   )
 }
@@ -109,7 +109,7 @@ function customerRow(customer: Customer) {
         `账期 ${term}`,
       ),
       spread(
-        `回款率 ${paidShare({ amt, back, due })}%`,
+        `回款率 ${paidShare({ back, due })}%`,
         use > 80 ? tinted(used, use > 100 ? 'red' : 'amber') : used,
       ),
       progress(use, 100, creditColour(use)),

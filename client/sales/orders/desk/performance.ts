@@ -35,7 +35,7 @@ export async function vSalesPerf() {
   )
   const orders = ordered.rows.toReversed()
   const [sales, received] = [amountOf(orders), amountOf(payments.rows)]
-  const rate = paidShare({ amt: sales, back: received, due })
+  const rate = paidShare({ back: received, due })
   c(
     page(
       { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },

@@ -1,9 +1,11 @@
 /** A shipment out of a finished-goods warehouse. */
 import { nothing } from 'lit-html'
+import type { DataOf } from '../../../../api/contract'
 import type { Rejected } from '../../../../api/equipment/quality'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
+import type { Question } from '../../../../api/question'
 import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/desk'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
@@ -30,6 +32,7 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
+import { billSent } from '../chain/delivery'
 import { customerField, offerOrdersOf, toHub, type Wanted, wantedFrom } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
@@ -207,52 +210,47 @@ function ship(
     {
       done: ({ name, unit, wh, left }) =>
         `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-      next: ({ no, billers, beyond }) =>
+      next: (sent) =>
         leadOn({
-          no,
+          ...sent,
           customer: shipping.customers.find(({ id }) => id === values.party)?.name,
           amount: amount || undefined,
-          order: awaiting(shipping.orders, goods).includes(order) ? order : '',
-          billers,
-          beyond,
+          order,
           wanted: order === wanted?.order ? wanted : undefined,
         }),
     },
   )
 }
 
-interface Sent {
-  no: string
+type Shipped = Exclude<DataOf<'POST /sales/shipment/save'>, Question>
+interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
   customer?: string
   amount?: number
-  /** The order that is still to be settled for them. */
   order: string
-  billers?: string[]
-  beyond?: number
   /** Why the form was opened. */
   wanted?: Wanted
 }
 
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn({ no, customer, amount, order, billers = [], beyond, wanted }: Sent) {
+async function leadOn({ no, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
   const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
   const [next] = detail?.atHand ?? []
-  const place = order ? '在「业务全链路」结算' : '在「应收账款」登记'
+  const place = order_id ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
     ...(next ? [['more', `再发 ${next.name} ${fmt(next.wanted)} ${next.unit}`] as const] : []),
-    ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
-    ...(!order && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
+    ...(order_id && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
+    ...(!order_id && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
     ['', '回到销售管理'] as const,
   ]
   const more = beyond ? `比订单多发 ${fmt(beyond)}，订单不含这部分，请另行登记应收。` : ''
   const way = await askWhich(
-    `${more}${order ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
+    `${more}${order_id ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
   if (way === 'more') return show('vShipNew', wantedFrom(detail!))
-  if (way === 'bill') return bringIntoSight(show('vChain', 'so'), order)
+  if (way === 'bill') return billSent(order_id!, () => bringIntoSight(show('vChain', 'so'), order))
   if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }

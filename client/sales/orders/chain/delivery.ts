@@ -1,0 +1,107 @@
+/** An order of the chain leaves, whole or in part, and is billed. */
+import { nothing } from 'lit-html'
+import type { BodyOf, DataOf } from '../../../../api/contract'
+import type { Rejected } from '../../../../api/equipment/quality'
+import { round, sum, yuan } from '../../../../api/money'
+import type { ListedOrder } from '../../../../api/sales/orders/chain'
+import { deliveredWorth } from '../../../../api/sales/orders/rules'
+import { button, ways } from '../../../kit/buttons'
+import { ask, sheet } from '../../../kit/dialogs'
+import { fmt } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, note } from '../../../kit/page'
+import { may } from '../../../shell/may'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { savedAfterAsking } from '../../../shell/saving'
+import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
+import { loaded, type Reload, wantedFrom } from '../pieces'
+
+type Detail = DataOf<'GET /so/detail'>
+
+/** Says what can leave now, so that its user may send less of it, or only bill what has left before. */
+export async function deliverOrder({ id: order_id, missing }: ListedOrder, next: Reload) {
+  const [detail, rejected] = await Promise.all([loaded(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
+  if (!detail) return
+  const { order, items, leaving, moving, unbilled, atHand } = detail
+  // The answer tells where the goods are.
+  if (!leaving.some(Boolean)) return deliver({ order_id }, next)
+  const entry = form(
+    Object.fromEntries(
+      items.flatMap(({ product_name, product_code, unit }, item) => {
+        const most = leaving[item]!
+        const label = `${product_name || product_code}（可发 ${fmt(most)} ${unit}）`
+        return most ? [[item, field.number(label, { value: most, required: true, min: 0, max: most })]] : []
+      }),
+    ),
+  )
+  const chosen = () => leaving.map((_, item) => entry.draft[item] ?? 0)
+  const wanted = may('erp.edit') ? wantedFrom(detail) : undefined
+  const doubts = doubtsOf(detail, rejected.data ?? [])
+  sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
+    const done = () => (box.close(), next())
+    return [
+      note('确认发货？会自动扣减成品库存并生成应收账款。'),
+      doubts ? callout(doubts, 'red') : nothing,
+      moving ? callout(`在途 ${moving}，到货后再发`, 'amber') : nothing,
+      missing ? note(`还差 ${fmt(missing)} 没有做好，做好后再发。`) : nothing,
+      wanted
+        ? ways(
+            button(
+              `成品仓里另有 ${atHand[0]!.name} ${fmt(atHand[0]!.qty)} ${atHand[0]!.unit}，先从库存发货`,
+              () => (box.close(), show('vShipNew', wanted)),
+              'small',
+            ),
+          )
+        : nothing,
+      entry.view('确认发货', () => deliver({ order_id, goods: chosen() }, done), {
+        live: () => callout(billText(items, chosen(), unbilled)),
+        beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
+      }),
+    ]
+  })
+}
+
+function billText(items: Detail['items'], goods: readonly number[], unbilled: number) {
+  const after = items.map((line, item) => ({ ...line, delivered_qty: line.delivered_qty + goods[item]! }))
+  const worth = sum(after, deliveredWorth) - sum(items, deliveredWorth)
+  const before = unbilled ? `，其中之前已出库的 ${yuan(unbilled)}` : ''
+  return `本次生成应收 ${yuan(round(worth + unbilled))}${before}`
+}
+
+/** What has left already needs no question: it is only billed. */
+export const billSent = (order_id: number, next: Reload) => deliver({ order_id, goods: [] }, next)
+
+/** Nothing more is made for the order, and what lies in the store stays there, as when its customer is bankrupt. */
+export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, next: Reload) {
+  const text = ready
+    ? '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
+    : `还差 ${fmt(missing)} 没有做好。不再生产，就此结单？`
+  if (await ask(text)) await deliver({ order_id, close: true, goods: [] }, next)
+}
+
+function deliver(delivery: BodyOf<'POST /so/deliver'>, next: Reload) {
+  const { goods, close } = delivery
+  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { ...delivery, confirmed }), {
+    done({ amount, again, moving }) {
+      const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
+      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : close ? '已结单' : '没有可发的货'
+      return [
+        message,
+        again && `${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产`,
+        moving && `在途 ${moving}，到货后再发`,
+      ]
+        .filter(Boolean)
+        .join('；')
+    },
+    failed: '失败',
+    next,
+  })
+}
+
+/** What speaks against the delivery: the customer was given up, or goods that were made for them, or came back, were rejected. */
+function doubtsOf({ order, wos, stopped }: Detail, rejected: readonly Rejected[]) {
+  const sources = new Set([order.order_no, ...wos.map(({ wo_no }) => wo_no)])
+  const failed = rejectionNote(rejected.filter(({ source_no }) => sources.has(source_no)))
+  return [stopped && `⚠ ${stopped}`, failed].filter(Boolean).join('\n')
+}

@@ -1,0 +1,32 @@
+/** Tells who goes on with a work order, however the operation before has ended. */
+import { figureText } from '../../../api/numbers'
+import { userOf } from '../../../api/production/floor/crews'
+import { sharesOf } from '../../../api/production/orders/rules'
+import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { notify } from '../../messaging/notices'
+import type { Booker } from '../../warehouse/stock'
+import { STEP_DISPATCHES } from '../floor/records'
+import { workOrderOf } from './records'
+
+const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open
+const currentOf = ({ ops }: WorkOrder) => ops.find(isOpen)
+
+/** `before` is the work order as it stood before what has moved it on. */
+export async function tellNext(change: Booker, before: WorkOrder) {
+  const now = await workOrderOf(change, before.no)
+  const [last, next] = [currentOf(before), currentOf(now)]
+  if (!last || !next || !WORK_ORDER_STATES[now.st].open) return
+  const shares = sharesOf(now, next)
+  if (shares.some(({ id }) => id === last.id)) return
+  const dispatched = (await STEP_DISPATCHES.open(change)).filter(
+    ({ wo, rt, stepId }) => wo === now.no && rt === next.step?.rt && stepId === next.step.id,
+  )
+  const people = new Set([
+    ...shares.filter(isOpen).map(({ ownerId }) => ownerId),
+    ...dispatched.flatMap(({ members }) => members.map(userOf)),
+  ])
+  const what = `${now.no} 第${next.seq}道 ${next.name} · ${figureText(next.qty)} ${now.unit}`
+  for (const user of people)
+    if (user && user !== last.ownerId) await notify(change, user, '▶ 轮到你的工序', what, '生产', now.no)
+}

@@ -1,0 +1,221 @@
+/** An order that is made, delivered, billed, paid and sent back in parts, beside a page that is kept by hand. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { reconciled } from '../../../api/sales/orders/rules'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { openBooks } from '../../testing/hand-kept'
+import { material, newStore } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
+import { stockAt } from '../../warehouse/stock-rows'
+import { SHIPMENTS } from './records'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+/** A joinery with one customer and a store of finished goods. */
+async function openJoinery(id: number) {
+  const company = await openCompany(app, id)
+  const { post, get } = company
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '湖滨民宿' })
+  /** An order for cabinets, with its work order under way. */
+  async function order(qty: number, price = 3400) {
+    const items = [{ product_code: 'G', product_name: '衣柜', unit: '件', qty, price }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+    await post('/so/to-wo', { order_id })
+    const detail = () => get(`/so/detail?id=${order_id}`)
+    const wo_id = (await detail()).wos[0].id
+    return {
+      order_id,
+      order_no,
+      detail,
+      finish: (good_qty: number) => post('/wo/finish', { wo_id, good_qty, bad_qty: 0 }),
+      deliver: (how: object = {}) => post('/so/deliver', { order_id, ...how }),
+      async ship(qtyN: number) {
+        const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * price }
+        return post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
+      },
+      bills: async () =>
+        (await get('/ar/list')).list
+          .filter((bill: { order_no: string }) => bill.order_no === order_no)
+          .map(({ amount }: { amount: number }) => amount),
+    }
+  }
+  const comeBack = (of: string, qty: number, sku = 'G') =>
+    post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order: of })
+  const held = () => company.inside(async (change) => (await stockAt(change, 'G', 'WH-02'))?.qty)
+  /** What all screens say of the customer. */
+  async function account() {
+    const [{ ordered, back, owed }] = await get('/sales/turnovers')
+    const { sales_total: total } = await get(`/crm/customer/detail?id=${Number(party.slice(2))}`)
+    return {
+      ordered,
+      back,
+      due: owed.due,
+      rate: reconciled(ordered, back, owed).rate,
+      total,
+    }
+  }
+  return { ...company, party, order, comeBack, held, account }
+}
+
+test('two of four cabinets are fetched and billed, and the others stay until the customer comes again', async () => {
+  const { order, held } = await openJoinery(7301)
+  const { finish, ship, deliver, detail, bills } = await order(4)
+  await finish(4)
+  expect(await ship(2)).toMatchObject({ order_id: expect.any(Number) })
+  expect(await detail()).toMatchObject({ leaving: [2], unbilled: 6800 })
+  expect(await deliver({ goods: [] })).toEqual({ amount: 6800 })
+  expect([await held(), await bills()]).toEqual([2, [6800]])
+  await expect(deliver({ goods: [] })).rejects.toThrow('没有可发的货')
+  await expect(deliver({ goods: [3] })).rejects.toThrow('衣柜 现在只能发 2 件')
+  await deliver({ goods: [1] })
+  expect(await deliver()).toEqual({ amount: 3400 })
+  expect([await held(), await bills(), (await detail()).order.status]).toEqual([0, [3400, 3400, 6800], 3])
+})
+
+test('what comes back before its bill is neither billed nor delivered, until it turns out to have stayed', async () => {
+  const { order, comeBack, held, get, post, account } = await openJoinery(7302)
+  const { finish, ship, deliver, detail, bills } = await order(100, 10)
+  await finish(100)
+  await ship(40)
+  await deliver({ goods: [] })
+  const { no } = await ship(60)
+  await comeBack(no, 30)
+  expect(await detail()).toMatchObject({ leaving: [30], unbilled: 300, items: [{ delivered_qty: 70 }] })
+  expect(await deliver({ goods: [] })).toEqual({ amount: 300 })
+  expect([await held(), await bills()]).toEqual([30, [300, 400]])
+  const { list } = await get('/wms/docs')
+  const paper = list.find(({ rel }: { rel: string }) => rel.startsWith('客户退货'))
+  await post('/wms/doc/undo', { id: paper.id })
+  expect(await detail()).toMatchObject({ leaving: [0], unbilled: 300 })
+  await deliver({ goods: [] })
+
+  // After the bill, the finance office takes off what isn't to be paid, and the order has earned less.
+  await comeBack(no, 60)
+  const bill = (await get('/ar/list')).list[0]
+  await post('/ar/save', { id: bill.id, was: { amount: bill.amount }, now: { amount: 100 } })
+  expect((await detail()).order.status).toBe(3)
+  expect(await account()).toEqual({ ordered: 800, back: 0, due: 800, rate: 0, total: 800 })
+
+  // What is sent beyond the order isn't its own, and comes back as it likes.
+  const { no: late } = await ship(5)
+  await comeBack(late, 5)
+})
+
+test('of two bills of one order, the one whose goods came back is deleted', async () => {
+  const { order, comeBack, get, post, inside, account } = await openJoinery(7306)
+  const { order_no, finish, deliver } = await order(3)
+  await finish(3)
+  await deliver({ goods: [2] })
+  await deliver()
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order_no }))
+  const [second, first] = (await get('/ar/list')).list
+  await comeBack(shipment!.no, 1)
+  await expect(post('/ar/del', { id: first.id })).rejects.toThrow('已随发货入账')
+  await comeBack(shipment!.no, 1)
+  await post('/ar/del', { id: first.id })
+  await expect(post('/ar/del', { id: second.id })).rejects.toThrow('已随发货入账')
+  expect(await account()).toMatchObject({ ordered: 3400, due: 3400, total: 3400 })
+})
+
+test('goods on the road are named before their order ends', async () => {
+  const { order, post } = await openJoinery(7303)
+  const { id: toWh } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))
+  const { finish, deliver } = await order(100, 10)
+  await finish(60)
+  await post('/wms/move/send', { sku: 'G', fromWh: 'WH-02', toWh, toLoc: '', qty: 60, note: '' })
+  expect((await deliver({ close: true })).question).toContain('衣柜 60 件 还在途，结单后不再发给客户')
+})
+
+test('an order in three parts at every step agrees with a page that is kept by hand', async () => {
+  const books = await openBooks(app, 7304)
+  const { post, get, inside, keep, months } = books
+  const [month] = months
+  await books.voucher('1002', '4001', 10_000, '股东投入')
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 10 }))
+  await books.buy(await books.supplier('金桥钢材'), sku, 100, 10, 'WH-01')
+  await post('/cost/bom/save', {
+    product_code: 'J',
+    product_name: '机架',
+    sku,
+    mat_name: '',
+    qty: 1,
+    loss_pct: 0,
+  })
+  const party = await books.customer('远帆机械')
+  const items = [{ product_code: 'J', product_name: '机架', unit: '台', qty: 90, price: 50 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const wo_id = (await get(`/so/detail?id=${order_id}`)).wos[0].id
+  await post('/wo/issue', { wo_id })
+  const finish = () => post('/wo/finish', { wo_id, good_qty: 30, bad_qty: 0 })
+  const held = () => inside(async (change) => (await stockAt(change, 'J', 'WH-02'))!.qty)
+  const bill = async () => (await post('/so/deliver', { order_id, goods: [] })).amount
+  const paper = (kind: string, qty: number, order: string) =>
+    post('/wms/doc/book', { kind, sku: 'J', wh: 'WH-02', qty, loc: '', rel: '', by: '', order })
+  const sent = (qty: number) =>
+    inside(
+      async (change) => (await SHIPMENTS.all(change, { of: order })).find(({ qtyN }) => qtyN === qty)!.no,
+    )
+
+  // By the chain, of which ten come back after the bill and aren't to be paid.
+  await finish()
+  expect(await post('/so/deliver', { order_id })).toEqual({ amount: 1500 })
+  await post('/sales/payment/save', { party, amount: 1000, way: '银行转账', at: '', note: '' })
+  await paper('入库', 10, await sent(30))
+  const [first] = (await get('/ar/list')).list
+  await post('/ar/save', { id: first.id, was: { amount: 1500 }, now: { amount: 1000 } })
+
+  // By the sales desk, of which four come back before it.
+  await finish()
+  const goods = { sku: 'J', whId: 'WH-02', loc: '', qtyN: 29, qty: '29 台', amount: 1450 }
+  await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  await paper('入库', 4, await sent(29))
+  expect(await bill()).toBe(1250)
+  const [second] = (await get('/ar/list')).list
+  await post('/ar/receive', { id: second.id, amount: '500' })
+
+  // By the storekeeper's paper, and what is left by the chain.
+  await finish()
+  await paper('出库', 28, order)
+  expect(await bill()).toBe(1400)
+  expect(await post('/so/deliver', { order_id })).toEqual({ amount: 350 })
+  await post('/sales/payment/save', { party, amount: 2500, way: '现金', at: '', note: '' })
+
+  expect(await held()).toBe(10)
+  expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 3, amount: 4000 })
+  expect((await get('/chain/overview')).sales).toMatchObject({ month_amount: 4000 })
+  expect(await get('/sales/turnovers')).toMatchObject([{ ordered: 4000, back: 4000, owed: { due: 0 } }])
+  expect(await get(`/crm/customer/detail?id=${head.customer_id}`)).toMatchObject({ sales_total: 4000 })
+  keep(month, { 1002: 10_000, 4001: -10_000 })
+  keep(month, { 1403: 1000, 2202: -1000 })
+  keep(month, { 1403: -900, 6401: 900 })
+  keep(month, { 1002: 1500, 1001: 2500, 6001: -4000 })
+  await books.expectAlike()
+})
+
+test('goods that all came back have earned nothing, on any screen', async () => {
+  const { post, get, inside, party, comeBack, account } = await openJoinery(7305)
+  const items = [{ product_code: '', product_name: '衣柜', unit: '件', qty: 2, price: 3400 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const plan = { order, qty: 2, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const { sku: board } = await post('/mat/save', material({ name: '木板', unit: '张' }))
+  await inside((change) => stockShelf(change, [{ sku: board, wh: 'WH-01', qty: 2 }]))
+  await post('/prod/wo/pick', { no, sku: board, wh: 'WH-01', qty: 2, by: '' })
+  await post('/prod/wo/report', { no, qty: 2 })
+  const { sku } = await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id })
+  const earned = async () => (await get('/prod/wo/margins')).total.revenue
+  expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
+
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
+  await comeBack(shipment!.no, 2, sku)
+  const [bill] = (await get('/ar/list')).list
+  await post('/ar/del', { id: bill.id })
+  expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
+})
