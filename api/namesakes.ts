@@ -22,3 +22,19 @@ export function toldApart<Row>(
     }),
   )
 }
+
+const MOST_PROPOSED = 3
+const bySound = new Intl.Collator('zh').compare
+
+/**
+ * The records whose names are most like a typed one that none of them bears: 冯娟 for "冯绢". Of those that share as many
+ * signs, the ones that sound alike come first.
+ */
+export function likeliest<Row extends { name: string }>(rows: readonly Row[], typed: string) {
+  const signs = new Set(typed)
+  const shared = ({ name }: Row) => [...new Set(name)].filter((sign) => signs.has(sign)).length
+  const alike = rows.filter((row) => shared(row) && shared(row) * 2 >= Math.min(signs.size, row.name.length))
+  const sounds = [typed, ...alike.map(({ name }) => name)].toSorted(bySound)
+  const distance = ({ name }: Row) => Math.abs(sounds.indexOf(name) - sounds.indexOf(typed))
+  return alike.toSorted((a, b) => shared(b) - shared(a) || distance(a) - distance(b)).slice(0, MOST_PROPOSED)
+}

@@ -6,7 +6,8 @@
 import type { Twin, TwinAnswers } from '../../api/twins'
 import { DAY } from '../../api/times'
 import type { Change } from './database'
-import type { Caller } from './caller'
+import type { Right } from '../../api/rights'
+import { type Caller, mayUse } from './caller'
 import type { Job } from './jobs'
 import { Refusal, refuse } from './refusal'
 
@@ -49,15 +50,17 @@ interface Found extends Partial<Twin> {
   id: string
   /** Who has entered what, and when, so that one look decides it; and whether it is the same. */
   question: string
+  /** What it takes to read of it. Who lacks that is asked nothing, and takes nothing over. */
+  right?: Right
 }
 
 /**
  * Whether what is being entered is what was found. Asks the user, unless somebody has answered: true is for a record that
  * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
  */
-export async function isSame(change: Entering, { id, question, same = '同一批', drops }: Found) {
+export async function isSame(change: Entering, { id, question, same = '同一批', drops, right }: Found) {
   const { sql, session, entry } = change
-  if (!entry || entry.own.has(id)) return false
+  if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
   if (answer === 'same') return drops ? refuse('已经登记过，没有重复登记') : true
   if (answer === 'other') {

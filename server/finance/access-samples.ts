@@ -9,6 +9,7 @@ export const samples: AccessSamples = {
       const count = ++pasted
       return { text: `1001,库存现金,${count},\n4001,实收资本,,${count}`, replace: false }
     },
+    'POST /fin/invoice/to-voucher': false,
     'POST /fin/stock/settle': false,
     'POST /fin/shops/settle': false,
     async 'POST /expense/carry'(call) {

@@ -181,6 +181,70 @@ test('a second planner reads what a colleague has handed out, and what was repor
   expect(await standing()).toEqual([100, 30, 10])
 })
 
+test('an operation’s owner, a dispatch and a line are never proposed the same pieces', async () => {
+  const { post, get, rt, dispatch, station } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const left = async () => (await get(`/floor/step-orders?code=${station(1).code}`))[0].left
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 40 })
+  expect(await left()).toBe(60)
+  await post('/floor/dispatch/save', { rt, step: 1, qty: 50, hours: 0, plan: '', members: [LEADER.id] })
+  expect(await left()).toBe(10)
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '岚峪', ownerId: 1, qty: 10 })
+  expect(await left()).toBe(0)
+})
+
+test('a sales order that was dispatched as a whole has nothing left to dispatch', async () => {
+  const { get, dispatch } = await newPlant()
+  await dispatch('货架', 100)
+  const { products } = await get(`/prod/wo/draft?order=${encodeURIComponent('A-货架')}`)
+  expect(products).toMatchObject([{ qty: 0, unit: '件' }])
+})
+
+test('an older page hands nothing more out for a work order that has ended, whose pieces are still paid', async () => {
+  const { post, rt, dispatch, operation, pick, ways, wages } = await newPlant([{}])
+  const no = await dispatch('货架', 100, '裁切')
+  await pick(no)
+  await post('/prod/wo/report', { no, qty: 40 })
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/done', { no, id })
+  await post('/prod/wo/received', { no, confirmed: true })
+
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [LEADER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [LEADER], steps: [1] }
+  const over = `工单 ${no} 已结束`
+  for (const [path, body] of [
+    ['/floor/dispatch/save', { rt, step: 1, qty: 60, hours: 0, plan: '', members: [WORKER.id], wo: no }],
+    ['/line/dispatch', { lineId, rt, qty: 60, wo: no, ...terms }],
+    ['/prod/op/add', { no, name: '包装', machine: '', owner: '李小满', ownerId: 3, qty: 60 }],
+    ['/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 1, by: '' }],
+  ] as const)
+    await expect(post(path, body), path).rejects.toThrow(over)
+  await ways.工序报工(40, no, 1)
+  expect(await wages()).toBe(20)
+})
+
+test('the next worker hears that it is their turn, however the operation before has ended', async () => {
+  for (const way of ['工序报工', '扫码报工', '生产报工', '工单工序', '派工完工'] as const) {
+    const { inside, post, dispatch, ways } = await newPlant([{}, { name: '装配' }, { name: '包装' }])
+    const no = await dispatch('货架', 100)
+    const of = { no, machine: '', qty: 100 }
+    await post('/prod/op/add', { ...of, name: '裁切', owner: '李小满', ownerId: 3 })
+    await post('/prod/op/add', { ...of, name: '装配', owner: '陈国梁', ownerId: 2 })
+    const told = () =>
+      inside(async ({ sql, session }) => {
+        const rows = await sql<{ user_id: number; content: string }>`
+          select user_id, content from notices where company = ${session.company} and title = ${'▶ 轮到你的工序'}`
+        return rows.map((row) => [row.user_id, row.content])
+      })
+    await ways[way](40, no, 1)
+    expect([way, await told()]).toEqual([way, []])
+    await ways[way](60, no, 1)
+    expect([way, await told()]).toEqual([way, [[2, expect.stringContaining(`${no} 第2道 装配`)]]])
+  }
+})
+
 test('a dispatch that was made after its pieces had been reported asks before it pays them again', async () => {
   const { post, get, rt, dispatch, order, ways, wages } = await newPlant([{}])
   const no = await dispatch('货架', 200)

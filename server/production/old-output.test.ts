@@ -19,7 +19,7 @@ test('what was made before each day had one sum is in it, and known to be report
   const reading = { sql: database.sql, session }
   expect(await finishedToday(reading)).toEqual([{ qty: 5, unit: '件' }])
   const [today] = await lastDaysAt(reading, { day: dayText(), step: '印刷', unit: '件' })
-  expect(today!.reported).toEqual({ good: 5, bad: 0 })
+  expect([today!.good.ofCrew, today!.bad.ofCrew]).toEqual([5, 0])
 })
 
 test('older sums learn from the routings and reports what they add up', async () => {

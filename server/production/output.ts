@@ -3,7 +3,8 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once. Pieces and kilograms never share a row.
  */
-import { exact } from '../../api/money'
+import { groupBy } from '../../api/groups'
+import { sum } from '../../api/money'
 import { dayText, instantOf } from '../../api/times'
 import { type Amount, goodRate, together } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
@@ -86,45 +87,79 @@ export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
 
 const NOTHING: Pieces = { good: 0, bad: 0 }
 
-/** What is known at a step on a day: by reports, and by what was said at the end of shifts. */
-export interface KnownDay extends Record<'reported' | 'atShiftEnd', Pieces> {
+/**
+ * What is known at a step on a day, of good or of bad pieces: by the worker's own reports and shifts, by those that may speak
+ * of a whole crew, and what the shifts of the others have named beyond their reports.
+ */
+export interface Known {
+  reported: number
+  atShiftEnd: number
+  ofCrew: number
+  ofOthers: number
+}
+
+export interface KnownDay extends Record<keyof Pieces, Known> {
   day: string
-  /** What shifts have named there and no report has: those of one worker, or all. */
-  unreported: Pieces
+  /** What a report for the worker adds to: a report without a worker, or for one who had no shift there, may speak of a crew. */
+  as: 'reported' | 'ofCrew'
+}
+
+interface NamedRow extends Record<'reported' | 'bad_reported' | 'at_shift_end' | 'bad_at_shift_end', number> {
+  day: string
+  worker: string
+  op: string
 }
 
 /** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
 export async function lastDaysAt(
   { sql, session }: InCompany,
   { day, step, unit, worker = '' }: Pick<DayEntry, 'day' | 'step' | 'unit'> & Partial<DayEntry>,
-) {
-  const days = await sql<
-    Record<'reported' | 'named' | 'bad_reported' | 'bad_named' | 'good_left' | 'bad_left', number> & {
-      day: string
+): Promise<KnownDay[]> {
+  const from = dayText(-7, instantOf(day))
+  const [named, shifts] = await Promise.all([
+    sql<NamedRow>`
+      select day, worker, op, sum(reported) as reported, sum(bad_reported) as bad_reported,
+        sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
+      from work_days
+      where company = ${session.company} and day >= ${from} and day <= ${day} and step = ${step} and unit = ${unit}
+      group by day, worker, op order by day desc`,
+    sql<{ day: string; worker: string }>`
+      select distinct day, worker from shifts
+      where company = ${session.company} and day >= ${from} and day <= ${day} and code = ${step}`,
+  ])
+  const keyOf = (each: { day: string; worker: string }) => `${each.day} ${each.worker}`
+  const present = new Set([
+    ...shifts.map(keyOf),
+    ...named.filter((row) => row.at_shift_end || row.bad_at_shift_end).map(keyOf),
+  ])
+  const known = (of: string, rows: readonly NamedRow[]): KnownDay => {
+    const isOfCrew = (row: NamedRow) => row.op === WHOLE_ORDER || !present.has(keyOf(row))
+    const crews = rows.filter(isOfCrew)
+    const people = groupBy(
+      rows.filter((row) => !isOfCrew(row)),
+      (row) => row.worker,
+    )
+    const knownOf = (told: 'reported' | 'bad_reported', said: 'at_shift_end' | 'bad_at_shift_end'): Known => {
+      const own = people.get(worker) ?? []
+      const beyondReports = [...people]
+        .filter(([id]) => id !== worker)
+        .map(([, theirs]) => Math.max(0, sum(theirs, (row) => row[said]) - sum(theirs, (row) => row[told])))
+      return {
+        reported: sum(own, (row) => row[told]),
+        atShiftEnd: sum(own, (row) => row[said]),
+        ofCrew: sum(crews, (row) => row[told]),
+        ofOthers: sum(beyondReports, (pieces) => pieces),
+      }
     }
-  >`
-    select day, sum(reported) as reported, sum(at_shift_end) as named,
-      sum(bad_reported) as bad_reported, sum(bad_at_shift_end) as bad_named,
-      sum(case when ${worker} in ('', worker) then at_shift_end - reported else 0 end) as good_left,
-      sum(case when ${worker} in ('', worker) then bad_at_shift_end - bad_reported else 0 end) as bad_left
-    from work_days
-    where company = ${session.company} and day >= ${dayText(-7, instantOf(day))} and day <= ${day} and step = ${step}
-      and unit = ${unit}
-    group by day order by day desc`
-  // A leader may have reported the pieces of a whole crew, so no worker has more of them left than all together.
-  const rest = (own: number, all: number) => Math.max(0, exact(Math.min(own, all)))
-  const known = days.map((sums): KnownDay => ({
-    day: sums.day,
-    reported: { good: sums.reported, bad: sums.bad_reported },
-    atShiftEnd: { good: sums.named, bad: sums.bad_named },
-    unreported: {
-      good: rest(sums.good_left, sums.named - sums.reported),
-      bad: rest(sums.bad_left, sums.bad_named - sums.bad_reported),
-    },
-  }))
-  return known[0]?.day === day
-    ? known
-    : [{ day, reported: NOTHING, atShiftEnd: NOTHING, unreported: NOTHING }, ...known]
+    return {
+      day: of,
+      as: worker && present.has(`${of} ${worker}`) ? 'reported' : 'ofCrew',
+      good: knownOf('reported', 'at_shift_end'),
+      bad: knownOf('bad_reported', 'bad_at_shift_end'),
+    }
+  }
+  const days = groupBy(named, (row) => row.day)
+  return [...(days.has(day) ? [] : [known(day, [])]), ...[...days].map(([of, rows]) => known(of, rows))]
 }
 
 export async function addToDay(change: InCompany, { finished, reports = 1, ...entry }: DayEntry) {

@@ -89,3 +89,33 @@ test.each(PAID)(
     expect(await standing(no)).toEqual([40, 100])
   },
 )
+
+test('pay goes to somebody: an unknown name is asked for, and an empty one is nobody', async () => {
+  const { post, get, rt, wages } = await newPlant()
+  const report = (name: string) =>
+    post('/proc/report', { rt, step: 1, qty: 40, wo: '', by: { id: '', name } })
+  await expect(report('李晓满')).rejects.toThrow('没有叫「李晓满」的同事，是不是「李小满」？')
+  await expect(report('欧阳')).rejects.toThrow('没有叫「欧阳」的同事，请核对姓名')
+  expect((await report('')).log).toMatchObject({ by: '—', wage: 0 })
+  expect((await report('李小满（组长）')).log).toMatchObject({ by: '李小满', worker: 'u3', wage: 20 })
+  expect(await wages()).toBe(20)
+
+  const nobody = { id: '', name: '' }
+  const { id: lineId } = await post('/line/save', {
+    name: '甲线',
+    wsId: '',
+    type: '',
+    leader: nobody,
+    members: [],
+  })
+  const line = async () => (await get('/lists?lines=')).lines.rows[0][1]
+  expect(await line()).toMatchObject({ leader: { id: '', name: '—' }, members: [] })
+  const dispatch = (members: object[]) =>
+    post('/line/dispatch', { lineId, rt, qty: 40, shift: '白班', by: '', note: '', steps: [1], members })
+  for (const members of [[], [nobody]])
+    await expect(dispatch(members)).rejects.toThrow('请至少选择一名参与人员')
+  const { no } = await dispatch([{ id: '', name: '李小满' }])
+  expect((await line()).members).toEqual([{ id: 'u3', name: '李小满' }])
+  await post('/line/dispatch/report', { no, seq: 1, qty: 40, by: { id: '', name: '李小满' } })
+  expect(await wages()).toBe(40)
+})

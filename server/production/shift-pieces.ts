@@ -13,7 +13,7 @@ import type { InCompany } from '../base/lists'
 import { punchedDay } from '../hr/days'
 import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { addToDay, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
+import { addToDay, type Known, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
 import { isLast, productOf, stepKey } from './work-target'
 
 interface ShiftOutput {
@@ -36,8 +36,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   const [each, unit] = [piecesIn(counted), measureOf(counted)]
   const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
   const step = stepKey(at)
-  const [known] = await lastDaysAt(change, { day, step, unit })
-  const added = beyond(known!.atShiftEnd, known!.reported, atShiftEnd)
+  const [known] = await lastDaysAt(change, { day, step, unit, worker })
+  const added = beyond(known!, 'atShiftEnd', atShiftEnd)
   const product = productOf(at)
   const finished = isLast(at) ? { ...product, qty: round((added.good / each) * product.qty, 6) } : undefined
   await addToDay(change, { day, step, op, machine: '', worker, unit, atShiftEnd, finished, ...added })
@@ -105,7 +105,10 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
   const [best] = before
-    .map((known) => ({ known, named: known.unreported.good + known.unreported.bad }))
+    .map((known) => {
+      const [good, bad] = [known.good, known.bad].map((of) => Math.min(ownUnreported(of), unreportedOf(of)))
+      return { known, named: good! + bad! }
+    })
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
   // Only what workers report themselves since they checked in is surely new.
@@ -117,7 +120,7 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
 /** What a report adds to its day: the pieces that it names, and how many of them weren't known there yet. */
 export async function newPieces(change: InCompany, day: ReportDay, step: string, entered: Pieces) {
   const reported = await beyondLastShifts(change, day, step, entered)
-  return { reported, ...beyond(day.known.reported, day.known.atShiftEnd, reported) }
+  return { reported, ...beyond(day.known, day.known.as, reported) }
 }
 
 /**
@@ -139,9 +142,9 @@ async function beyondLastShifts(
 ) {
   const nothing = { unit, good: 0, bad: 0, machine: '', worker: '' }
   let rest = entered
-  for (const { day, unreported } of before) {
+  for (const { day, ...known } of before) {
     // What a report takes back, below 0, stays on its own day.
-    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], unreported[of]))
+    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], unreportedOf(known[of])))
     const [good, bad] = [named('good'), named('bad')]
     if (!good && !bad) continue
     await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, reported: { good, bad } })
@@ -150,12 +153,19 @@ async function beyondLastShifts(
   return rest
 }
 
+const ownUnreported = ({ reported, atShiftEnd }: Known) => Math.max(0, exact(atShiftEnd - reported))
+
+/** What shifts have named and no report has. A leader may have reported the pieces of a whole crew. */
+const unreportedOf = (known: Known) =>
+  Math.max(0, exact(known.ofOthers + ownUnreported(known) - known.ofCrew))
+
 /**
- * What a report, or a shift, adds to the pieces that are known at a step. Both name the same ones, so the larger of the
- * two sums holds, whichever comes first.
+ * What a report, or a shift, adds to the pieces that are known at a step. A worker's shift names the same pieces as their
+ * reports, and a crew's reports the same as its shifts, so the larger of the two holds, whichever comes first.
  */
-function beyond(own: Pieces, others: Pieces, named: Pieces): Pieces {
+function beyond(known: KnownDay, as: keyof Known, named: Pieces): Pieces {
+  const allOf = (each: Known) => each.reported + Math.max(each.ofCrew, each.ofOthers + ownUnreported(each))
   const more = (of: keyof Pieces) =>
-    exact(Math.max(own[of] + named[of], others[of]) - Math.max(own[of], others[of]))
+    exact(allOf({ ...known[of], [as]: known[of][as] + named[of] }) - allOf(known[of]))
   return { good: more('good'), bad: more('bad') }
 }

@@ -193,6 +193,35 @@ test('a leader reports for a crew whose shifts name the pieces again', async () 
   }
 })
 
+test('one worker scans and a colleague only names the pieces at the end of the shift: both count, whoever is first', async () => {
+  for (const isFirst of [true, false]) {
+    const { post, onDuty, station, ways, today, inside } = await openPlant()
+    const leave = async () => {
+      await onDuty(2, 'u2')
+      const said = { ...station(2), worker: 'u2', outQty: 50, bad: 0, inputs: [], energy: [] }
+      await post('/floor/end-report', said)
+    }
+    if (!isFirst) await leave()
+    await ways.扫码报工(100, '')
+    if (isFirst) await leave()
+    expect([isFirst, await today()]).toEqual([isFirst, 150])
+    // Reported a day later, they are still those of the first day.
+    await inside(async (change) => {
+      const { company } = change.session
+      await change.sql`update work_days set day = ${dayText(-1)} where company = ${company}`
+      await change.sql`update shifts set day = ${dayText(-1)} where company = ${company}`
+    })
+    await post('/proc/report', {
+      rt: station(2).code.slice(4, -2),
+      step: 2,
+      qty: 50,
+      wo: '',
+      by: { id: 'u2', name: '' },
+    })
+    expect([isFirst, await today()]).toEqual([isFirst, 0])
+  }
+})
+
 test('an operation keeps its price when the standard operation is renamed', async () => {
   const { post, get, dispatch, ways, wages } = await openPlant('托盘')
   const { id } = await post('/routing/save', { name: '打磨', wage_type: 'piece', unit: '件', wage: 2 })
@@ -247,9 +276,9 @@ test('what is reported after midnight belongs to the evening on which the shift 
   // Also when the shift is over.
   await ways.工序报工(5, no)
   const [known] = await inside((change) =>
-    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }),
+    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件', worker: WORKER.id }),
   )
-  expect([known!.reported.good, known!.atShiftEnd.good, (await operation(no, 1)).name]).toEqual([
+  expect([known!.good.reported, known!.good.atShiftEnd, (await operation(no, 1)).name]).toEqual([
     35,
     35,
     '装配',
@@ -265,9 +294,9 @@ test('a worker whose machine breaks at night goes on at another step in the same
   await post('/floor/quick-report', { ...station(2), qty: 30, hours: 0, inputs: [], wo: no }, 'staff')
   await post('/floor/end-report', { ...station(2), outQty: 30, bad: 0, inputs: [], energy: [] }, 'staff')
   const [evening] = await inside((change) =>
-    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }),
+    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件', worker: WORKER.id }),
   )
-  expect([evening!.reported.good, evening!.atShiftEnd.good, await today()]).toEqual([30, 30, 0])
+  expect([evening!.good.reported, evening!.good.atShiftEnd, await today()]).toEqual([30, 30, 0])
 })
 
 test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts only what was finished', async () => {

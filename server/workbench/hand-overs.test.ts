@@ -214,8 +214,8 @@ test('the workshop makes what was dispatched', async () => {
   const [first] = (await by('车间主任', `GET /prod/wo?no=${no}`)).ops
   await step(5, '车间主任', 'POST /prod/op/start', { no, id: first.id }, ['操作工 ⚙ 工序开工'])
   await step(5, '车间主任', 'POST /prod/op/report', { no, id: first.id, qty: 50 }, [
-    '操作工 ✅ 工序完工',
     '车间主任 ▶ 轮到你的工序',
+    '操作工 ✅ 工序完工',
   ])
   await step(5, '车间主任', 'POST /prod/wo/report', { no, qty: 50 }, [
     '车间主任：完工待入库',

@@ -6,6 +6,7 @@ export type HealthAction =
   | 'vFinReport'
   /** The page of vouchers. */
   | 'vouchers'
+  | 'alikeVouchers'
   | 'vFinAssets'
   | 'depreciation'
   | 'vFinInvoices'

@@ -1,3 +1,4 @@
+import type { AlikeApi } from './alike'
 import type { AssetsApi } from './assets'
 import type { VouchersApi } from './vouchers'
 import type { ReportsApi } from './reports'
@@ -10,6 +11,7 @@ import type { StockValueApi } from './stock-value'
 export interface LedgerApi
   extends
     VouchersApi,
+    AlikeApi,
     ReportsApi,
     OpeningsApi,
     HealthApi,

@@ -5,8 +5,8 @@ import { Figure, Filled, Text } from '../../schemas'
 /** Somebody who works in the plant. A record keeps the name of its day beside the id. */
 export interface Worker {
   /**
-   * "u" and the user id of a member, or "e" and the number of an employee without an account. Empty for a typed name
-   * that nobody bears.
+   * "u" and the user id of a member, or "e" and the number of an employee without an account. Empty where nobody is named,
+   * and in older records for a name that nobody bears.
    */
   id: string
   name: string

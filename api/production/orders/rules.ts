@@ -1,5 +1,6 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
 import { exact, percent, round, sum } from '../../money'
+import { bareName } from '../../names'
 import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
 import { inUnit } from '../../warehouse/units'
@@ -42,6 +43,10 @@ export function spoiltOf(order: Spoilt, some = order.ops) {
     last.includes(op) ? 1 : order.qty / sum(sharesOf(order, op), ({ qty }) => qty)
   return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
 }
+
+/** Whether somebody is responsible for it. */
+export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>) =>
+  Boolean(ownerId || bareName(owner) !== '—')
 
 /** The one operation of a work order that is being worked on. */
 export const isRunning = ({ st }: Pick<Operation, 'st'>) =>

@@ -221,7 +221,7 @@ export interface StepsApi {
   'GET /prod/wo/draft': { data: { products: Dispatchable[] } }
   /** `told` is how many people of the team have heard of it. */
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
-  'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
+  'POST /prod/wo/pick': { body: NewPick; data: { left: number } & Pick<WorkOrder, 'st'> }
   'POST /prod/wo/report': { body: Output; data: Changed }
   /** Answers what was received now. */
   'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }

@@ -22,6 +22,7 @@ import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
+import { settleAlike } from './alike'
 import { depreciate } from './depreciation'
 import { backToHub, headLine, pickPeriod } from './pieces'
 import { billTollWork, settleShops } from './shop-books'
@@ -38,6 +39,7 @@ const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
   openingBills: BOOKKEEPING,
   depreciation: BOOKKEEPING,
   stockGap: BOOKKEEPING,
+  alikeVouchers: BOOKKEEPING,
   shops: BOOKKEEPING,
   tollFees: BOOKKEEPING,
   vInitWiz: BOOKKEEPING,
@@ -103,6 +105,7 @@ function checkRow(check: HealthCheck, reload: Reload) {
 
 function settle({ action, period, hint }: HealthCheck, reload: Reload): unknown {
   if (action === 'stockGap') return settleStock(reload)
+  if (action === 'alikeVouchers') return settleAlike(reload)
   if (action === 'shops') return settleShops(reload)
   if (action === 'tollFees') return billTollWork(reload)
   if (action === 'depreciation') return depreciate(reload, period)

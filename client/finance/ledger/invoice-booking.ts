@@ -8,7 +8,6 @@ import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
 import { seenOf } from '../../kit/edits'
 import { callout, facts } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, newest } from '../../shell/routing'
@@ -27,7 +26,7 @@ export async function bookInvoices(reload: () => unknown) {
   let shown = data
   const uses: Uses = {}
 
-  const book = (next: () => unknown) =>
+  const book = (next: () => unknown, refused: () => unknown) =>
     saved(
       refusedIfIdle(
         apiPost('/fin/invoice/to-voucher', {
@@ -40,12 +39,12 @@ export async function bookInvoices(reload: () => unknown) {
         done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
         failed: '入账失败',
         next: () => (next(), reload()),
-        refused: look,
+        refused,
       },
     )
   const doubtful = shown.list.filter(isDoubtful)
   const question = `把 ${shown.list.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`
-  if (!doubtful.length) return (await ask(question)) && book(() => {})
+  if (!doubtful.length) return (await ask(question)) && book(() => {}, reload)
 
   /** What one invoice takes, another can't be for: the back end proposes anew, by the choices so far. */
   async function look() {
@@ -62,11 +61,13 @@ export async function bookInvoices(reload: () => unknown) {
     `入账 ${shown.list.length} 张发票`,
     ({ close }) => [
       summary(shown),
-      rows(shown.list.filter(isDoubtful), (invoice) => choice(invoice, (key) => choose(invoice, key))),
+      html`<div class="form">
+        ${shown.list.filter(isDoubtful).map((invoice) => choice(invoice, (key) => choose(invoice, key)))}
+      </div>`,
       othersOf(shown),
       actionBar(
         button('取消', close),
-        button('入账', () => book(close), 'main'),
+        button('入账', () => book(close, look), 'main'),
       ),
     ],
     { id: 'invBook' },
@@ -90,10 +91,10 @@ function choice(
   choose: (key?: string) => unknown,
 ) {
   const choices = purposes.map(({ key, text }) => [key, text] as const)
-  return row({
-    key: id,
-    title: html`<label for="use${id}">${seller || number}</label>`,
-    text: [seller ? number : nothing, dropDown({ id: `use${id}`, choices, chosen, choose, none: false })],
-    end: yuan(total),
-  })
+  return html`<div class="field invoice-use">
+    <label for="use${id}"
+      ><span><b>${seller}</b> ${number}</span><b>${yuan(total)}</b></label
+    >
+    ${dropDown({ id: `use${id}`, choices, chosen, choose, none: false })}
+  </div>`
 }

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { FieldKind, FieldRecord, NewFieldRecord } from '../../../api/production/floor/field-records'
 import type { Decision } from '../../../api/production/floor/reports'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt } from '../../kit/figures'
@@ -131,7 +131,7 @@ function goodsForm(kind: FieldKind, save: Save) {
       if (mat_name === named) return
       named = mat_name
       const unit = stocked(mat_name)?.unit
-      if (unit) goods.set({ unit })
+      if (unit) goods.set(kind === 'in' ? { unit } : { unit, wh: storeOf(mat_name) })
     },
   )
   const send = () =>
@@ -154,6 +154,12 @@ function goodsForm(kind: FieldKind, save: Save) {
       <div class="floor-pair">${goods.fields('qty', 'unit', 'wh', 'price')}</div>
       ${goods.fields('note')} ${button(KINDS[kind].send, send, 'main')}
     </div>`
+}
+
+/** Where a material lies: in the raw store, or else in the first other one that has any. */
+function storeOf(name: string) {
+  const held = WSTOCK.filter((row) => row.name === name && row.qty > 0 && row.wh !== LINE_STORE)
+  return held.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (held[0]?.wh ?? RAW_STORE)
 }
 
 /** The amount, or the lock in its place for who may not see it. */

@@ -1,6 +1,7 @@
 /** The plant's people: to choose from, by today's name, and by a name that was typed. */
 import type { Reply } from '../../../api/contract'
 import { bareName } from '../../../api/names'
+import { likeliest } from '../../../api/namesakes'
 import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
 import { askWhich } from '../../kit/dialogs'
 import { apiGet, settled } from '../../shell/rest'
@@ -74,9 +75,14 @@ export async function workerMeant(name: string, before: readonly Worker[] = []) 
   return (await workersMeant([name], before))?.[0]
 }
 
+/** Asks which of several namesakes is meant, and who where nobody bears the name. */
 async function workerNamed(name: string): Promise<Worker | undefined> {
-  const named = WORKERS.filter((each) => each.name === bareName(name))
-  const question = `有 ${named.length} 位同事叫「${name}」，是哪一位？`
-  const id = named.length > 1 ? await askWhich(question, named.map(choiceOf)) : (named[0]?.id ?? '')
-  return id === undefined ? undefined : { id, name }
+  const typed = bareName(name)
+  const named = WORKERS.filter((each) => each.name === typed)
+  const offered = named.length ? named : likeliest(WORKERS, typed)
+  const isClear = named.length === 1 || !offered.length
+  if (isClear) return { id: named[0]?.id ?? '', name }
+  const found = named.length ? `有 ${named.length} 位同事叫「${name}」` : `没有叫「${name}」的同事`
+  const id = await askWhich(`${found}，是哪一位？`, offered.map(choiceOf))
+  return id === undefined ? undefined : { id, name: nameNow({ id, name }) }
 }

@@ -4,12 +4,18 @@ import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
-import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
+import { stepCode } from '../../../api/production/floor/step-codes'
+import { isNamed, isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
 import { priceAsked } from '../../../api/production/structure/piece-rates'
-import { routingsOfOrder, stepOfOperation } from '../../../api/production/structure/routing-rules'
+import {
+  inOrderUnit,
+  routingsOfOrder,
+  stepOfOperation,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
 import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -20,13 +26,17 @@ import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
 import { DEVICES } from '../../equipment/devices/records'
 import { ifMay, may } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
+import { loadOrdersAt } from '../floor/order-field'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
+import { undoColumn } from '../mistyped'
 import { LINES, ROUTINGS } from '../structure/records'
+import { logColumns } from '../structure/routings/pieces'
 import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, countedLabel, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
@@ -46,10 +56,11 @@ function operationNames(order: WorkOrder, library: StandardOperation[]) {
 }
 
 export async function vWoOps(woNo: string) {
-  let [workOrder, { list: library }] = await ready(
+  let [workOrder, { list: library }, reported] = await ready(
     [LINES, ROUTINGS, DEVICES],
     loadWorkOrder(woNo),
     apiGet('/routing/list'),
+    reportsOf(woNo),
     loadWorkers(),
   )
   const names = operationNames(workOrder, library)
@@ -60,22 +71,32 @@ export async function vWoOps(woNo: string) {
       machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
       owner: firstOf('负责人', workerChoices()),
       qty: quantityField('计划数量', '请输入计划数量', {
-        value: unassigned(workOrder, named),
+        value: await unassigned(workOrder, named),
         note: `单位：${workOrder.unit}`,
       }),
     },
     ({ name }) => {
       if (name === named) return
       named = name
-      next.set({ qty: unassigned(workOrder, name) })
+      void propose()
     },
   )
+
+  async function propose() {
+    const [name, qty] = [named, withoutOwner(workOrder, named)]
+    next.set({ qty })
+    const left = await unassigned(workOrder, name)
+    // What the user has typed meanwhile stays.
+    if (name === named && next.draft.qty === qty) next.set({ qty: left })
+  }
 
   const act: Act = async (request, message) => {
     const reply = await here(request)
     // A refusal often means that a colleague was quicker: the page then shows what they did.
     const now = reply.ok || reply.offline ? reply : await here(loadWorkOrder(woNo))
     if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data
+    const latest = reply.ok && (await here(reportsOf(woNo)))
+    if (latest && latest.ok) reported = latest.data
     draw()
     if (!reply.ok) await say(reply.msg || '操作失败')
     else if (message) await say(message(reply.data))
@@ -102,8 +123,16 @@ export async function vWoOps(woNo: string) {
               if (rate === null) return
               const seen = { newest: newestOf(workOrder).id }
               await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
-              next.set({ qty: unassigned(workOrder, named) })
+              await propose()
             }),
+          ),
+        ),
+        card(
+          '最近报工',
+          table(
+            reported.rows,
+            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
+            { none: '还没有人报工' },
           ),
         ),
         notes(
@@ -115,6 +144,8 @@ export async function vWoOps(woNo: string) {
     )
   draw()
 }
+
+const reportsOf = (of: string) => windowOf('procLogs', { of, newest: 15 })
 
 /**
  * Asks what the operation pays, where its named price can't be converted to the order's unit; null once the user gives
@@ -131,10 +162,21 @@ async function askPrice(order: WorkOrder, name: string, library: StandardOperati
   return null
 }
 
-/** How much of an operation nobody is responsible for. Where all is given away, another one begins with the whole plan. */
-function unassigned({ qty, ops }: WorkOrder, name = '') {
-  const given = ops.filter((op) => op.name === name && (op.ownerId || op.owner !== '—'))
-  return Math.max(0, qty - sum(given, (op) => op.qty)) || qty
+/** How much of an operation nobody is responsible for. */
+function withoutOwner({ qty, ops }: WorkOrder, name = '') {
+  const given = ops.filter((op) => op.name === name && isNamed(op))
+  return Math.max(0, qty - sum(given, (op) => op.qty)) || undefined
+}
+
+/** The same without what was dispatched at its step. */
+async function unassigned(order: WorkOrder, name = '') {
+  const rest = withoutOwner(order, name)
+  const at = rest && stepOfOperation(ROUTINGS, order, { name })
+  if (!at) return rest
+  const { data } = await here(loadOrdersAt(stepCode(at.routing.code, at.step)))
+  const found = data.find(({ no, apart }) => no === order.no && !apart)
+  const left = found && inOrderUnit(at, found.left, stepUnit(at.routing, at.step), order.unit)
+  return left === undefined ? rest : Math.min(rest, left) || undefined
 }
 
 function figures(ops: Operation[]) {

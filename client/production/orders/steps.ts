@@ -199,7 +199,8 @@ function submitPick(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
   if (!row) return say('物料不存在')
   return saved(apiPost('/prod/wo/pick', { ...pick, sku: row.sku, wh: row.wh }), {
     ...thenList,
-    done: ({ left }) => `领料成功\n${row.name} ${pick.qty} ${row.unit}\n库存剩余 ${left}\n工单状态：生产中`,
+    done: ({ left, st }) =>
+      `领料成功\n${row.name} ${pick.qty} ${row.unit}\n库存剩余 ${left}\n工单状态：${st}`,
   })
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { answer, enter, openPage } from '../../testing/page'
+import { answer, enter, openPage, refusal } from '../../testing/page'
 import { screens } from './screens'
 
 const tap = (name: string) => page.getByRole('button', { name }).click()
@@ -52,4 +52,34 @@ test('a line whose people were emptied opens without names', async () => {
   await show('vLnEdit', 'L-01')
   await expect.element(page.getByRole('textbox', { name: '产线名称' })).toHaveValue('一号线')
   await expect.element(page.getByRole('textbox', { name: '人员（逗号分隔）' })).toHaveValue('')
+})
+
+test('a line without people asks for them at its dispatch, and for the one who is meant by an unknown name', async () => {
+  const line = { id: 'L-01', name: '一号线', type: '', leader: { id: '', name: '—' }, members: [], steps: [] }
+  const step = { id: 1, seq: 1, name: '裁切', outKind: 'none', mode: '计件', rate: 0.5, yield: 100 }
+  const routing = { code: 'RT-1', prod: '货架', unit: '件', base: 1, steps: [step] }
+  const listOf = (row: object) => ({
+    cursor: '1',
+    afresh: true,
+    rows: [[1, row] as [number, object]],
+    more: false,
+  })
+  const sent = answer({
+    'GET /lists': { lines: listOf(line), routings: listOf(routing) },
+    'GET /lists/newest': { newest: 0 },
+    'GET /floor/workers': [
+      { id: 'u3', name: '冯娟', label: '冯娟' },
+      { id: 'u4', name: '李四', label: '李四' },
+    ],
+    'GET /floor/step-orders': [],
+    'POST /line/dispatch': refusal('已收到'),
+  })
+  await show('vDispatchNew', 'L-01')
+  await page.getByRole('textbox', { name: '派工数量' }).fill('10')
+  await page.getByRole('textbox', { name: '参与人员（逗号分隔）' }).fill('冯绢')
+  await tap('确认派工')
+  await tap('冯娟')
+  await expect
+    .poll(() => sent.find(([key]) => key === 'POST /line/dispatch')?.[1])
+    .toMatchObject({ members: [{ id: 'u3', name: '冯娟' }] })
 })

@@ -1,8 +1,10 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
+import type { Reply } from '../../../api/contract'
 import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { askWhich } from '../../kit/dialogs'
+import { toast } from '../../kit/toast'
 import { fmt } from '../../kit/figures'
 
 /** More would hide the question. The order that wants just so many comes first. */
@@ -13,8 +15,8 @@ const SHOWN = 5
  * that `text` names.
  */
 export async function askForOrder(sku: string, handed: number, text = '') {
-  const { data = [] } = await here(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
-  if (!data.length) return ''
+  const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
+  if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1) return meant[0]!.no
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
@@ -33,8 +35,8 @@ export async function askForOrder(sku: string, handed: number, text = '') {
  * asked about the one that `text` names.
  */
 export async function askWhoReturns(sku: string, text = '') {
-  const { data = [] } = await here(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
-  if (!data.length) return ''
+  const data = await found(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
+  if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1) return meant[0]!.no
   return askWhich('这批货是退回来的吗？', [
@@ -43,6 +45,13 @@ export async function askWhoReturns(sku: string, text = '') {
       .map((each) => [each.no, returnText(each)] as const),
     ['', '不是，另外的货'] as const,
   ])
+}
+
+/** Without an answer, as on a bad network, nobody knows which orders there are: the form stays, to be sent again. */
+async function found<Each>(request: Promise<Reply<Each[]>>) {
+  const reply = await here(request)
+  if (!reply.ok) toast(reply.msg || '网络不稳，没有查到相关单据，请再试一次', false)
+  return reply.data
 }
 
 function returnText({ no, order, whose, way, qty, unit, at }: GoodsOut) {

@@ -20,6 +20,7 @@ import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
+import { alikeVouchers } from './alike'
 import { dueDepreciation, everyAsset, isHere, missedDepreciation } from './assets'
 import { type Balance, balancesOf, firstMonth, onNormalSide, openedIn } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
@@ -163,6 +164,10 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const booked = toYuan(balances.get('1122')!.end)
   const opened = owed < booked ? await unbilledOpenings(reading) : []
   const { seesPrices } = reading.session
+  const pairs = await alikeVouchers(reading)
+  const twice = checks('总账', 'alikeVouchers', '核对', {
+    重复登记: ['part', `${pairs.length} 笔可能重复登记，请核对`],
+  })
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
@@ -229,7 +234,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
   })
   const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
   const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
-  return [...closing, ...shops, ...toll, ...shipped, ...stock]
+  return [...(pairs.length ? twice : []), ...closing, ...shops, ...toll, ...shipped, ...stock]
 }
 
 /** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */

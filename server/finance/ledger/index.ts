@@ -2,6 +2,7 @@
 import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { alike } from './alike'
 import { assets, depreciationTables } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
@@ -26,6 +27,7 @@ export const ledger: Subsystem<LedgerApi> = {
     assets,
     invoices,
     invoiceBooking,
+    alike,
   ),
   tables: {
     vouchers: voucherTables,

@@ -12,7 +12,9 @@ import { sum, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
 import { timeOfId } from '../../base/ids'
-import { isSame } from '../../base/twins'
+import { type Caller, mayUse } from '../../base/caller'
+import { isSame, isToldApart } from '../../base/twins'
+import { READ } from './requests'
 import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
@@ -50,42 +52,65 @@ export function namesIn({ names, party, lines }: VoucherDraft) {
   return { ...names, ...(named.size === 1 && { party: foldedName(name!) }) }
 }
 
+/** A voucher that books the same event. */
+export interface Twin extends Booked {
+  /** No record depends on it, and the other one replaces it. */
+  givesWay: boolean
+  /** The amount that both have in common, in cents. */
+  paid: number
+  /** What it holds beside that. */
+  restOf(lines: Line[]): VoucherLine[]
+  /** Whoever enters the other one may not read vouchers. They are asked nothing, and both stand until the accountant looks. */
+  isClosed: boolean
+}
+
+/** What was written by hand, or posted from the register of invoices. */
+export const givesWay = ({ source, source_key }: Pick<Booked, 'source' | 'source_key'>) =>
+  source === 'manual' || (source === 'expense' && !source_key)
+
 /**
  * Finds a voucher that books the same event, by asking the user about those of the same amount. Money seldom moves by
  * the same amount, so that is always asked about; two deliveries may well cost the same, so a debt only where one of
- * the two was written by hand. With `givesWay`, no record depends on the found voucher, and the new one replaces it.
- * Otherwise the new one isn't posted, unless it can join the found one.
+ * the two was written by hand. Unless the found one gives way, the new one isn't posted, or joins it. `only` is the one
+ * that is meant, where that is known.
  */
-export async function twinOf(change: Posting, draft: VoucherDraft) {
+export async function twinOf(change: Posting, draft: VoucherDraft, only?: number): Promise<Twin | undefined> {
   const { entry } = change
   if (!entry) return undefined
+  const mayRead = mayUse(change.session as Caller, READ)
   for (const codes of ALIKE) {
     const net = sum(draft.lines, ({ code, debit = 0, credit = 0 }) =>
       codes.includes(code) ? debit - credit : 0,
     )
     if (draft.source === 'manual' && codes === CASH_SUBJECTS) await askOfSlips(change, draft, net)
     for (const booked of net ? await bookedAlike(change, draft, codes, net) : []) {
-      if (isOther(change, draft, booked)) continue
-      const { id, vno, summary, by_name, source, source_key } = booked
-      const isInvoice = source === 'expense' && !source_key
-      const givesWay = draft.source !== 'manual' && (source === 'manual' || (isInvoice && !draft.joins))
+      if (only ? booked.id !== only : isOther(change, draft, booked)) continue
+      const { id, vno, summary, by_name, source } = booked
+      const isReplaced =
+        draft.source !== 'manual' && givesWay(booked) && (source === 'manual' || !draft.joins)
+      const twin = {
+        ...booked,
+        givesWay: isReplaced,
+        paid: Math.abs(net),
+        restOf: (lines: Line[]) =>
+          source === 'manual'
+            ? beyond(lines, codes, net)
+            : lines.filter(({ invoice }) => invoice && invoice !== booked.invoice),
+        isClosed: !mayRead,
+      }
+      if (!mayRead) {
+        if (entry.own.has(twinKey(id)) || (await isToldApart(change, twinKey(id)))) continue
+        return twin
+      }
       const label = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
       const amount = yuan(toYuan(Math.abs(net)))
       const isWhole = booked.held === net
       const question = isWhole
         ? `${by_name || '有人'} 已登记过 ${amount}（${label}）。是同一笔吗？`
         : `${by_name || '有人'} 已登记过工资 ${yuan(toYuan(Math.abs(booked.held)))}（${label}）。其中包括这 ${amount} 吗？`
-      const drops = givesWay || draft.joins ? undefined : true
+      const drops = isReplaced || draft.joins ? undefined : true
       if (await isSame(change, { id: twinKey(id), question, same: isWhole ? '同一笔' : '包括', drops }))
-        return {
-          ...booked,
-          givesWay,
-          paid: Math.abs(net),
-          restOf: (lines: Line[]) =>
-            source === 'manual'
-              ? beyond(lines, codes, net)
-              : lines.filter(({ invoice }) => invoice && invoice !== booked.invoice),
-        }
+        return twin
       // Somebody who has called one of them another event isn't asked about older ones, too.
       if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
     }

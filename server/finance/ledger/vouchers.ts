@@ -19,7 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import type { Entry } from '../../base/twins'
 import { undoCorrection } from '../../warehouse/uninvoiced'
-import { type Booked, namesIn, twinKey, twinOf } from './twins'
+import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
 export const voucherTables = [
@@ -55,6 +55,9 @@ export const voucherTables = [
   `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
   // One voucher may book many invoices, of which one may leave it again.
   `alter table fin_lines add column invoice bigint not null default 0`,
+  // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
+  `create table fin_alike (
+    company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
@@ -105,7 +108,7 @@ export interface Posted {
 }
 
 /** Where a voucher is posted: in an action that says who enters it and how, or in a job. */
-export type Posting = InCompany & { session: Partial<Pick<Caller, 'user' | 'name'>>; entry?: Entry }
+export type Posting = InCompany & { session: Partial<Caller>; entry?: Entry }
 
 /**
  * Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. Where
@@ -116,15 +119,30 @@ export async function postVoucher(change: Posting, draft: VoucherDraft): Promise
   if (booked) return booked
   checked(draft)
   const twin = draft.undoes || draft.seen ? undefined : await twinOf(change, draft)
-  if (twin && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
-  const paid = twin && (await invoicesPaidBy(change, twin, draft))
-  if (twin) await takeOut(change, twin, `重复登记，由「${draft.summary}」代替`, twin.restOf)
-  const posted = await store(change, draft, newId())
-  for (const invoice of paid ?? [])
+  if (twin && !twin.isClosed && !twin.givesWay) return { id: twin.id, vno: twin.vno, joined: true }
+  const post = () => store(change, draft, newId())
+  const posted = twin && !twin.isClosed ? await giveWay(change, twin, draft, post) : await post()
+  if (twin?.isClosed)
+    await change.sql`insert into fin_alike (company, voucher, earlier)
+      values (${change.session.company}, ${posted.id}, ${twin.id})`
+  change.entry?.own.add(twinKey(posted.id))
+  return posted
+}
+
+/** Takes a voucher out of the books for the one that `post` answers. The invoices that it had paid go on with that. */
+export async function giveWay(
+  change: Posting,
+  twin: Twin,
+  draft: Pick<VoucherDraft, 'summary' | 'lines'>,
+  post: () => Promise<Posted>,
+) {
+  const paid = await invoicesPaidBy(change, twin, draft.lines)
+  await takeOut(change, twin, `重复登记，由「${draft.summary}」代替`, twin.restOf)
+  const posted = await post()
+  for (const invoice of paid)
     await change.sql`update fin_invoices set paid_by = ${posted.id},
         voucher = case when voucher = 0 then ${posted.id} else voucher end
       where company = ${change.session.company} and id = ${invoice}`
-  change.entry?.own.add(twinKey(posted.id))
   return posted
 }
 
@@ -159,10 +177,10 @@ async function takeOut(
  * Takes the invoices off a voucher that had paid them, for the one that takes its place. Where their price moves to another
  * account, they stay, and are open again with it.
  */
-async function invoicesPaidBy(change: Posting, { id, paid }: Booked & { paid: number }, draft: VoucherDraft) {
+async function invoicesPaidBy(change: Posting, { id, paid }: Twin, lines: VoucherLine[]) {
   const { sql, session } = change
   const bearers = (await linesOf(change, id)).filter(({ debit }) => debit > 0)
-  if (!bearers.some(({ code }) => draft.lines.some((line) => line.code === code && line.debit))) return []
+  if (!bearers.some(({ code }) => lines.some((line) => line.code === code && line.debit))) return []
   const invoices = await sql<{ id: number }>`update fin_invoices set paid_by = 0
     where company = ${session.company} and paid_by = ${id} and total_cents = ${paid} returning id`
   return invoices.map((invoice) => invoice.id)

@@ -9,7 +9,7 @@ import {
 import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { mayUse, notDecidedBy } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -21,7 +21,7 @@ import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { documentNumber } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
-import { stockRowOf } from '../../warehouse/stock-rows'
+import { stockNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
@@ -119,7 +119,7 @@ async function goodsOf(
 ) {
   const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
-  const place = wh.trim() || RAW_STORE
+  const place = wh.trim() || (kind === 'in' ? RAW_STORE : await storeOf(change, typed, sku))
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
@@ -134,6 +134,14 @@ async function goodsOf(
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round((isPick ? converted : qty) * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
+}
+
+/** Where a material lies: in the raw store, or else in the first other one that has any. */
+async function storeOf(reading: Acting, name: string, sku?: string) {
+  const rows = (await stockNamed(reading, { name, sku })).filter(
+    ({ qty, wh }) => qty > 0 && wh !== LINE_STORE,
+  )
+  return rows.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (rows[0]?.wh ?? RAW_STORE)
 }
 
 async function bookGoods(

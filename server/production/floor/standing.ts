@@ -1,7 +1,9 @@
 /** How far a work order has come at a step, by all ways in which somebody was given the work or has reported it. */
 import { round, sum } from '../../../api/money'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
-import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { isNamed } from '../../../api/production/orders/rules'
+import type { Operation } from '../../../api/production/orders/work-orders'
+import { LINE_DISPATCH_STATES, OPERATION_STATES } from '../../../api/production/states'
 import { operationsAt, stepUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { InCompany } from '../../base/lists'
 import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
@@ -36,11 +38,15 @@ export async function standingAt(
   const toLines = (await openAtLines(reading))
     .filter((each) => each.wo === no && each.rt === routing.code)
     .flatMap(({ steps }) => steps.filter(({ id }) => id === step.id))
+  const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open
   const given = [
+    ...here.filter((op) => isNamed(op) && isOpen(op)).map((op) => inOrder(Math.max(0, op.qty - op.done))),
     ...toPeople.map((each) => each.qty - each.reported),
     ...toLines.map((each) => Math.max(0, each.plan - each.done)),
   ]
-  const left = Math.max(0, round(qty - done - sum(given, (each) => each), 6))
+  // Operations that were added one by one needn't have the whole plan between them.
+  const plan = Math.max(qty, inOrder((order ?? chained!).qty))
+  const left = Math.max(0, round(plan - done - sum(given, (each) => each), 6))
   const apart = isApart ? order.unit : undefined
   return { no, prod, qty, done, left, apart, picked: await pickedFor(reading, no, step.ins) }
 }

@@ -1,7 +1,7 @@
 /** Finds the step and the worker that a request names. */
 import { isWorking } from '../../../api/org/employee-rules'
 import { bareName } from '../../../api/names'
-import { toldApart } from '../../../api/namesakes'
+import { likeliest, toldApart } from '../../../api/namesakes'
 import { parseStepCode, stepOfCode } from '../../../api/production/floor/step-codes'
 import { userOf } from '../../../api/production/floor/crews'
 import type { TakenInput, Worker, WorkerChoice } from '../../../api/production/floor/steps'
@@ -79,12 +79,19 @@ export async function workerOf(reading: InCompany, id: string, missing = '请选
   return { id, name: found.name }
 }
 
-/** Whom a form means. A typed name becomes the worker who bears it, and stays a name where nobody does. */
-export async function workerMeant(reading: InCompany, { id, name }: Worker): Promise<Worker> {
+/** Stands in a record where nobody was named. */
+export const NO_WORKER: Worker = { id: '', name: '—' }
+
+/** Whom a form means: nobody where no name was typed. Nobody would be paid under a name that no worker bears. */
+export async function workerMeant(reading: InCompany, { id, name }: Worker): Promise<Worker | undefined> {
   if (id) return workerOf(reading, id, `${name || '所选人员'} 已不在本企业，请重新选择`)
-  const typed = name.trim()
-  const worker = typed && typed !== '—' && theOneNamed(await workersOf(reading), bareName(typed), '位同事')
-  return worker ? { id: worker.id, name: worker.name } : { id: '', name: typed || '—' }
+  const typed = bareName(name)
+  if (!typed || typed === NO_WORKER.name) return undefined
+  const workers = await workersOf(reading)
+  const worker = theOneNamed(workers, typed, '位同事')
+  if (worker) return { id: worker.id, name: worker.name }
+  const alike = likeliest(workers, typed).map((each) => `「${each.label}」`)
+  return refuse(`没有叫「${typed}」的同事，${alike.length ? `是不是${alike.join('、')}？` : '请核对姓名'}`)
 }
 
 /** As `workerMeant`, each once. Those who are `known` from the record before stay, also when they have left. */
@@ -96,8 +103,8 @@ export async function workersMeant(
   const meant = new Map<string, Worker>()
   for (const person of people) {
     const same = known.find(({ id, name }) => id === person.id && name === person.name)
-    const worker = same ?? (await workerMeant(reading, person))
-    meant.set(worker.id || worker.name, worker)
+    const worker = same?.name === NO_WORKER.name ? undefined : (same ?? (await workerMeant(reading, person)))
+    if (worker) meant.set(worker.id || worker.name, worker)
   }
   return [...meant.values()]
 }

@@ -21,6 +21,7 @@ import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { chainedAt, chainedOf, isMadeBy as isChainedBy } from './chained'
 import { workOrderOf, WORKORDERS } from './records'
+import { refuseStopped } from './stopped'
 
 export interface AtStep {
   routing: Routing & Partial<Stamps>
@@ -113,6 +114,7 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
 /** The number of the work order for which somebody is dispatched. It stays so, whatever else is made there later. */
 export async function orderDispatchedTo(change: InCompany & { body: { wo?: string } }, at: AtStep) {
   const { order, chained } = await orderMeant(change, at, change.body.wo)
+  await refuseStopped(change, { order, chained })
   // While none fits, the reports find the one that does by then.
   return order?.no ?? chained?.wo_no ?? change.body.wo
 }

@@ -2,10 +2,10 @@
 import { exact, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
-import { isOpenFor } from '../../../api/production/floor/crews'
+import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
-import { isRunning } from '../../../api/production/orders/rules'
+import { isNamed, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -29,13 +29,15 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
-import { checkedName, memberById, memberByName } from '../../org/people'
-import { workerId, workersOf } from '../floor/steps'
+import { checkedName } from '../../org/people'
+import { workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardPrices } from '../wages'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
+import { tellNext } from './next-operation'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
+import { refuseStopped } from './stopped'
 
 const edit = { module: 'mes', edit: true } as const
 /** The operations of the demonstration rows have the ids below this one. */
@@ -56,10 +58,12 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { no, name, machine, owner, ownerId, qty } = change.body
       const workOrder = await workOrderOf(change, no)
+      await refuseStopped(change, { order: workOrder })
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
-      const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
+      const whose = { id: ownerId ? workerId(ownerId) : '', name: checkedName(owner, '负责人') }
+      const worker = (await workerMeant(change, whose)) ?? refuse('请选择负责人')
       const found = await stepOfOrder(change, workOrder, { name: called })
       const price = await priceNamed(change, called)
       const op: Operation = {
@@ -70,8 +74,8 @@ export const operations: Endpoints<OperationsApi> = {
         price,
         rate: await rateAsked(change, workOrder, { at: found, op: { price }, name: called }),
         machine: machine || '—',
-        owner: member?.name ?? checkedName(owner, '负责人'),
-        ownerId: member?.id,
+        owner: worker.name,
+        ownerId: userOf(worker),
         qty,
         done: 0,
         st: '待开始',
@@ -174,6 +178,7 @@ export const operations: Endpoints<OperationsApi> = {
         await bookWork(change, { at, record, qty: finished, unit: now.unit, machine: op.machine })
       }
       await tellEnd(change, now, op)
+      await tellNext(change, workOrder)
       return forCaller(change, after)
     },
   },
@@ -210,9 +215,6 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
     })
   return ops
 }
-
-/** Whether somebody is responsible for it. */
-const isNamed = ({ owner, ownerId }: Operation) => Boolean(ownerId || bareName(owner) !== '—')
 
 /**
  * The operations with another one. It takes over as much of the plan as nobody is responsible for at the operation of its
@@ -269,15 +271,6 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   const message = next ? `${named}，下一道：${next.name}` : named
   await audit(change, '工序完工', named)
   await notify(change, op.ownerId ?? [], '✅ 工序完工', message, '生产', workOrder.no)
-  if (next?.ownerId && next.ownerId !== op.ownerId)
-    await notify(
-      change,
-      next.ownerId,
-      '▶ 轮到你的工序',
-      `${reference(workOrder, next)} ${next.name}`,
-      '生产',
-      workOrder.no,
-    )
 }
 
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`

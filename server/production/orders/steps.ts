@@ -39,6 +39,7 @@ import { issueFor } from './picks'
 import { tellReceived } from './received'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
+import { refuseStopped } from './stopped'
 import { membersOfTeam } from './team'
 import { undispatched } from './undispatched'
 
@@ -122,14 +123,14 @@ export const steps: Endpoints<StepsApi> = {
     async run(change) {
       const { no, sku, wh, qty } = change.body
       const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
-      await workOrderOf(change, no)
+      await refuseStopped(change, { order: await workOrderOf(change, no) })
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const row = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
       const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${row.unit}`
       const left = await issueFor(change, no, { row, qty, by, short })
       await audit(change, '生产领料', `${no} ${row.name} ${qty}`)
-      return { left: left.qty }
+      return { left: left.qty, st: (await workOrderOf(change, no)).st }
     },
   },
 

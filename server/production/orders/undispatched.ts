@@ -1,5 +1,5 @@
 /** What of a sales order no work order makes yet. */
-import { round } from '../../../api/money'
+import { exact, round, sum } from '../../../api/money'
 import { quantityOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { Dispatchable } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
@@ -7,6 +7,7 @@ import { routingsOf } from '../../../api/production/structure/routing-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { productOf } from '../../sales/orders/chain-store'
 import { dispatchable, withMade } from '../../sales/orders/dispatch'
@@ -20,6 +21,12 @@ const toCome = WORKORDERS.derived((workOrder) => {
   return inDone ? undefined : { order, item, pieces: Math.max(0, made - (receipt?.qty ?? 0)) }
 })
 
+/** What work orders make for a sales order, or have made. */
+const planned = WORKORDERS.derived((workOrder) => {
+  const { order, qty, done, unit, st } = workOrder
+  return { order, unit, qty: WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done }
+})
+
 /** The products of a sales order with what is left of each. Refuses for an order that can't be dispatched. */
 export async function undispatched(reading: InCompany, row: SalesOrder): Promise<Dispatchable[]> {
   const { order } = await dispatchable(reading, row)
@@ -28,8 +35,12 @@ export async function undispatched(reading: InCompany, row: SalesOrder): Promise
     const [only, another] = routingsOf(routings, prod)
     return another ? undefined : only?.code
   }
-  if (!order)
-    return [{ prod: row.prod, ...quantityOf(row.qty, row.unmade || undefined), rt: madeBy(row.prod) }]
+  if (!order) {
+    const { qty, unit } = quantityOf(row.qty, row.unmade || undefined)
+    const own = (await planned(reading)).filter((each) => each.order === row.id)
+    const given = sum(own, (each) => inUnit(each.qty, each.unit, unit) ?? 0)
+    return [{ prod: row.prod, qty: qty && Math.max(0, exact(qty - given)), unit, rt: madeBy(row.prod) }]
+  }
   return (await afterWork(reading, order)).map((line) => {
     const [left, prod] = [unmadeOf(line), productOf(line) || '—']
     const { dispatched, qty, unit } = line

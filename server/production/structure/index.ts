@@ -6,7 +6,7 @@ import { reportForTheDemo } from './demo-rows'
 import { factories, factoryTables } from './factories'
 import { lineDispatches } from './line-dispatches'
 import { lineSetup } from './line-setup'
-import { lines } from './lines'
+import { lines, linesWithoutNobody } from './lines'
 import { operationBoards } from './operation-boards'
 import { operationLibrary } from './operation-library'
 import { platePlans } from './plate-plans'
@@ -30,4 +30,5 @@ export const structure: Subsystem<StructureApi> = {
   tables: { processLogs: processTables, workMoves: workMovesTables, factories: factoryTables },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
+  upgrades: { linesWithoutNobody },
 }

@@ -10,7 +10,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { twinMessage } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
-import { workerMeant } from '../floor/steps'
+import { workerMeant, workersMeant } from '../floor/steps'
 import { NOBODY, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { lineOf, tellLeader } from './lines'
@@ -38,11 +38,16 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const steps = routing.steps
         .filter(({ id }) => chosen.has(id))
         .map(({ id, seq, name }) => ({ id, seq, name, plan: qty, done: 0 }))
-      const members = change.body.members.map(
-        (each) =>
-          line.members.find(({ id, name }) => id === each.id && (id || name === each.name)) ??
-          refuse(`${each.name} 不在本线人员中`),
-      )
+      // Whoever is dispatched to a line that had nobody belongs to it from now on.
+      const crew = line.members.length ? line.members : await workersMeant(change, change.body.members)
+      const members = line.members.length
+        ? change.body.members.map(
+            (each) =>
+              crew.find(({ id, name }) => id === each.id && (id || name === each.name)) ??
+              refuse(`${each.name} 不在本线人员中`),
+          )
+        : crew
+      if (!members.length) refuse('请至少选择一名参与人员')
 
       const wo = await orderDispatchedTo(change, {
         routing,
@@ -67,7 +72,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         note: note || '—',
       })
       const cur = { prod, qty, done: 0, dp: dispatch.no }
-      await LINES.put(change, { ...line, cur })
+      await LINES.put(change, { ...line, members: crew, cur })
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
       const label = `${line.name} ${prod} ${figureText(qty)}${unit}（${steps.length} 道工序）`
       await tellLeader(change, line, '🏭 新派工单', label, '派工', lineId)

@@ -23,7 +23,7 @@ import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { workersMeant } from '../floor/steps'
+import { NO_WORKER, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
@@ -46,8 +46,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
           }
       const name = checkedName(workshop.name, '车间名称')
       const before = await WORKSHOPS.get(change, workshop.id)
-      const [mgr] = await workersMeant(change, [workshop.mgr], before && [before.mgr])
-      await WORKSHOPS.put(change, { ...workshop, name, mgr: mgr! })
+      const [mgr = NO_WORKER] = await workersMeant(change, [workshop.mgr], before && [before.mgr])
+      await WORKSHOPS.put(change, { ...workshop, name, mgr })
       await audit(change, '车间配置', name)
       return { id: workshop.id }
     },
@@ -81,9 +81,10 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       const wsId = line.wsId || FIRST_WORKSHOP
       if (line.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
       const known = before && [before.leader, ...before.members]
-      const [leader] = await workersMeant(change, [line.leader], known)
+      const leader = await workersMeant(change, [line.leader], known)
       const members = await workersMeant(change, line.members, known)
-      const checked = { name, wsId, leader: leader!, members: members.length ? members : [leader!] }
+      const people = { leader: leader[0] ?? NO_WORKER, members: members.length ? members : leader }
+      const checked = { name, wsId, ...people }
       const { id } = await (before
         ? LINES.put(change, { ...before, ...line, ...checked })
         : addLine(change, { ...line, ...checked }))

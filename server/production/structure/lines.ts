@@ -19,13 +19,13 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { renewRows } from '../../base/upgrades'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberByName, membersWho, ownerOf } from '../../org/people'
-import { isLeaver, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
+import { isLeaver, NO_WORKER, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from './records'
 
@@ -49,8 +49,8 @@ export const lines: Endpoints<LinesApi> = {
         ...body,
         name: checkedName(body.name, '产线名称'),
         wsId: FIRST_WORKSHOP,
-        leader,
-        members: [leader],
+        leader: leader ?? NO_WORKER,
+        members: leader ? [leader] : [],
         deptId: await departmentNamed(change, body.team),
         unit: '万印/日',
       })
@@ -66,8 +66,8 @@ export const lines: Endpoints<LinesApi> = {
       const { id } = change.body
       const before = await lineOf(change, id)
       const line = await LINES.edited(change, id, Machinery, change.body, { leader: nameOf })
-      const [leader] = await workersMeant(change, [line.leader], [before.leader])
-      await LINES.put(change, { ...line, name: checkedName(line.name, '产线名称'), leader: leader! })
+      const [leader = NO_WORKER] = await workersMeant(change, [line.leader], [before.leader])
+      await LINES.put(change, { ...line, name: checkedName(line.name, '产线名称'), leader })
       await audit(change, '编辑产线', id)
       return null
     },
@@ -145,6 +145,13 @@ export async function addLine(
     ...values,
   })
 }
+
+/** Lines that were set up without a name had "—" among their people. */
+export const linesWithoutNobody: Upgrade = (change) =>
+  renewRows(change, LINES, (line) => {
+    const members = line.members.filter(({ id, name }) => id || name !== '—')
+    return members.length < line.members.length ? { ...line, members } : undefined
+  })
 
 /** How a user reads somebody in a field. */
 export const nameOf = ({ name }: Worker) => name

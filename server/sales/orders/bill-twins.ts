@@ -8,6 +8,7 @@ import { DAY, dayText, shortDay } from '../../../api/times'
 import { timeOfId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
+import { READ } from '../../finance/ledger/requests'
 import type { Bill } from './bills'
 import { PAYMENTS } from './records'
 
@@ -64,7 +65,8 @@ export async function typedAsReceived(
     order by id desc limit 1`
   if (!bill) return undefined
   const question = `${bill.paid_by} 已在${label(bill)}上填「已收」${roundedYuan(amount)}（${shortDay(bill.paid_at)}）。是同一笔吗？`
-  return (await isSame(change, { id: `received ${bill.id} ${bill.paid_at}`, question, same: '同一笔' }))
+  const id = `received ${bill.id} ${bill.paid_at}`
+  return (await isSame(change, { id, question, same: '同一笔', right: READ }))
     ? { ...bill, received: bill.received - cents, paid_cents: 0 }
     : undefined
 }
@@ -86,7 +88,10 @@ export async function billedAhead(
   for (const bill of order_no ? typed : []) {
     const question = `${bill.typed_by} 已为这张订单登记${label(bill)}。是这次发货的货款吗？`
     const isMeant = bill.amount === cents || bill.amount === rest
-    if (isMeant || (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款' })))
+    if (
+      isMeant ||
+      (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款', right: READ }))
+    )
       own.push(bill)
   }
   return own

@@ -120,11 +120,12 @@ export const chainOrders: Endpoints<
           )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
         const before = await lastOrderedAs(change, product)
+        const inWork = await lastOrderedAs(change, product, ({ status }) => SO_STATES[status].open)
         const usual = stocked?.unit || agreedUnit || (await unitNamed(change, product_name)) || before?.unit
         const unit = line.unit.trim() || usual || refuse('请填写单位（如 件、张、箱）')
         // Otherwise it could be made, but neither stored nor delivered.
         const kept =
-          stocked ?? (product_code && before && { ...before, name: product_name, sku: product_code })
+          stocked ?? (product_code && inWork && { ...inWork, name: product_name, sku: product_code })
         if (kept) await inStockUnit(change, { qty, unit }, kept)
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
@@ -189,9 +190,11 @@ async function goodsNamed(reading: InCompany, name: string) {
 async function lastOrderedAs(
   reading: InCompany,
   { product_code, product_name }: Pick<OrderLine, 'product_code' | 'product_name'>,
+  isMeant: (order: ChainOrder) => unknown = () => true,
 ) {
   const orders = await CHAIN_ORDERS.all(reading, { newest: LATELY })
   return orders
+    .filter(isMeant)
     .flatMap(({ items }) => items)
     .findLast((line) =>
       product_code ? line.product_code === product_code : line.product_name === product_name,

@@ -131,3 +131,11 @@ test('a product that was ordered in boxes isn’t ordered in bottles before it i
   const { id } = await sell(20, '')
   expect((await get(`/so/detail?id=${id}`)).items).toMatchObject([{ unit: '箱', product_code: 'G' }])
 })
+
+test('a unit that was mistyped once binds no order after it was closed', async () => {
+  const { post, sell } = await openFactory('')
+  const { id } = await sell(10, '箱')
+  await expect(sell(10, '组')).rejects.toThrow('按「箱」计量')
+  await post('/so/deliver', { order_id: id, close: true, confirmed: true })
+  expect((await sell(10, '组')).id).toBeGreaterThan(id)
+})

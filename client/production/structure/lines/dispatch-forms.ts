@@ -21,7 +21,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dispatchOrders } from '../../floor/order-field'
 import { apartNote } from '../../floor/pieces'
-import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
+import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
@@ -65,6 +65,11 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
       shift: field.select('班次', ['白班', '夜班', '加班'], { value: '白班', none: false }),
       by: field.text('派工人', { value: myName(), max: 40 }),
       note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
+      crew: field.text('参与人员（逗号分隔）', {
+        hint: '本线还没有人员，如 张三,李四',
+        required: '请至少选择一名参与人员',
+        when: (): boolean => lineOf(order.draft.lineId ?? '')?.members.length === 0,
+      }),
     },
     () => (lookForOrders(), propose(), draw()),
   )
@@ -92,7 +97,11 @@ function draw(dispatching: Dispatching) {
       },
       card(
         '',
-        stack(order.fields('lineId', 'rt', 'wo'), sideBySide(order.fields('qty', 'shift', 'by', 'note'))),
+        stack(
+          order.fields('lineId', 'rt', 'wo'),
+          sideBySide(order.fields('qty', 'shift', 'by', 'note')),
+          order.fields('crew'),
+        ),
       ),
       html`<div class="two">
         ${card(
@@ -113,7 +122,7 @@ function draw(dispatching: Dispatching) {
           rows(
             members,
             (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
-            '请先新增生产线',
+            LINES.length ? '本线还没有人员' : '请先新增生产线',
           ),
         )}
       </div>`,
@@ -142,12 +151,16 @@ function tick(dispatching: Dispatching, key: unknown) {
 }
 
 const saveDispatch = (dispatching: Dispatching) =>
-  dispatching.order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, ...rest }) => {
+  dispatching.order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, crew = '', ...rest }) => {
     const { works, newest, unticked } = dispatching
     const { steps, members } = chosenIn(dispatching)
+    const named = peopleFields()
+    if (!(await named.learn('', crew))) return
     const chosen = {
       steps: steps.flatMap((step) => (unticked.has(step) ? [] : step.id)),
-      members: members.filter((each) => !unticked.has(memberKey(dispatching, each))),
+      members: members.length
+        ? members.filter((each) => !unticked.has(memberKey(dispatching, each)))
+        : named.members(crew),
       wo: works.sent(wo),
       seen: seenOf(newest, 'newest'),
     }

@@ -15,7 +15,8 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
-import { logColumns, routingFacts, undoColumn } from './pieces'
+import { undoColumn } from '../../mistyped'
+import { logColumns, routingFacts } from './pieces'
 
 export async function vRouting() {
   const [latest, { all }] = await ready(

@@ -31,7 +31,8 @@ import { apartNote } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
-import { logColumns, undoColumn } from './pieces'
+import { correctReport, undoColumn } from '../../mistyped'
+import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
   const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
@@ -88,7 +89,10 @@ export async function vProcReport(code: string) {
       }),
       {
         next({ log, consumed }) {
-          void say(receipt(stepOf(step), log, consumed))
+          void say(receipt(stepOf(step), log, consumed), [
+            '数量有误',
+            () => correctReport(log, () => show('vRouting')),
+          ])
           return show('vRouting')
         },
         // Only now, there may be several to choose from.

@@ -54,7 +54,9 @@ async function offerMovement(kind: Movement, text: string) {
   const what = `${goods.mat_name} ${goods.qty}${goods.unit}`
   confirmFirst(`收到：${MOVEMENTS[kind]} ${what}，确认提交？`, '确认提交', async () => {
     tell('正在提交…')
-    const reply = await settled(apiPost('/ops/save', { kind, ...goods, wh: RAW_STORE, note: '' }))
+    // What goes out is taken from wherever it lies.
+    const wh = kind === 'in' ? RAW_STORE : ''
+    const reply = await settled(apiPost('/ops/save', { kind, ...goods, wh, note: '' }))
     tell(reply.ok ? `✅ 已提交${MOVEMENTS[kind]}：${what}，等主管处理` : failure(reply))
   })
   return true
