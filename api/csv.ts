@@ -38,7 +38,7 @@ export function linesOf(text: string): string[] {
 }
 
 /** A cell as it was before `csvText` made it harmless. */
-export const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
+const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
 
 /**
  * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
