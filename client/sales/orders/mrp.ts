@@ -112,6 +112,7 @@ const suggestion = (material: MaterialRow, word = '') =>
 
 function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, reload: Reload) {
   return row({
+    key: plan_no,
     title,
     text: `${plan_no} · ${minuteOf(at)}`,
     end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
