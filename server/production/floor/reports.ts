@@ -15,7 +15,7 @@ import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { ById } from '../../../api/schemas'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
@@ -34,6 +34,10 @@ import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
+
+/** For so many days, what was turned down stays among the worker's records of today, to be reported anew. */
+export const LOOKED_INTO = 7
+
 export const reportTables = [
   `create table prod_reports (
     company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
@@ -129,7 +133,8 @@ export const reports: Endpoints<ReportsApi> = {
             where company = ${session.company} and status in ${UNCONFIRMED} and user_id <> ${notDecidedBy(session)}
             order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and wd = ${today} and user_id = ${session.user}
+            where company = ${session.company} and user_id = ${session.user}
+              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
       const logs = rows.some(isConfirmed) ? await PROCESS_LOGS.all(reading, { during: today }) : []
       return { list: await Promise.all(rows.map((row) => listedReport(reading, row, logs))) }

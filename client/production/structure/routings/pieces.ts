@@ -3,13 +3,19 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
+import { SEES_WAGES } from '../../../../api/production/duties'
 import { fmt } from '../../../kit/figures'
-import type { View } from '../../../kit/page'
+import { callout, type View } from '../../../kit/page'
+import { may } from '../../../shell/may'
 import { routingOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {
   return `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`
 }
+
+/** Tells whoever sees nobody else's wages that they don't see the reports with them, either. */
+export const ownReportsOnly = () =>
+  may(SEES_WAGES) ? nothing : callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
 
 type Column = [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum']
 

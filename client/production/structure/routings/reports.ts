@@ -32,7 +32,7 @@ import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { correctReport, undoColumn } from '../../mistyped'
-import { logColumns } from './pieces'
+import { logColumns, ownReportsOnly } from './pieces'
 
 export async function vProcReport(code: string) {
   const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
@@ -187,6 +187,7 @@ export async function vProcLogs() {
   c(
     page(
       { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
+      ownReportsOnly(),
       kpis(
         kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
         kpi('累计工资', yuan(all.wage), '', '含计件与计时'),
