@@ -1,6 +1,9 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
+import { round } from '../money'
+import type { ApprovalDocument } from './documents/record'
 import type { FlowNode } from './model'
 import { isPayout, nodeOf, stopsAt } from './flows'
+import { isClaim } from './templates'
 import type { Who } from '../org/who'
 
 type Values = Record<string, string>
@@ -23,6 +26,17 @@ export function isOverLimit(vals: Values) {
 
 export function claimAmount(vals: Values) {
   return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
+}
+
+type Paid = Pick<ApprovalDocument, 'template' | 'type' | 'vals' | 'payProof' | 'nodes'>
+
+/** What a claim still lacks that was paid too little, for whoever pays it. */
+export function unpaidRest({ template = '', type, vals, payProof, nodes }: Paid, user: number) {
+  const pays = nodes.some(
+    (node) => isPayout(node) && (node.agreed?.includes(user) || node.users.some(({ id }) => id === user)),
+  )
+  if (!pays || !payProof || !isClaim({ id: template, name: type })) return 0
+  return Math.max(0, round(claimAmount(vals) - payProof.amt))
 }
 
 /** A claim that names an amount claims more than nothing. */

@@ -36,6 +36,7 @@ export const NOTICE_KINDS = [
   '报工',
   '现场',
   '领料',
+  '领料结果',
   // Goods and money.
   '订单',
   '仓储',
@@ -53,6 +54,7 @@ export const NOTICE_KINDS = [
   '加工费',
   '档案',
   '费控',
+  '预算',
   '质检',
   '网店',
   '询价',

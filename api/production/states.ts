@@ -47,7 +47,7 @@ interface Request {
   tone: Tone
   /** A storekeeper or a manager has to settle it. */
   waiting?: true
-  /** They have turned it down, so it counts for nothing. */
+  /** They have turned it down, or it was a mistake, so it counts for nothing. */
   refused?: true
 }
 
@@ -58,11 +58,12 @@ export const PICK_STATES: Record<PickState, Request> = {
   已退回: { tone: 'red', refused: true },
 }
 
-export type ReportState = '待确认' | '已确认' | '已驳回'
+export type ReportState = '待确认' | '已确认' | '已驳回' | '已撤回'
 export const REPORT_STATES: Record<ReportState, Request> = {
   待确认: { tone: 'amber', waiting: true },
   已确认: { tone: 'green' },
   已驳回: { tone: 'red', refused: true },
+  已撤回: { tone: 'gray', refused: true },
 }
 
 export type FieldRecordState = '待处理' | '已完成' | '已记录' | '已驳回'

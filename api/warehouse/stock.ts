@@ -124,7 +124,9 @@ export interface DocumentsApi {
   'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
   /** Takes back what a document has moved. The record for which it moved follows. */
   'POST /wms/doc/undo': { body: ById; data: null }
-  /** Asks for what is below its safety line to be bought. */
+  /** What runs short and was neither ordered nor asked for yet, and how much to buy of it. */
+  'GET /wms/doc/replenish': { data: { sku: string; name: string; unit: string; need: number }[] }
+  /** Asks for that to be bought. */
   'POST /wms/doc/replenish': { data: { no: string; items: number } }
   /** Takes a `DocumentQuery`. */
   'GET /wms/docs': { data: DocumentPage }

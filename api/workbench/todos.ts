@@ -10,8 +10,11 @@ export interface TodoItems {
   stock: { sku: string; name: string; qty: number; unit: string; safe: number; loc?: string }
   /** Status 0: not yet started. `chained`: it was made in the business chain. */
   wo: { no: string; name: string; qty: number; unit: string; due?: string; status?: number; chained?: true }
-  /** Sales orders for which no work was planned, and those whose goods can leave, or have left and aren't billed. */
-  order: { no: string; customer: string; due: string }
+  /**
+   * Sales orders for which no work was planned, or not enough; `chained`: it was in the business chain. Then those whose
+   * goods can leave, or have left and aren't billed.
+   */
+  order: { no: string; customer: string; due: string; chained?: true }
   ship: { no: string; customer: string; due: string }
   /** Work orders that are finished and not in the store. */
   receive: { no: string; name: string; qty: number; unit: string }

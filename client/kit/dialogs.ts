@@ -86,14 +86,17 @@ window.visualViewport?.addEventListener('resize', () => {
   document.documentElement.style.setProperty('--keyboard', `${covered}px`)
 })
 
-/** A message that waits to be read. */
-export function say(text: View): Promise<void> {
+/** A message that waits to be read. `other` is what else its reader may do now. */
+export function say(text: View, other?: readonly [text: string, act: () => unknown]): Promise<void> {
   return new Promise((done) => {
     layer(
       (box) =>
         html`<div class="box-body">
           <p class="lines">${text}</p>
-          <div class="actions"><button class="btn main" autofocus @click=${box.close}>知道了</button></div>
+          <div class="actions">
+            ${other && html`<button type="button" class="btn" @click=${() => (box.close(), other[1]())}>${other[0]}</button>`}
+            <button class="btn main" autofocus @click=${box.close}>知道了</button>
+          </div>
         </div>`,
       { as: 'box', closed: done },
     )

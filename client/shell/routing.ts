@@ -16,10 +16,10 @@ import {
   screenNow,
   takePlace,
 } from './openings'
-import { isKeptForCopying, reloadPage } from './reload'
+import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
 import { isOfChange, overNewOne, settled } from './rest'
-import { mayOpen, rightFor } from './screen-rights'
+import { explainsItself, mayOpen, rightFor } from './screen-rights'
 import { ROLES, state, type Tab } from './state'
 import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
@@ -89,8 +89,12 @@ const WORKED_THROUGH: Partial<Record<ScreenName, string>> = {
   vTodo: '返回待办',
 }
 
-useWayBack((named) => {
+const hasNoWayBack = (name: string) => isEmbedded() || TAB_SCREENS.includes(name)
+
+/** A page that names none leads to the workbench, unless it is a tab's. */
+useWayBack((given) => {
   const { step } = opened()
+  const named = given ?? (hasNoWayBack(step.name) ? undefined : TO_WORKBENCH)
   const isDrawn = trail.at(-1) === step || trail.at(-1)?.name === step.name
   const from = trail.at(isDrawn ? -2 : -1)
   const text = from && WORKED_THROUGH[from.name]
@@ -151,7 +155,10 @@ async function open(step: Step): Promise<void> {
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
   $('#content')!.dataset.opened = name
-  const screen = mayOpen(name) ? (loaded.get(name) ?? (await loadInSight(mine))) : () => showLock(name)
+  const screen =
+    mayOpen(name) || explainsItself(name)
+      ? (loaded.get(name) ?? (await loadInSight(mine)))
+      : () => showLock(name)
   if (!screen || !(await goesOn(mine))) return endOpening(mine)
   await screen(...values)
   const drewNothing = mine.before !== undefined

@@ -4,6 +4,7 @@ import { RUNS_COMPANY } from '../../api/rights'
 import { runsPlatform } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
+import { mayOpen } from '../shell/screen-rights'
 import { state } from '../shell/state'
 import type { Tile } from './layout/layout'
 
@@ -60,13 +61,14 @@ const OUTSIDE_PARK = [
   tile('fire', '🔥', '消防管理', 'vParkFire', 'inspect'),
 ]
 
-/** The function centre's tiles. Those whose module the user may not see are hidden. */
-export const functions = () => [
-  ...FUNCTIONS,
-  ...(may('park.view') ? [] : OUTSIDE_PARK),
-  ...(may(RUNS_COMPANY) && state.isAgent ? [PARTNER] : []),
-  ...(runsPlatform() ? OPERATOR : []),
-]
+/** The function centre's tiles, of which those are left out that would only be refused. */
+export const functions = () =>
+  [
+    ...FUNCTIONS,
+    ...(may('park.view') ? [] : OUTSIDE_PARK),
+    ...(may(RUNS_COMPANY) && state.isAgent ? [PARTNER] : []),
+    ...(runsPlatform() ? OPERATOR : []),
+  ].filter(({ screen }) => mayOpen(screen))
 
 /** What a worker is there for, where its usual way leads through screens or tiles that only others have. */
 const DUTIES = [
@@ -82,5 +84,8 @@ export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
     module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
   const own = functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
-  return [...own, ...DUTIES.filter(({ needs }) => state.permRoleName && may(needs))]
+  return [
+    ...own,
+    ...DUTIES.filter(({ needs, screen }) => state.permRoleName && may(needs) && mayOpen(screen)),
+  ]
 }

@@ -121,7 +121,7 @@ test('a fix card reaches who decides about it, and the decision reaches who aske
   // The worker clocked out ten minutes early that day.
   const card = { date: dayText(-2), period: '下班卡', reason: '手机没电' } as const
   const { id, name } = await worker.must('POST /att/fix/submit', card)
-  expect(await newest(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
+  expect(await newest(head)).toBe(`🩹 ${name} 申请补卡，请审批`)
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
   expect(await newest(worker)).toBe(`✅ 补卡已通过：${card.date}`)
   const { log } = await worker.must('GET /att/mine')

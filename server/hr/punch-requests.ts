@@ -26,7 +26,7 @@ import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { dependOnPeople } from '../org/duties'
 import { employeeByNo, ownRecord } from '../org/employees'
-import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
+import { headsOf, membersWho, ownerOf, seeingTo, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
@@ -250,13 +250,12 @@ export const waitingFixCards: Waiting<'fix'> = {
   },
 }
 
-/** Who hears of a fix card: the heads of the person's department, else the administrators, where they may decide. */
+/** Who hears of a fix card: the heads of the person's department who may decide, else whoever sees to such things. */
 async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
-  const fixers = await membersWho(change, EDIT)
+  const others = (await membersWho(change, EDIT)).filter(({ id }) => id !== userId)
   const heads = new Set((await headsOf(change, deptId)).map(({ id }) => id))
-  const others = fixers.filter(({ id }) => id !== userId)
   const nearest = others.filter(({ id }) => heads.has(id))
-  return (nearest.length ? nearest : others.filter(({ role }) => role === 'admin')).map(({ id }) => id)
+  return seeingTo(nearest.length ? nearest : others, EDIT)
 }
 
 /** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */

@@ -78,6 +78,18 @@ export async function checkInvited(
   }
 }
 
+/** Answers whether the caller may let somebody into a department. */
+export async function admitting(change: Acting) {
+  const by = { ...change.session, scope: await scopeOf(change) }
+  const who = { id: 0, owner: false, role: 'staff', perms: null } as const
+  return (deptId: number) => {
+    const place = { ...newcomer(by, NOWHERE), deptId }
+    return !standingFault(by, who, newcomer(by, place), place, [])
+  }
+}
+
+const NOWHERE: Standing = { role: 'staff', works: true, deptId: 0, pos: '', heads: [] }
+
 function newcomer({ scope: { dept = 0 } }: { scope: { dept?: number } }, now: Standing): Standing {
   // Nobody's pay or papers depend on people without a department.
   const deptId = now.deptId && dept

@@ -1,7 +1,8 @@
 /** What the to-do board and the workbench hear about the company's people. */
 import { INVITING } from '../../api/org/duties'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
-import type { Teller, Waiting } from '../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../base/subsystem'
+import { admitting } from './standing'
 import { shortTime, timeText } from '../../api/times'
 
 /** Newcomers who wait for somebody to let them in. */
@@ -12,19 +13,17 @@ export const applicants: Waiting<'join'> = {
   title: '新同事申请加入企业，通过后即可登录',
   sub: '有人申请加入企业',
   right: INVITING,
-  async find(sql, { company }, most) {
-    const rows = await sql<{ id: number; name: string; dept: string; created_at: number; count: number }>`
-      select id, name, dept, created_at, count(*) over () as count
-      from applications where company = ${company} order by id limit ${most}`
-    return {
-      count: rows[0]?.count ?? 0,
-      items: rows.map(({ id, name, dept, created_at }) => ({
-        id,
-        name,
-        dept,
-        date: shortTime(timeText(created_at)),
-      })),
-    }
+  async find(sql, session, most) {
+    const rows = await sql<{ id: number; name: string; dept: string; deptId: number; created_at: number }>`
+      select a.id, a.name, a.dept, coalesce(d.id, 0) as "deptId", a.created_at
+      from applications a left join departments d on d.company = a.company and d.name = a.dept
+      where a.company = ${session.company} order by a.id`
+    const mayAdmit = rows.length ? await admitting({ sql, session }) : () => true
+    return firstOf(
+      rows.filter(({ deptId }) => mayAdmit(deptId)),
+      most,
+      ({ id, name, dept, created_at }) => ({ id, name, dept, date: shortTime(timeText(created_at)) }),
+    )
   },
 }
 

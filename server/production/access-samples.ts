@@ -116,7 +116,7 @@ export const samples: AccessSamples = {
       const { log } = await database.change(({ sql }) =>
         bookWork({ sql, session: keeper }, { at, wo: '', by, qty: 5 }),
       )
-      return { no: log.no }
+      return { no: log.no, qty: 4 }
     },
     async 'POST /proc/report'(_, database) {
       return { ...(await newRouting(database)), qty: 1, wo: '', by: nobody }

@@ -4,6 +4,7 @@ import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
 import { materials } from './materials'
 import { linkWork, sumDays, unitsOfDays, wagesOfOrders } from './old-output'
+import { countsOfReports } from './old-counts'
 import { hoursOfEquipment, unitsOfShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
@@ -20,5 +21,6 @@ export const production: Subsystem<ProductionApi> = joinedTopics(structure, floo
     unitsOfDays,
     unitsOfShifts,
     unitsOfMonths: sumMonths,
+    countsOfReports,
   },
 })

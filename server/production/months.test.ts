@@ -4,7 +4,7 @@
  */
 import { afterEach, expect, test, vi } from 'vitest'
 import { exact, round, sum } from '../../api/money'
-import { DAY, dayText } from '../../api/times'
+import { DAY, dayText, instantOf, lastDayOf, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
@@ -171,11 +171,17 @@ test.each(seeds)(
       },
     }
 
+    /** What nobody has corrected yet. */
+    const mistyped: { report: string; no: string; qty: number }[] = []
+    const PLAIN: (keyof typeof ways)[] = ['supervisor', 'report', 'line']
+    const newest = async () => (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!.no
+    const correct = ({ report, qty }: (typeof mistyped)[number]) => post('/proc/undo', { no: report, qty })
+
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - DAYS * DAY })
     const from = dayText()
     for (let day = 0; day < DAYS; day++) {
       while (books.length < ((day + 1) * ORDERS) / DAYS) await newOrder()
-      const entered = new Map<string, { step: number; person: Person; qty: number }>()
+      const said = new Map<string, { step: number; person: Person; qty: number }>()
       for (let count = 0; count < REPORTS; count++) {
         const book = random.of(books)
         const step = random.below(STEPS.length)
@@ -183,23 +189,32 @@ test.each(seeds)(
         if (!room) continue
         const qty = random.below(2) ? room : 1 + random.below(room)
         const person = random.of(people)
-        if (!step && !random.below(3)) {
+        // Where a wrong quantity stands, some screens offer the order no more.
+        const isWrong = mistyped.some((each) => each.no === book.no)
+        if (!step && !random.below(3) && !isWrong) {
           const picked = 1 + random.below(40)
           await plant.pick(book.no, picked)
           book.steel += picked
           book.left += picked
           book.isPicked = true
         }
-        const way = random.of(Object.keys(ways) as (keyof typeof ways)[])
-        // Now and then somebody mistypes the quantity, and takes the report back.
-        if (way !== 'dispatch' && !random.below(4)) {
-          const before = await inside((change) => PROCESS_LOGS.count(change))
-          await ways[way](book, step, 1 + random.below(3 * qty), person)
-          const logs = await inside((change) => PROCESS_LOGS.all(change))
-          expect(logs.length).toBe(before + 1)
-          await post('/proc/undo', { no: logs.at(-1)!.no })
+        const way = random.of(isWrong ? PLAIN : (Object.keys(ways) as (keyof typeof ways)[]))
+        const typed = 1 + random.below(3 * qty)
+        // Now and then somebody mistypes the quantity. Some see it at once, and take the report back or correct it.
+        const slip = way === 'dispatch' ? 9 : random.below(10)
+        if (slip === 0) {
+          await ways[way](book, step, typed, person)
+          await post('/proc/undo', { no: await newest(), qty: 0 })
         }
-        const outcome: Outcome = { paid: person, drawn: 0, ...(await ways[way](book, step, qty, person)) }
+        // Others see it days later, or in the next month.
+        const isLate = slip < 3 && PLAIN.includes(way)
+        const entered = slip && (slip === 1 || isLate) && (way !== 'scan' || step) ? typed : qty
+        const outcome: Outcome = { paid: person, drawn: 0, ...(await ways[way](book, step, entered, person)) }
+        if (entered !== qty) {
+          const mistake = { report: await newest(), no: book.no, qty }
+          if (isLate) mistyped.push(mistake)
+          else await correct(mistake)
+        }
         const { paid, drawn } = outcome
         const wage = outcome.isUnpaid ? 0 : qty * PAY[step]!
         earned.set(paid.name, exact((earned.get(paid.name) ?? 0) + wage))
@@ -209,10 +224,11 @@ test.each(seeds)(
         if (!step) book.left = Math.max(0, book.left - qty)
         if (step === 2) finished.set(dayText(), (finished.get(dayText()) ?? 0) + qty)
         const key = `${step} ${paid.user}`
-        entered.set(key, { step, person: paid, qty: (entered.get(key)?.qty ?? 0) + qty })
+        // What differs from their reports would be taken for pieces that nobody has reported.
+        if (!isWrong && !isLate) said.set(key, { step, person: paid, qty: (said.get(key)?.qty ?? 0) + qty })
       }
       // At the end of their shifts, people name what they have reported that day once more.
-      for (const { step, person, qty } of entered.values()) {
+      for (const { step, person, qty } of said.values()) {
         await checkIn(step, person)
         await post('/floor/end-report', {
           ...station(step, person),
@@ -223,7 +239,10 @@ test.each(seeds)(
         })
       }
       vi.setSystemTime(Date.now() + DAY)
+      if (!random.below(3)) for (const mistake of mistyped.splice(0, 2)) await correct(mistake)
     }
+    vi.setSystemTime(instantOf(`${lastDayOf(thisMonth())}`) + 2 * DAY)
+    for (const mistake of mistyped.splice(0)) await correct(mistake)
 
     const made = await inside((change) => madeSince(change, from))
     const byDay = new Map<string, number>()

@@ -146,14 +146,14 @@ async function isOfOther(
 export async function countedUnpaid(
   change: Booker & { entry?: Entry },
   { order, op, at, name, key }: Target,
-  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
+  { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
 ): Promise<ProcessLog | undefined> {
   if (!order || !name) return undefined
   const logs = await PROCESS_LOGS.all(change, { of: order.no })
   const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
   if (!found || qty > unpaid || unpaid === Infinity) return undefined
-  return (await isReported(change, found)) ? found : undefined
+  return isSame || (await isReported(change, found)) ? found : undefined
 }
 
 /** Asks whoever reports pieces without a worker about those that workers have reported since the last such report. */

@@ -59,7 +59,8 @@ async function openFactory(company: number, plan: number, step: number, picked: 
   }
   const colleague = (qty: number) => post('/proc/report', { rt, step, qty, wo: no, by: COLLEAGUE }, 'manager')
   const newest = async () => (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!.no
-  const undo = (report: string) => post('/proc/undo', { no: report }, 'manager')
+  /** Without a right quantity, it never happened. */
+  const undo = (report: string, qty = 0) => post('/proc/undo', { no: report, qty }, 'manager')
 
   async function figures() {
     await post('/cost/wo/calc')
@@ -134,23 +135,24 @@ test.each(cases)(
   '%s, 400 for 40 on a plan of %i at step %i with %i picked',
   async (way, plan, step, picked) => {
     const seed =
-      8200 + 2 * cases.findIndex((each) => [way, plan, step, picked].every((value, at) => each[at] === value))
+      8500 + 3 * cases.findIndex((each) => [way, plan, step, picked].every((value, at) => each[at] === value))
     const found = []
-    for (const errs of [true, false]) {
-      const factory = await openFactory(seed + Number(errs), plan, step, picked || 1)
+    for (const [at, then] of ['never', 'taken back', 'corrected'].entries()) {
+      const factory = await openFactory(seed + at, plan, step, picked || 1)
       const { enter, colleague, newest, undo, figures } = factory
       await colleague(20)
-      if (errs) {
-        const withdraw = await enter[way]!(400)
-        const report = await newest()
-        await colleague(30)
-        await undo(report)
-        if (typeof withdraw === 'function') await withdraw()
-      } else await colleague(30)
-      await enter[way]!(40)
-      found.push(await figures())
+      const withdraw = then === 'never' ? undefined : await enter[way]!(400)
+      const report = await newest()
+      await colleague(30)
+      if (then !== 'never') await undo(report, then === 'corrected' ? 40 : 0)
+      if (typeof withdraw === 'function' && then === 'taken back') await withdraw()
+      if (then !== 'corrected') await enter[way]!(40)
+      const now = await figures()
+      // The dispatch of 400 stands, and 360 are still to be made.
+      found.push(way === '派工完工' ? { ...now, toPeople: [] } : now)
     }
-    expect(found[0]).toEqual(found[1])
+    expect(found[1]).toEqual(found[0])
+    expect(found[2]).toEqual(found[0])
   },
 )
 
@@ -225,6 +227,11 @@ const others: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undo()
     await report(9)
   },
+  async 'a colleague found the line-side store empty since'({ ways, mistake }) {
+    const undo = await mistake(() => ways.工序报工(390, '', 1))
+    await ways.工序报工(30, '', 1)
+    await undo()
+  },
   async 'for a work order of the chain'({ chain, ways, mistake }) {
     const { no } = await chain()
     const undo = await mistake(() => ways.工序报工(300, no, 1))
@@ -276,7 +283,39 @@ test('goods that were received on a wrong report are no dead end, and only its o
   await enter.扫码报工!(40)
   expect(await order(no)).toMatchObject({ done: 60, st: '生产中', inDone: false, receipt: { qty: 60 } })
   await colleague(40)
-  await expect(post('/proc/undo', { no: await newest() }, 'staff')).rejects.toThrow('没有权限')
+  await expect(post('/proc/undo', { no: await newest(), qty: 0 }, 'staff')).rejects.toThrow('没有权限')
   await receive(40)
   expect(await order(no)).toMatchObject({ done: 100, st: '已完工', inDone: true, receipt: { qty: 100 } })
+})
+
+test('whoever was told that it is their turn hears that the operation before theirs is open again', async () => {
+  const { inside, post, dispatch, ways } = await openPlant(app, 8470)
+  const no = await dispatch('货架', 50)
+  const owners = [
+    ['裁切', '李小满', 3],
+    ['装配', '陈国梁', 2],
+  ]
+  for (const [name, owner, ownerId] of owners)
+    await post('/prod/op/add', { no, name, machine: '', owner, ownerId, qty: 50 })
+  await ways.工单工序(50, no, 1)
+  const [report] = await inside((change) => PROCESS_LOGS.all(change))
+  await post('/proc/undo', { no: report!.no, qty: 45 })
+  const told = await inside(
+    ({ sql, session }) => sql<{ title: string }>`
+    select title from notices where company = ${session.company} and user_id = 2 order by id`,
+  )
+  expect(told.map(({ title }) => title)).toEqual(['▶ 轮到你的工序', '⏸ 还没轮到你的工序'])
+})
+
+test('pieces that a worker was only paid for count once nobody else has counted them', async () => {
+  const { post, rt, no, order, enter, newest, undo } = await openFactory(8480, 100, 2, 600)
+  await enter.整单报工!(40)
+  const report = await newest()
+  const same = { twins: { [`work ${report}`]: 'same' } }
+  await post('/proc/report', { rt, step: 2, qty: 40, wo: no, by: WORKER, ...same }, 'manager')
+  expect(await order(no)).toMatchObject({ done: 40 })
+  await undo(report)
+  expect(await order(no)).toMatchObject({ done: 40 })
+  await undo(await newest())
+  expect(await order(no)).toMatchObject({ done: 0 })
 })

@@ -8,7 +8,10 @@ import { figureText } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { userOf } from '../../api/production/floor/crews'
-import { dayText } from '../../api/times'
+import { isOwnOfToday } from '../../api/production/structure/log-rules'
+import type { ReportState } from '../../api/production/states'
+import type { Correction } from '../../api/production/structure/process-logs'
+import type { StepInput } from '../../api/production/structure/routings'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import { audit } from '../base/audit'
@@ -18,17 +21,22 @@ import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
-import { countOnDispatches, uncountOnDispatches } from './floor/progress'
-import { takeBackPick } from './floor/report-picks'
+import { countOnDispatch, countOnDispatches, uncountOnDispatches } from './floor/progress'
+import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
+import { NOBODY } from './orders/at-step'
 import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
 import { type Taken, uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
 import { PICKS, WORKORDERS } from './orders/records'
-import { addToDay, lastDaysAt } from './output'
+import { tellNext, tellNotYet } from './orders/next-operation'
+import { addToDay, lastDaysAt, WHOLE_ORDER } from './output'
 import { leftProduction, newPieces } from './shift-pieces'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
+import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
+import { bookWork } from './work'
 import {
   dropWorkMoves,
+  lackingSince,
   keepWorkMoves,
   type Kept,
   type WorkMoves,
@@ -39,29 +47,126 @@ import {
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
-export async function takeBackWork(change: Acting, no: string) {
+/** Without a right quantity, the work was never done. */
+export async function takeBackWork(change: Acting, { no, qty }: Correction) {
   const log = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
-  const isOwn = log.filedBy === session.user && !log.report && log.at?.startsWith(dayText())
-  if (!isOwn) demand(session, PLANNING)
+  if (!isOwnOfToday(log, session.user)) demand(session, PLANNING)
   const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
+  const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  const usedUp = await takeOffOrder(own, log, moves)
-  await takeOffDispatches(own, log, moves)
-  await bringBack(own, log, moves, usedUp)
-  await dropLog(own, log)
-  await dropWorkMoves(own, no)
-  if (log.report)
-    await change.sql`update prod_reports set status = '已驳回' where company = ${session.company} and id = ${log.report}`
+  const right = await replace(own, log, moves, qty)
+  await takeWhatLacked(own, moves)
+  // Others may only have been paid for pieces that it had counted.
+  const since = right || log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
+  for (const each of since.filter(({ known }) => known)) {
+    const theirs = await workMovesOf(own, each.no)
+    if (theirs) await replace(own, each, theirs, each.qty)
+  }
+  if (log.report) await correctReport(change, log.report, { was: log.qty, now: qty })
+  if (before) {
+    await tellNext(change, before)
+    await tellNotYet(change, before)
+  }
 
-  const what = `${log.step} ${figureText(log.qty)}${log.unit}`
-  await audit(change, '撤回报工', `${no} ${log.by} ${what}`)
+  const what = `${log.step} ${figureText(log.qty)}${log.unit}${right ? ` → ${figureText(qty)}${log.unit}` : ''}`
+  await audit(change, right ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const told = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]
-  const text = `${what}，请按实际数量重新报工`
-  await notify(change, [...new Set(told)], '↩ 报工登记有误，已撤回', text, '报工', no)
+  const title = right ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
+}
+
+/** Takes a report off all that it has moved, and enters the right quantity in its place, if any. */
+async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
+  const usedUp = await takeOffOrder(change, log, moves)
+  await takeOffDispatches(change, log, moves)
+  await bringBack(change, log, moves, usedUp)
+  await dropLog(change, log)
+  await dropWorkMoves(change, log.no)
+  return qty ? enterAgain(change, log, moves, qty) : undefined
+}
+
+/** The worker's own list shows a confirmed report as it counts now. */
+const correctReport = (
+  { sql, session }: InCompany,
+  id: number,
+  { was, now }: { was: number; now: number },
+) =>
+  was && now
+    ? sql`update prod_reports set good_qty = good_qty * ${now} / ${was} where company = ${session.company} and id = ${id}`
+    : sql`update prod_reports set status = ${'已撤回' satisfies ReportState} where company = ${session.company} and id = ${id}`
+
+/** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
+async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
+  const { rt, stepId, step, mode, rate, unset, worker: id = '', by: name } = log
+  const part = log.qty ? qty / log.qty : 0
+  const scaled = (inputs: StepInput[]) => inputs.map((each) => ({ ...each, qty: round(each.qty * part, 6) }))
+  const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
+  const found = routing?.steps.find((each) => each.id === stepId)
+  const at = routing && found ? { routing, step: found } : step === WHOLE_ORDER ? undefined : step
+  // Whoever was paid by the hour has worked as long as they said.
+  const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
+
+  const isDispatched = log.wo in moves.dispatches
+  const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
+  if (isDispatched) await countOnDispatch(change, { no: log.wo, stepId }, qty)
+  const wo = log.order ?? (isDispatched || log.wo === '—' ? '' : log.wo)
+  const booked = await bookWork(change, {
+    at,
+    wo,
+    op: moves.op || undefined,
+    by: name === NOBODY ? undefined : { id, name },
+    dispatch: isDispatched ? { of, no: log.wo } : undefined,
+    qty,
+    bad: log.bad,
+    unit: log.unit,
+    hours: moves.worked,
+    machine: moves.machine,
+    inputs: moves.inputs && scaled(moves.inputs),
+    day: log.date,
+    filedBy: log.filedBy,
+    report: log.report,
+    pay: { mode, rate, wage, unset },
+    corrects: log,
+  })
+  await chargeOrder(change, booked.wo, booked.log, booked.consumed)
+  if (moves.used) await drawAgain(change, booked, scaled(moves.used))
+  return booked.log
+}
+
+/** Later reports may have found too little in the line-side store: what they lacked is taken now that it lies there again. */
+async function takeWhatLacked(change: Acting, { id, line }: Moves) {
+  const back = new Map(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [[sku, qty]] : [])))
+  for (const { report, ...moves } of back.size ? await lackingSince(change, id) : []) {
+    const log = (await PROCESS_LOGS.get(change, report))!
+    const wo = log.order ?? log.wo
+    const order = await eitherWorkOrder(change, wo)
+    const movement = { as: 'line', order: order?.order, rel: `耗材消耗 ${log.step}`, date: log.date } as const
+    for (const part of moves.line) {
+      const { sku, lacked = 0 } = part
+      const qty = Math.min(lacked, back.get(sku) ?? 0)
+      if (!qty) continue
+      const { lines } = await bookStock(
+        change,
+        [{ sku, wh: LINE_STORE, qty: -qty, short: 'takeAll' }],
+        movement,
+      )
+      const { row, moved, cost = 0 } = lines[0]!
+      if (!row || !moved) continue
+      const taken = -moved
+      Object.assign(part, {
+        qty: round(part.qty + taken, 6),
+        lacked: round(lacked - taken, 6) || undefined,
+        cost: round((part.cost ?? 0) + cost),
+      })
+      back.set(sku, round(back.get(sku)! - taken, 6))
+      await chargeOrder(change, wo, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
+    }
+    await keepWorkMoves(change, report, moves)
+  }
 }
 
 /**
@@ -75,11 +180,13 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   if (chained) await payOn(change, chained, step, wage, hours)
   else if (await WORKORDERS.get(change, wo)) await payOnOrder(change, wo, { op: moves.op, wage, hours })
   const { usedUp, less, more } = counted
-    ? await uncountReport(change, { ...log, counted })
+    ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, less: { moved: -moves.pieces, finished: -moves.finished }, more: [] }
   await moveInDay(change, log, moves, { ...less, bad: -log.bad, reports: -1 })
   for (const { log: other, ...taken } of more) {
-    const good = await moveInDay(change, other, (await workMovesOf(change, other.no))!, taken)
+    const theirs = await workMovesOf(change, other.no)
+    if (!theirs) continue
+    const good = await moveInDay(change, other, theirs, taken)
     const finished = round(other.finished + taken.finished, 6)
     await PROCESS_LOGS.put(change, { ...other, good: exact(other.good + good), finished })
   }

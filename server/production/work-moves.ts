@@ -4,6 +4,7 @@
  */
 import { DAY } from '../../api/times'
 import type { PickLine } from '../../api/production/floor/picks'
+import type { StepInput } from '../../api/production/structure/routings'
 import type { Amount } from '../../api/warehouse/units'
 import { firstIdAt, newId } from '../base/ids'
 import { pruning } from '../base/jobs'
@@ -18,6 +19,8 @@ export const workMovesTables = [
 ]
 
 export interface WorkMoves {
+  /** The day on which it was entered. */
+  entered: string
   /** Where it counts in the sums of its day, and whose row that is. */
   step: string
   machine: string
@@ -29,15 +32,25 @@ export interface WorkMoves {
   /** The hours that it put on its work order, and the operation there; 0 for the order as a whole. */
   hours: number
   op: number
+  /** That operation was being worked on. */
+  isRunning?: boolean
   /** How much of it counted on which dispatch. */
   dispatches: Record<string, number>
-  /** What left the line-side store. With `wo`, it lay there for that work order, which bears its cost. */
-  line: { sku: string; qty: number; cost?: number; wo?: string }[]
+  /**
+   * What left the line-side store. With `wo`, it lay there for that work order, which bears its cost. What the store `lacked` was
+   * used all the same.
+   */
+  line: { sku: string; qty: number; lacked?: number; cost?: number; wo?: string }[]
+  /** What was asked of the line-side store, and the hours that were typed. */
+  inputs?: StepInput[]
+  worked?: number
+  /** All that a worker has said to have used, wherever it came from. */
+  used?: StepInput[]
   /** What its worker had in hand and used up. */
   held?: Omit<PickLine, 'wh'>[]
 }
 
-/** As it is stored. The id tells the order and the time of the reports. */
+/** As it is stored. The ids tell the order of the reports. */
 export type Kept<Moves> = Moves & { id: number; report: string }
 
 export const pruneWorkMoves = pruning(
@@ -67,6 +80,13 @@ export async function workMovesOf({ sql, session }: InCompany, report: string) {
 export async function workMovesSince({ sql, session }: InCompany, { id, step, worker }: Kept<WorkMoves>) {
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and step = ${step} and worker = ${worker} and id > ${id} order by id`
+  return rows.map(movesIn)
+}
+
+/** Later reports that found too little in the line-side store, in their order. */
+export async function lackingSince({ sql, session }: InCompany, id: number) {
+  const rows = await sql<Row>`select id, report, data from work_moves
+    where company = ${session.company} and id > ${id} and data like '%"lacked":%' order by id`
   return rows.map(movesIn)
 }
 

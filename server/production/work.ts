@@ -5,7 +5,7 @@
 import type { Stored } from '../../api/lists'
 import { exact, round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
-import { lastOf, sharesOf } from '../../api/production/orders/rules'
+import { isRunning, lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, Counted, ProcessLog } from '../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -17,7 +17,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
-import { timeText } from '../../api/times'
+import { dayText, timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
@@ -54,6 +54,8 @@ export interface Work extends Named {
   report?: number
   /** What it was promised when it was reported. Without it, it earns by today's prices. */
   pay?: Pay
+  /** The mistyped report in whose place it is entered. */
+  corrects?: ProcessLog
 }
 
 export interface BookedWork {
@@ -88,21 +90,22 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     const same = await sameWork(change, target, entered)
     if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
   } else await askIfPaid(change, target, { qty, unit })
-  const known = by && (await countedUnpaid(change, target, { qty, unit }))
+  const known = by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known }))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
   const atLine = work.inputs
     ? uses
     : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
-  const { consumed, line } = await useAtLine(change, wo, name, atLine)
+  const { consumed, line } = await useAtLine(change, wo, { step: name, day }, atLine)
 
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
   const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours, known }, record)
-  if (order) await tellNext(change, order)
+  // Whoever corrects a report compares the order with what it was before that.
+  if (order && !work.corrects) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
   const { product = { qty: each, unit: measure } } = taken
 
@@ -148,21 +151,25 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     report: work.report,
     used: Object.keys(used).length ? used : undefined,
     dispatch: dispatch?.no ?? first,
-    at: timeText(),
-    road: change.entry?.road,
+    at: work.corrects?.at ?? timeText(),
+    road: change.entry?.road ?? work.corrects?.road,
     counted: taken.counted,
   })
   // What another record has counted is taken back there.
   if (!record)
     await keepWorkMoves(change, log.no, {
       ...row,
+      entered: dayText(),
       op: op?.id ?? 0,
+      isRunning: op && isRunning(op),
       pieces: taken.moved,
       finished: taken.finished,
       product,
       hours,
       dispatches: dispatch ? { ...on, [dispatch.no]: qty } : on,
       line,
+      inputs: work.inputs,
+      worked: work.hours || undefined,
     })
   return { log, wo, uses, consumed, dispatch: first }
 }

@@ -7,12 +7,12 @@ import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import type { TwinAnswers } from '../../api/twins'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
-import type { AnyEndpoint } from '../base/endpoints'
 import { refuseForeignData } from '../base/upgrades'
 import { ensureDemo } from '../demo'
-import { endpoints, tables, upgrades } from '../subsystems'
+import { tables, upgrades } from '../subsystems'
 import { newDatabase } from './postgres-database'
 import { refuseUnknownJson } from './stored-json'
+import { unseen } from './unseen'
 
 export const PASSWORD = 'demo-pass-1'
 /** The demonstration company, and the other company of the same people. */
@@ -128,16 +128,6 @@ function callerOf(app: TestApp['fastify']) {
   }
 
   return call
-}
-
-/** For a body that lacks its `seen`: one of a company in which nothing has happened yet. */
-function unseen(key: string, body: unknown) {
-  const fields = (endpoints as unknown as Record<string, AnyEndpoint>)[key]?.body?.properties?.seen
-    ?.properties
-  if (!fields || typeof body !== 'object' || !body || 'seen' in body) return undefined
-  return Object.fromEntries(
-    Object.keys(fields).map((name) => [name, fields[name].type === 'string' ? '' : 0]),
-  )
 }
 
 /** One back end for all tests of a file, and a token of each of its people. */

@@ -6,7 +6,7 @@ import type { TestApp } from './app'
 import { openCompany } from './company'
 
 /** No recommended role sells. A company gives its salespeople one like this. */
-const SALES: Permission[] = ['chat.edit', 'appr.edit', 'crm.edit', 'chain.edit', 'erp.edit']
+export const SALES: Permission[] = ['chat.edit', 'appr.edit', 'crm.edit', 'chain.edit', 'erp.edit']
 
 export const OWNER = '主管理员'
 

@@ -84,12 +84,7 @@ test('what a colleague has to decide on waits on their board, and on no other, u
     (await app.call('GET /notice/list', { token }))
       .data!.list.filter(({ is_read, record }) => !is_read && record)
       .map(({ kind, record }) => `${kind} ${record}`)
-  expect(await unread(boss)).toEqual([
-    `放行 ${message.auditId}`,
-    `补卡 ${fix.id}`,
-    `外勤 ${punch.no}`,
-    `采购 ${purchase.no}`,
-  ])
+  expect(await unread(boss)).toEqual([`放行 ${message.auditId}`, `外勤 ${punch.no}`, `采购 ${purchase.no}`])
 
   await boss.must('POST /wms/count/approve', { no: count.no })
   await boss.must('POST /pur/order/status', { id: purchase.id, status: 1 })

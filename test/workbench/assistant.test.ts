@@ -72,7 +72,7 @@ const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused'][] = 
   ['物料', '原料档案'],
   ['采购单', '采购付款管理', 'refused'],
   ['销售订单', '成品销售', 'refused'],
-  ['客户', '客户档案'],
+  ['客户', '客户档案', 'refused'],
   ['供应商', '供应商档案', 'refused'],
   ['合同', '合同管理', 'refused'],
   ['费用报销', '费控中心'],

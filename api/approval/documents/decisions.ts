@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ByNumber, Filled, Id, OneOf, Positive, Text } from '../../schemas'
+import { Adding, type ByNumber, Filled, Id, OneOf, Positive, Text } from '../../schemas'
 import type { Candidate } from '../candidates'
 import { Picture } from './filing'
 import type { ApprovalDocument } from './record'
@@ -7,6 +7,15 @@ import type { ApprovalDocument } from './record'
 const no = Filled('单号')
 /** The document's `step` as the device showed it. */
 const step = Type.Integer({ minimum: 0, title: '单据版本' })
+
+const Payout = Type.Object({
+  amt: Positive('实付金额'),
+  date: Filled('打款日期', 10),
+  way: Filled('付款方式', 20),
+  serial: Text('付款流水号'),
+  imgs: Type.Array(Picture('打款凭证截图'), { minItems: 1, maxItems: 3, title: '打款凭证截图' }),
+})
+export type Payout = Static<typeof Payout>
 
 export const NewDecision = Type.Object({
   no,
@@ -23,17 +32,15 @@ export const NewDecision = Type.Object({
   sign: Type.Optional(
     Type.Object({ picture: Picture('签名'), device: OneOf('签名设备', ['Android', 'iOS', 'PC']) }),
   ),
-  proof: Type.Optional(
-    Type.Object({
-      amt: Positive('实付金额'),
-      date: Filled('打款日期', 10),
-      way: Filled('付款方式', 20),
-      serial: Text('付款流水号'),
-      imgs: Type.Array(Picture('打款凭证截图'), { minItems: 1, maxItems: 3, title: '打款凭证截图' }),
-    }),
-  ),
+  proof: Type.Optional(Payout),
 })
 export type NewDecision = Static<typeof NewDecision>
+
+/** `amt` is what the claim has been paid so far. */
+export const RestOfPayout = Adding(
+  { amt: Type.Number({ title: '已打款' }) },
+  Type.Object({ no, proof: Payout }),
+)
 
 export const Batch = Type.Object({
   docs: Type.Array(Type.Object({ no, step }), { maxItems: 500, title: '单据' }),
@@ -52,6 +59,8 @@ export type TakeOver = Static<typeof TakeOver>
 
 export interface DecisionsApi {
   'POST /approval/decide': { body: NewDecision; data: ApprovalDocument }
+  /** Who has paid a claim too little pays what is left of it. */
+  'POST /approval/pay-rest': { body: Static<typeof RestOfPayout>; data: ApprovalDocument }
   /** A document that is no longer the caller's turn is left out; so is one at a payout node, which needs its proof. */
   'POST /approval/batch': { body: Batch; data: { done: number; payouts: number; skipped: number } }
   /** `?no=`. The people whom the caller may mention, and those whom they may name for the following node. */

@@ -36,10 +36,3 @@ export function usedOf<Needed extends Line>(
   const used = coveredBy(issued, others)
   return needed.map((line, at) => ({ ...line, qty: used[at]! })).filter(({ qty }) => qty)
 }
-
-/** What the worker still holds after that. */
-export const leftAfter = (issued: Issued | undefined, used: readonly Line[]) =>
-  withIssued(
-    issued,
-    used.map((line) => ({ ...line, qty: -line.qty })),
-  )

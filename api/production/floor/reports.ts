@@ -1,8 +1,9 @@
 /** A worker reports pieces on an operation of a work order, and a manager confirms them. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
+import { Adding, type ById, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { ReportState } from '../states'
+import type { ProcessLog } from '../structure/process-logs'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -30,7 +31,12 @@ export interface Report extends Required<Omit<NewReport, 'op_id'>> {
 }
 
 /** With the unit of its work order, in which its quantities are told. */
-export type ListedReport = Report & Pick<WorkOrder, 'unit'>
+export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
+  /** It waits, and is the caller's own. */
+  mayWithdraw?: boolean
+  /** Its entry in the log of work, where the caller may take that back. */
+  log?: Pick<ProcessLog, 'no' | 'by' | 'step' | 'qty' | 'unit'>
+}
 
 /** A manager's word on something that waits. */
 export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
@@ -51,6 +57,8 @@ export interface ReportsApi {
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
   'GET /prodreport/list': { data: { list: ListedReport[] } }
+  /** Its worker has mistyped a report that still waits. */
+  'POST /prodreport/withdraw': { body: ById; data: null }
   /** What was reported elsewhere already is turned down, where the manager says so. */
   'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: Pick<Report, 'status'> }
 }

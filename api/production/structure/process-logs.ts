@@ -1,6 +1,6 @@
 /** The log of what was completed at each step, with its wage. A report that was a mistake leaves it again. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ByNumber, Figure, Filled, Newest, Text } from '../../schemas'
+import { Adding, ByNumber, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
@@ -100,6 +100,10 @@ export const StepReport = Adding(
 )
 export type StepReport = Static<typeof StepReport>
 
+/** A mistyped report, and the quantity that is right; 0 where the work was never done. */
+export const Correction = Type.Object({ ...ByNumber.properties, qty: Figure('正确的数量') })
+export type Correction = Static<typeof Correction>
+
 /** What a report used of one input, and how much of that the line-side store held. */
 export interface Consumed {
   sku: string
@@ -113,8 +117,8 @@ export interface Consumed {
 
 export interface ProcessLogsApi {
   'POST /proc/report': { body: StepReport; data: { log: ProcessLog; consumed: Consumed[] } }
-  /** Takes a mistyped report back, whichever screen it came from. */
-  'POST /proc/undo': { body: ByNumber; data: null }
+  /** Takes a mistyped report back, whichever screen it came from, and enters the right quantity in its place. */
+  'POST /proc/undo': { body: Correction; data: null }
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
   'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }

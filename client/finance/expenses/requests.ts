@@ -34,8 +34,10 @@ import {
 const TABS = [...CLAIM_STATES, '全部'] as const
 let openTab: Status | '全部' = '待审批'
 
-export function vBudgetReq() {
+/** With a tab it opens there; otherwise as it was left. */
+export function vBudgetReq(tab = openTab) {
   state.v = 'breq'
+  openTab = tab
   return service({
     frame: (content) =>
       page(

@@ -89,6 +89,7 @@ function checkRow(check: HealthCheck, reload: Reload) {
   const [mark, colour] = MARKS[found]
   const isOpen = found === 'part' || found === 'missing'
   return row({
+    key: action,
     icon: tinted(mark, colour),
     title: name,
     text: hint,

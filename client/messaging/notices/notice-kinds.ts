@@ -2,6 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
+import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
 import { MRP } from '../../../api/purchasing/duties'
 import { kindOf } from '../../../api/sales/customers/party-rules'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
@@ -54,7 +55,7 @@ const KINDS = {
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
-  平台审核: { sign: '✅', open: within('vPlatReview') },
+  平台审核: { sign: '✅', needs: RUNS_COMPANY, open: within('vDecisions') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
@@ -83,10 +84,20 @@ const KINDS = {
   报工: { open: within('vReport') },
   现场: { needs: 'mes.view', open: (id) => bringIntoSight(show('vFieldOps'), id) },
   领料: { needs: 'wms.view', open: within('vPickAdmin') },
+  // Whoever has asked for the goods finds their request at its step.
+  领料结果: {
+    needs: 'mes.view',
+    open(record) {
+      const [no, code] = record?.split(' ') ?? []
+      return code ? bringIntoSight(show('vStepPick', code), no) : show('vShiftLedger')
+    },
+  },
 
   订单: {
     needs: { module: ['erp', 'chain'] },
-    open: (no) => (no ? show('openOrder', no) : show('vChain', 'so')),
+    // The goods are made and sent in the chain. Whoever has only the orders looks at them.
+    open: (no) =>
+      no && !may('chain.view') ? show('openOrder', no) : bringIntoSight(show('vChain', 'so'), no),
   },
   仓储: { needs: 'wms.view', open: within('vWInOut') },
   盘点: { needs: 'wms.view', open: within('vWhCheck') },
@@ -96,17 +107,18 @@ const KINDS = {
   采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
-  缺料: { needs: MRP, open: () => show('vMRP') },
+  缺料: { needs: MRP, open: within('vMRP') },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },
   // What the warehouse has bought is paid by a voucher.
   应付: { needs: 'fin.view', open: () => show('vFinReport', 'vch') },
   // The fee of toll work becomes a receivable by a tap there.
-  加工费: { needs: 'fin.view', open: () => show('vFinHealth') },
+  加工费: { needs: 'fin.view', open: () => bringIntoSight(show('vFinHealth'), 'tollFees') },
   // Whoever is put in charge of a customer or supplier.
   档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
-  费控: { open: (no) => bringIntoSight(show('vCost'), no) },
+  费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
+  预算: { needs: SEES_BUDGETS, open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
   网店: { sign: '🏪', needs: 'shop.view', open: (no) => bringIntoSight(show('vShop', 'orders'), no) },
   询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },

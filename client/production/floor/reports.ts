@@ -22,6 +22,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
+import { undoReport } from '../mistyped'
 import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
@@ -53,7 +54,7 @@ export async function vReport(filledIn?: number) {
 
   const lists = ownAndWaiting<ListedReport>(
     (query) => apiGet(`/prodreport/list?${query}`),
-    { title: '今日报工', none: '今天还没报工', draw: ownRow },
+    { title: '今日报工', none: '今天还没报工', draw: (report): View => ownRow(report, lists.load) },
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
 
@@ -191,12 +192,14 @@ function entryForm(
   </div>`
 }
 
-function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, unit, status }: ListedReport) {
+function ownRow(report: ListedReport, reload: () => unknown) {
+  const { id, wo_no, op_name, hm, machine, good_qty, bad_qty, unit, status } = report
   return row({
     key: id,
     title: `${wo_no} · ${op_name}`,
     text: `${hm} · ${machine || '—'}`,
-    end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}`,
+    end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
+      ${undoReport(report, reload)}`,
   })
 }
 

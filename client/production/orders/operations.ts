@@ -26,6 +26,7 @@ import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
 import { DEVICES } from '../../equipment/devices/records'
 import { ifMay, may } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -33,7 +34,9 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
+import { undoColumn } from '../mistyped'
 import { LINES, ROUTINGS } from '../structure/records'
+import { logColumns } from '../structure/routings/pieces'
 import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, countedLabel, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
@@ -53,10 +56,11 @@ function operationNames(order: WorkOrder, library: StandardOperation[]) {
 }
 
 export async function vWoOps(woNo: string) {
-  let [workOrder, { list: library }] = await ready(
+  let [workOrder, { list: library }, reported] = await ready(
     [LINES, ROUTINGS, DEVICES],
     loadWorkOrder(woNo),
     apiGet('/routing/list'),
+    reportsOf(woNo),
     loadWorkers(),
   )
   const names = operationNames(workOrder, library)
@@ -91,6 +95,8 @@ export async function vWoOps(woNo: string) {
     // A refusal often means that a colleague was quicker: the page then shows what they did.
     const now = reply.ok || reply.offline ? reply : await here(loadWorkOrder(woNo))
     if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data
+    const latest = reply.ok && (await here(reportsOf(woNo)))
+    if (latest && latest.ok) reported = latest.data
     draw()
     if (!reply.ok) await say(reply.msg || '操作失败')
     else if (message) await say(message(reply.data))
@@ -121,6 +127,14 @@ export async function vWoOps(woNo: string) {
             }),
           ),
         ),
+        card(
+          '最近报工',
+          table(
+            reported.rows,
+            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
+            { none: '还没有人报工' },
+          ),
+        ),
         notes(
           '工序按顺序流转：前道完工后道才能开工',
           '全部工序完工后工单可报完工并成品入库',
@@ -130,6 +144,8 @@ export async function vWoOps(woNo: string) {
     )
   draw()
 }
+
+const reportsOf = (of: string) => windowOf('procLogs', { of, newest: 15 })
 
 /**
  * Asks what the operation pays, where its named price can't be converted to the order's unit; null once the user gives

@@ -24,10 +24,11 @@ import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
-  const [scarce, coming] = await ready(
+  const [scarce, coming, missing] = await ready(
     [WSTOCK, WAREHOUSES, MATERIALS],
     apiGet('/stock/scarce'),
     apiGet('/pur/coming'),
+    apiGet('/wms/doc/replenish'),
     vendorNames(),
   )
   const low = scarce.filter(isLow)
@@ -76,11 +77,9 @@ export async function vReplenish() {
             ),
             ifMay(
               'wms.edit',
-              button(
-                `📝 生成采购申请（${low.length} 项）`,
-                () => vReplenishApply(low.length, ordered.length),
-                'main',
-              ),
+              missing.length
+                ? button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main')
+                : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
             ),
           ]
         : callout('✅ 所有物料库存充足，暂无补货需求', 'green'),
@@ -131,9 +130,11 @@ function vendorOf(row: StockLevel) {
   return (isDemoCompany() ? DEMO_SOURCES[row.cat] : material && vendorName(material)) || NO_VENDOR
 }
 
-async function vReplenishApply(items: number, ordered: number) {
-  const doubt = ordered && `\n其中 ${ordered} 项已经订了货，还没有到`
-  if (!(await ask(`生成采购申请？\n共 ${items} 项物料，将推送采购负责人${doubt || ''}`))) return
+async function vReplenishApply(missing: readonly { name: string; need: number; unit: string }[]) {
+  const goods = missing.slice(0, 10).map(({ name, need, unit }) => `${name} ${fmt(need)} ${unit}`)
+  const others = missing.length > 10 ? ' 等' : ''
+  const question = `生成采购申请？\n共 ${missing.length} 项物料，将推送采购负责人\n${goods.join('、')}${others}`
+  if (!(await ask(question))) return
   await saved(apiPost('/wms/doc/replenish'), {
     alert: true,
     done: (request) => `采购申请已生成：${request.no}\n${request.items} 项物料\n已推送审批`,

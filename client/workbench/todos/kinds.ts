@@ -76,7 +76,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   order: {
     colour: 'blue',
     open(item) {
-      if (!may(DISPATCHING)) return bringIntoSight(show('vChain', 'so'), item?.no)
+      if (!may(DISPATCHING) || item?.chained) return bringIntoSight(show('vChain', 'so'), item?.no)
       return item ? show('vDispatch', item.no) : show('vWorkOrders')
     },
     text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
@@ -267,7 +267,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   budget: {
     colour: 'pur',
-    open: (item) => bringIntoSight(show('vBudgetReq'), item?.id),
+    open: (item) => bringIntoSight(show('vBudgetReq', '待审批'), item?.id),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
   shop: {
@@ -282,7 +282,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   case: {
     colour: 'amber',
-    open: (item) => bringIntoSight(show('vPlatReview'), item?.key),
+    open: (item) => bringIntoSight(show('vDecisions'), item?.key),
     text: ({ kind, name, time }) => [`${kind} · ${name}`, time],
   },
 }

@@ -6,6 +6,7 @@ import {
   type DecisionsApi,
   Handover,
   NewDecision,
+  type Payout,
   TakeOver,
 } from '../../../api/approval/documents/decisions'
 import {
@@ -48,7 +49,7 @@ import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
 import { findDocument, hiddenFrom, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
 
-export const decisions: Endpoints<DecisionsApi> = {
+export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>> = {
   'POST /approval/decide': {
     right: 'member',
     body: NewDecision,
@@ -202,7 +203,7 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   for (const id of idsOf(awaited(before)))
     if (!still.has(id)) await readNoticesOf(change, '审批', before.no, id)
   const doc = await keep(change, after, before.st)
-  if (doc.payProof && !before.payProof) await tellPayout(change, doc)
+  if (doc.payProof && !before.payProof) await tellPayout(change, doc, doc.payProof)
   if (doc.st === '已驳回') await tellRejection(change, doc)
   else await tellSuccess(change, doc, before)
   return doc
@@ -274,7 +275,7 @@ async function decisionOf(
   }
 }
 
-async function proofOf(change: Acting, { amt, date, way, serial, imgs }: NonNullable<NewDecision['proof']>) {
+export async function proofOf(change: Acting, { amt, date, way, serial, imgs }: Payout) {
   if (!instantOf(date)) refuse('请填写打款日期')
   return {
     amt: round(amt) || refuse('请填写实付金额'),

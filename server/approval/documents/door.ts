@@ -11,7 +11,7 @@
 import { claimFault, claimFlow } from '../../../api/approval/claims'
 import { evalConds, formOf, withoutContact } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
-import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, type PayProof, stateOf } from '../../../api/approval/documents/record'
 import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
@@ -149,7 +149,7 @@ export async function routeOf(
   const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
     ? claimFlow(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length || !(source || formListeners.has(paper.template))
+      drawn.length || !(source || decidedForms.has(paper.template))
       ? drawn
       : [nodeOf('一级审批', people.owner)]
   if (isUnasked(start({ ...paper, ...route, st: '待审批', nodes })))
@@ -165,6 +165,7 @@ export async function documentNumber(change: Acting) {
 type Listener = (change: Acting, doc: ApprovalDocument) => Promise<unknown>
 const listeners = new Map<string, Listener>()
 const formListeners = new Map<string | undefined, Listener>()
+const decidedForms = new Set<string | undefined>()
 
 /**
  * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.
@@ -177,21 +178,24 @@ export function onStatus(source: string, listener: Listener) {
 
 /**
  * Tells a subsystem of the documents that users file from this template on the general form: as `onStatus` does, and also of
- * the filing itself, as a pending document.
+ * the filing itself, as a pending document. Without `decided`, one that has no flow needs nobody's consent.
  */
-export function onForm(template: BuiltInTemplate, listener: Listener) {
+export function onForm(template: BuiltInTemplate, listener: Listener, { decided } = { decided: true }) {
   formListeners.set(template, listener)
+  if (decided) decidedForms.add(template)
 }
 
-const payoutListeners: Listener[] = []
+/** `paid` is this payment; the document's proof holds all of them together. */
+type PayoutListener = (change: Acting, doc: ApprovalDocument, paid: PayProof) => Promise<unknown>
+const payoutListeners: PayoutListener[] = []
 
 /** Tells a subsystem of each payout, whatever was paid, in the transaction of that step. */
-export function onPayout(listener: Listener) {
+export function onPayout(listener: PayoutListener) {
   payoutListeners.push(listener)
 }
 
-export async function tellPayout(change: Acting, doc: ApprovalDocument) {
-  for (const listener of payoutListeners) await listener(change, doc)
+export async function tellPayout(change: Acting, doc: ApprovalDocument, paid: PayProof) {
+  for (const listener of payoutListeners) await listener(change, doc, paid)
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */

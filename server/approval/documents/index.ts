@@ -9,11 +9,12 @@ import { demoClaim } from './demo'
 import { filing } from './filing'
 import { invoices, invoicesTables } from './invoices'
 import { overviews, waitingDocuments } from './overviews'
+import { payouts } from './payouts'
 import { reminders } from './reminders'
 import { documentsTables } from './store'
 
 export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
-  endpoints: joined(filing, decisions, reminders, overviews, invoices, dashboard),
+  endpoints: joined(filing, decisions, payouts, reminders, overviews, invoices, dashboard),
   tables: {
     approvalDocuments: documentsTables,
     usedInvoices: invoicesTables,

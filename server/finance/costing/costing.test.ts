@@ -352,7 +352,7 @@ test('two equal work orders cost the same, also where somebody summed the month 
   expect(await sheet(january)).toMatchObject({ qty: 100, oh_cost: 333.34 })
 
   at('2019-02-03')
-  await send('POST /cost/config', { was: { energy_price: 1 }, now: { energy_price: 9 } })
+  await send('POST /cost/config', { was: { energy_price: 0.85 }, now: { energy_price: 9 } })
   await overhead(`${december}-31`, 5000)
   await sumUp()
   expect(await sheet(december)).toMatchObject({ qty: 200, oh_cost: 666.66 })

@@ -124,7 +124,7 @@ export const claims: Endpoints<ClaimsApi> = {
       await tellFiler(
         change,
         row.by_id,
-        '费用报销',
+        '费控',
         passes,
         `${row.no} · ${row.item} ${yuan(toYuan(row.cents))}`,
         row.no,

@@ -368,15 +368,33 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   expect(await pay('20000000000000000001', '物流费', 80, onGeneralForm)).toBe('6601 80, 1001 -80')
   expect(await book(await enter('20000000000000000001', 80))).toBe(0)
 
+  // 8 were typed in place of 80: the rest is paid by the same person, and no more than that.
+  const short = (await onGeneralForm('20000000000000000003', '物流费', 80)).data
+  let paid = short
+  const proof = { amt: 8, date, way: '现金', serial: '', imgs }
+  while (paid.st === '待审批') {
+    const decision = { no: paid.no, step: paid.step, ok: true, op: '同意', proof }
+    paid = (await app.call('POST /approval/decide', { token: owner, body: decision })).data
+  }
+  const payRest = (amt: number, token = owner): Promise<any> =>
+    app.call('POST /approval/pay-rest', { token, body: { no: paid.no, proof: { ...proof, amt } } })
+  expect((await payRest(72, first)).msg).toContain('没有您要补付的金额')
+  expect((await payRest(73)).msg).toContain('只差 ¥72')
+  expect((await payRest(30)).data.payProof.amt).toBe(38)
+  expect((await payRest(42)).data.payProof.amt).toBe(80)
+  expect((await payRest(1)).ok).toBe(false)
+  const booked = await bookedFor(app, owner, `报销 ${paid.no}`)
+  expect(booked.join()).toBe('6601 8, 1001 -8,6601 30, 1001 -30,6601 42, 1001 -42')
+
   expect(await book(await enter('20000000000000000002', 70))).toBe(1)
   expect(await pay('20000000000000000002', '物流费', 70)).toBe('')
   expect((await get('/mine', first)).at(-1)).toMatchObject({ item: '物流费', amt: 70, isDocument: true })
 
   // Both have used up the department's budget, and the filer sees each once.
   await post('/budget/add', { dept, item: '物流费', amt: 1000 })
-  expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
+  expect(await budgetOf('物流费')).toMatchObject({ used: 230 })
   const own = (await get('/mine', first)).filter(({ item }: { item: string }) => item === '物流费')
-  expect(own).toHaveLength(2)
+  expect(own).toHaveLength(3)
 })
 
 test('what was spent before its budget existed counts, and only the management sets budgets', async () => {

@@ -1,47 +1,51 @@
 /** Expense claims run through the approval flows. Whoever pays one out books it with the same tap. */
-import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import type { ApprovalDocument, PayProof } from '../../../api/approval/documents/record'
 import { isClaim } from '../../../api/approval/templates'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { toCents } from '../../../api/money'
+import { round, toCents } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
 import { filledIn } from '../../approval/documents/claim-figures'
 import { onPayout } from '../../approval/documents/door'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postReimbursement } from '../ledger/automatic'
+import { voucherOf } from '../ledger/vouchers'
 import { claimKey, isInvoiceBooked } from '../ledger/invoice-uses'
 import { ITEMS, nextClaim } from './records'
 
-onPayout(async (change, doc) => {
+onPayout(async (change, doc, paid) => {
   const { no, type, template = '', by, dept, invoice } = doc
   if (!isClaim({ id: template, name: type })) return
-  const { amt: amount, way } = doc.payProof!
+  const { amt: amount, way } = paid
   const name = nameOfItem(doc)
+  const before = round(doc.payProof!.amt - amount)
   // Whoever has posted the invoice from the register has booked this payment with it.
-  const isBooked = invoice && (await isInvoiceBooked(change, invoice))
+  const isBooked = before
+    ? !(await voucherOf(change, claimKey(no)))
+    : invoice && (await isInvoiceBooked(change, invoice))
   const voucher = isBooked
     ? undefined
     : await postReimbursement(change, {
-        key: claimKey(no),
+        key: before ? `${claimKey(no)} ${before}` : claimKey(no),
         subject: (await itemCalled(change, name))?.subject ?? expenseSubject(name),
         dept,
         item: name,
         amount,
         way,
-        date: dayOfPayout(doc),
+        date: dayOf(paid),
         summary: `报销 ${no} ${filledIn(doc, '报销事由')}（${by}）`,
         names: { reimbursement: no },
       })
   // A manager's claim of the same expense has charged the budget already.
-  if (!voucher?.joined) await chargeBudget(change, doc)
+  if (!voucher?.joined) await chargeBudget(change, doc, paid)
 })
 
 /** What was paid counts against the budget of the claim's department and item, as the hub's own claims do. */
-async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
-  const { no, at, dept, by, byId, payProof } = doc
+async function chargeBudget(change: InCompany, doc: ApprovalDocument, paid: PayProof) {
+  const { no, at, dept, by, byId } = doc
   const { company } = change.session
   const item = await itemCalled(change, nameOfItem(doc))
-  const cents = toCents(payProof?.amt ?? 0)
+  const cents = toCents(paid.amt)
   if (!item || !cents || isDemoCompany(change)) return
   // Only the document's row follows its department after the approval.
   await change.sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name,
@@ -49,15 +53,15 @@ async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
     values (${company}, ${await nextClaim(change)}, ${no}, ${at.slice(0, 10)}, ${dept},
       (select dept_id from approval_documents where company = ${company} and no = ${no}),
       ${item.name}, ${item.id}, ${cents}, ${byId}, ${bareName(by)}, ${filledIn(doc, '报销事由') || '—'}, '已通过',
-      ${dayOfPayout(doc)})
-    on conflict (company, no) do nothing`
+      ${dayOf(paid)})
+    on conflict (company, no) do update set cents = expense_claims.cents + excluded.cents`
 }
 
 const nameOfItem = (doc: ApprovalDocument) => filledIn(doc, '费用科目') || filledIn(doc, '报销类型')
 
-function dayOfPayout({ payProof }: ApprovalDocument) {
+function dayOf({ date }: PayProof) {
   const today = dayText()
-  return payProof!.date < today ? payProof!.date : today
+  return date < today ? date : today
 }
 
 /** The item that a claim names, also when it has been renamed since. */

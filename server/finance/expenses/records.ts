@@ -196,13 +196,14 @@ export async function logChange(change: Acting, entry: Placed & Omit<BudgetChang
 export async function tellFiler(
   change: Acting,
   filer: number,
-  what: string,
+  kind: '费控' | '预算',
   passes: boolean,
   about: string,
-  claim?: string,
+  record: string,
 ) {
-  if (filer !== change.session.user)
-    await notify(change, filer, passes ? `✅ ${what}已通过` : `❌ ${what}被驳回`, about, '费控', claim)
+  if (filer === change.session.user) return
+  const what = kind === '费控' ? '费用报销' : '预算调整'
+  await notify(change, filer, passes ? `✅ ${what}已通过` : `❌ ${what}被驳回`, about, kind, record)
 }
 
 export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })

@@ -75,7 +75,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
-        await tellFiler(change, byId, '预算调整', false, about)
+        await tellFiler(change, byId, '预算', false, about, request.id)
         return {}
       }
       const stored = await itemOf(change, request)
@@ -84,7 +84,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       if (month) await setMonths(change, stored, year, { [month]: newV })
       else await setBudget(change, request, newV, year)
       await BUDGET_REQS.put(change, { ...request, st: '已通过' })
-      await tellFiler(change, byId, '预算调整', true, about)
+      await tellFiler(change, byId, '预算', true, about, request.id)
       const memo = `审批通过（${month ? `${month}月` : '年度'}）${request.memo}`
       await logChange(change, { deptId, dept, itemId, item, from: oldV, to: newV, memo })
       return {}

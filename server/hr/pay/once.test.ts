@@ -136,7 +136,7 @@ test('pieces that are taken back after their month was paid lower the next pay',
   await book(1000, dayText())
   const slipNow = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=${no}`)) as Payslip
   const before = await slipNow()
-  await boss.must('POST /proc/undo', { no: log.no })
+  await boss.must('POST /proc/undo', { no: log.no, qty: 0 })
   await book(40, dayText())
   const after = await slipNow()
   expect(after.base).toBe(before.base + 80 - 800)

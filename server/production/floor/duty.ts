@@ -1,6 +1,4 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
-import { round } from '../../../api/money'
-import { leftAfter, usedOf } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
@@ -17,7 +15,7 @@ import { reportedSince } from '../same-work'
 import { bookShift, dayAtCheckIn } from '../shift-pieces'
 import { bookWork } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
-import { pickWithReport } from './report-picks'
+import { drawFor } from './report-picks'
 import { dayOf, energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
@@ -144,21 +142,18 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
-      const duty =
-        (await ON_DUTY.get(change, dutyKey(code, worker.id))) ??
+      if (!(await ON_DUTY.get(change, dutyKey(code, worker.id))))
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const { log, dispatch, uses } = await bookWork(change, {
+      const booked = await bookWork(change, {
         at: { routing, step },
         wo,
         by: worker,
         qty,
         hours,
       })
-      const others = uses.map(({ input, picked }) => ({ ...input, qty: round(input.qty - picked, 6) }))
-      const held = usedOf(duty.issued, others, inputs)
-      const picks = await pickWithReport(change, log, inputs, held)
-      await ON_DUTY.put(change, { ...duty, issued: leftAfter(duty.issued, held) })
+      const { log, dispatch } = booked
+      const picks = await drawFor(change, booked, inputs)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)

@@ -27,6 +27,7 @@ import { handOut, takeBackGoods } from '../../warehouse/wanted'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
+import { LOOKED_INTO } from './reports'
 
 export const fieldTables = [
   `create table field_records (
@@ -76,9 +77,12 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
             where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
             order by id limit ${most}`
         : sql<{ data: string }>`select data from field_records
-            where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
-            order by id desc limit ${most}`)
-      const list = rows.map(({ data }): FieldRecord => JSON.parse(data))
+            where company = ${session.company} and wd >= ${dayText(-LOOKED_INTO)} and user_id = ${session.user}
+            order by id desc`)
+      const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
+      const isShown = ({ wd, status }: FieldRecord) =>
+        query.pending || wd === dayText() || FIELD_RECORD_STATES[status].refused
+      const list = records.filter(isShown).slice(0, most)
       if (!session.seesPrices) for (const record of list) delete record.amount
       return { list }
     },

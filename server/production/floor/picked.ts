@@ -12,6 +12,7 @@ import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock } from '../../warehouse/stock'
 import { lineStock, stockNamed } from '../../warehouse/stock-rows'
@@ -100,7 +101,7 @@ export async function takePicked(reading: InCompany, wo: string, inputs: readonl
 export async function useAtLine(
   change: Booker,
   wo: string,
-  step: string,
+  { step, day }: { step: string; day: string },
   uses: readonly Use[],
 ): Promise<Pick<WorkMoves, 'line'> & { consumed: Consumed[] }> {
   if (!uses.length) return { consumed: [], line: [] }
@@ -131,10 +132,17 @@ export async function useAtLine(
     as: 'line',
     order: served?.order,
     rel: `耗材消耗 ${step}`,
+    date: await dayInBooks(change, day),
   })
   const taken = booked.lines.map(({ moved }) => Math.abs(moved))
   return {
     consumed: parts.map((part, at) => ({ ...part, taken: taken[at]! })),
-    line: lines.map(({ sku, wo }, at) => ({ sku, qty: taken[at]!, cost: booked.lines[at]!.cost, wo })),
+    line: parts.map(({ sku, used, isPicked }, at) => ({
+      sku,
+      qty: taken[at]!,
+      lacked: (!isPicked && round(used - taken[at]!, 6)) || undefined,
+      cost: booked.lines[at]!.cost,
+      wo: lines[at]!.wo,
+    })),
   }
 }

@@ -121,7 +121,7 @@ export const picks: Endpoints<PicksApi> = {
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
       const user = Number(worker.replace(/^u/, '')) || 0
-      await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料', no)
+      await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料结果', `${no} ${code}`)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno }
     },
@@ -133,7 +133,7 @@ export const picks: Endpoints<PicksApi> = {
     async run(change) {
       const { sql, session, body } = change
       const request = await waitingRequest(change, body.no)
-      const { no, step, worker, by } = request
+      const { no, code, step, worker, by } = request
       const refused: PickRequest = { ...request, st: '已退回' }
       await sql`update pick_requests set is_waiting = ${TURNED_DOWN}, data = ${JSON.stringify(refused)}
         where company = ${session.company} and no = ${no}`
@@ -143,8 +143,8 @@ export const picks: Endpoints<PicksApi> = {
         userOf({ id: worker, name: by }) ?? [],
         '❌ 领料被退回',
         `${no} · ${step}：${body.why}`,
-        '领料',
-        no,
+        '领料结果',
+        `${no} ${code}`,
       )
       await audit(change, '退回领料', `${no} ${step} ${by} ${body.why}`)
       return null
@@ -211,7 +211,7 @@ onUndo('request', async (change, no, papers) => {
   await sql`update pick_requests set is_waiting = 1, data = ${JSON.stringify({ ...request, st: '待发料' })}
     where company = ${session.company} and no = ${no}`
   const user = userOf({ id: worker, name: by }) ?? []
-  await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料', no)
+  await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料结果', `${no} ${request.code}`)
 })
 
 async function waitingRequest({ sql, session }: InCompany, no: string) {

@@ -77,18 +77,26 @@ async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, li
 
 /** Takes a mistyped report off the dispatches on which it has counted. What is missing there now is open again. */
 export async function uncountOnDispatches(change: InCompany, stepId: number, on: Record<string, number>) {
-  for (const [no, counted] of Object.entries(on)) {
-    const order = await STEP_DISPATCHES.get(change, no)
-    if (order) {
-      const isOpen = STEP_DISPATCH_STATES[order.st].open
-      // Whoever ended it has said that all of it was done.
-      const reported = round((isOpen ? order.reported : order.qty) - counted, 6)
-      await STEP_DISPATCHES.put(change, { ...order, reported, st: isOpen ? order.st : '进行中' })
-    }
-    const dispatch = order ? undefined : await LINE_DISPATCHES.get(change, no)
-    const step = dispatch?.steps.find(({ id }) => id === stepId)
-    if (dispatch && step) await advance(change, dispatch, step, -counted)
+  for (const [no, counted] of Object.entries(on)) await countOnDispatch(change, { no, stepId }, -counted)
+}
+
+/** Counts what was reported on this very dispatch, or takes it off. */
+export async function countOnDispatch(
+  change: InCompany,
+  { no, stepId }: { no: string; stepId: number },
+  qty: number,
+) {
+  const order = await STEP_DISPATCHES.get(change, no)
+  if (order) {
+    const isOpen = STEP_DISPATCH_STATES[order.st].open
+    // Whoever ended it has said that all of it was done.
+    const reported = round((isOpen ? order.reported : order.qty) + qty, 6)
+    const st = reported >= order.qty ? '已完成' : isOpen ? order.st : '进行中'
+    return STEP_DISPATCHES.put(change, { ...order, reported, st })
   }
+  const dispatch = await LINE_DISPATCHES.get(change, no)
+  const step = dispatch?.steps.find(({ id }) => id === stepId)
+  return dispatch && step && advance(change, dispatch, step, qty)
 }
 
 /**

@@ -1,27 +1,95 @@
 /** The material that a worker's report at a step takes from the stores, and what the worker had in hand already. */
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
+import { coveredBy, usedOf, withIssued } from '../../../api/production/floor/issued'
 import { isHandedOn, storeOf } from '../../../api/production/floor/needs'
 import { stepCode } from '../../../api/production/floor/step-codes'
-import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { dayText } from '../../../api/times'
-import { timeOfId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { refuse } from '../../base/refusal'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
-import { logStepIssue } from '../materials/records'
+import { dropStepIssues, logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
-import { type Kept, keepWorkMoves, type WorkMoves, workMovesOf } from '../work-moves'
+import type { BookedWork } from '../work'
+import { keepWorkMoves, type WorkMoves, workMovesOf } from '../work-moves'
 import { hand, lineOf, PICK_LOGS, rowServing } from './picks'
-import { dutyKey } from './records'
+import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
+
+/** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
+export async function chargeOrder(
+  change: Acting,
+  wo: string,
+  { no, by }: ProcessLog,
+  consumed: readonly Consumed[],
+) {
+  const items = consumed
+    .filter(({ taken, isPicked }) => taken && !isPicked)
+    .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
+  const workOrder = items.length && (await eitherWorkOrder(change, wo))
+  if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
+}
+
+/** Takes what a report has used from the stores, but for what was picked for its work order or is in its worker's hands. */
+export async function drawFor(
+  change: Acting,
+  { log, uses }: Pick<BookedWork, 'log' | 'uses'>,
+  inputs: StepInput[],
+) {
+  const key = keyOf(log)
+  const { issued } = await heldBy(change, log)
+  const others = uses.map(({ input, picked }) => ({ ...input, qty: round(input.qty - picked, 6) }))
+  const held = usedOf(issued, others, inputs)
+  const picks = await pickWithReport(change, log, inputs, held)
+  const moves = (await workMovesOf(change, log.no))!
+  const ofOrder = uses.map(({ input, picked }) => ({ ...input, qty: picked }))
+  await keepWorkMoves(change, log.no, { ...moves, held, used: added([...inputs, ...held, ...ofOrder]) })
+  if (held.length)
+    await hand(
+      change,
+      key,
+      held.map((used) => ({ ...used, qty: -used.qty })),
+    )
+  return picks
+}
+
+/** The same for a corrected quantity, by which its worker has `used` so much in all. */
+export async function drawAgain(change: Acting, booked: Pick<BookedWork, 'log' | 'uses'>, used: StepInput[]) {
+  const { issued } = await heldBy(change, booked.log)
+  const ofOrder = withIssued(
+    {},
+    booked.uses.map(({ input, picked }) => ({ ...input, qty: picked })),
+  )
+  const rest = less(used, coveredBy(ofOrder, used))
+  const inputs = less(rest, coveredBy(issued, rest)).filter(({ qty }) => qty)
+  return drawFor(change, booked, inputs)
+}
+
+const less = (inputs: readonly StepInput[], covered: readonly number[]) =>
+  inputs.map((input, at) => ({ ...input, qty: round(input.qty - covered[at]!, 6) }))
+
+/** One line for each material and unit. */
+const added = (inputs: readonly StepInput[]) =>
+  [...groupBy(inputs, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()].map((same) => ({
+    ...same[0]!,
+    qty: sum(same, ({ qty }) => qty),
+  }))
+
+/** What the worker has in hand at the step, on duty or not. */
+const heldBy = async (reading: Acting, log: ProcessLog) =>
+  (await ON_DUTY.get(reading, keyOf(log))) ?? (await HELD_MATERIAL.get(reading, keyOf(log))) ?? { issued: {} }
+
+const keyOf = ({ rt, stepId, worker = '' }: ProcessLog) => dutyKey(stepCode(rt, { id: stepId }), worker)
 
 /**
  * Takes what a report has used up, as far as the stock holds it, and answers what was really taken. It belongs to the cost
  * of the report's work order, like what the worker already `held` and has used up.
  */
-export async function pickWithReport(
+async function pickWithReport(
   change: Acting,
   { no, rt, wo, order: served = wo, step, by, date }: ProcessLog,
   inputs: StepInput[],
@@ -47,6 +115,7 @@ export async function pickWithReport(
       rel: `报工领料 ${[no, workOrder?.no, step].filter(Boolean).join(' ')}`,
       serves: workOrder ? { kind: 'work', no: workOrder.no, rest: true } : { kind: 'report', no },
       undo: `report ${no}`,
+      date: await dayInBooks(change, date),
     },
   )
   const picks = []
@@ -73,20 +142,19 @@ export async function pickWithReport(
     .filter(({ input, qty }) => qty && input.kind !== '半成品')
     .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
   if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
-  const moves = (await workMovesOf(change, no))!
-  await keepWorkMoves(change, no, { ...moves, held })
   return picks
 }
 
 /** The report was a mistake: what it took from the stores lies there again, and its worker has in hand what it had used up. */
-export async function takeBackPick(change: Acting, log: ProcessLog, { id, held }: Kept<WorkMoves>) {
-  const { no, rt, stepId, worker = '' } = log
-  const papers = await papersOf(change, `report ${no}`, dayText(0, timeOfId(id)))
+export async function takeBackPick(change: Acting, log: ProcessLog, { entered, held }: WorkMoves) {
+  const { no, date } = log
+  const papers = await papersOf(change, `report ${no}`, entered)
   const workOrder = await eitherWorkOrder(change, log.order ?? log.wo)
   const serves = workOrder ? ({ kind: 'work', no: workOrder.no } as const) : ({ kind: 'report', no } as const)
-  if (papers) await moveBack(change, papers, { as: 'issue', order: workOrder?.order, serves })
-  if (held?.length) await hand(change, dutyKey(stepCode(rt, { id: stepId }), worker), held)
+  if (papers) await moveBack(change, papers, { as: 'issue', order: workOrder?.order, serves, date })
+  if (held?.length) await hand(change, keyOf(log), held)
   await PICK_LOGS.remove(change, no)
+  await dropStepIssues(change, no)
 }
 onUndo('report', (_, no) => refuse(`这是随报工 ${no} 领用的物料\n报工有误的，请在报工记录中撤回`))
 

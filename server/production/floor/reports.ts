@@ -12,9 +12,12 @@ import {
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/production/states'
-import { timeText } from '../../../api/times'
+import { isOwnOfToday } from '../../../api/production/structure/log-rules'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { ById } from '../../../api/schemas'
+import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
-import { mayUse, notDecidedBy } from '../../base/caller'
+import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -31,6 +34,10 @@ import { bookWork, payToday, type Work } from '../work'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
+
+/** For so many days, what was turned down stays among the worker's records of today, to be reported anew. */
+export const LOOKED_INTO = 7
+
 export const reportTables = [
   `create table prod_reports (
     company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
@@ -126,11 +133,28 @@ export const reports: Endpoints<ReportsApi> = {
             where company = ${session.company} and status in ${UNCONFIRMED} and user_id <> ${notDecidedBy(session)}
             order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and wd = ${today} and user_id = ${session.user}
+            where company = ${session.company} and user_id = ${session.user}
+              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
-      return {
-        list: await Promise.all(rows.map((row) => listedReport(reading, row))),
-      }
+      const logs = rows.some(isConfirmed) ? await PROCESS_LOGS.all(reading, { during: today }) : []
+      return { list: await Promise.all(rows.map((row) => listedReport(reading, row, logs))) }
+    },
+  },
+
+  'POST /prodreport/withdraw': {
+    right: 'member',
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [report] = await sql<ReportColumns>`select * from prod_reports
+        where company = ${session.company} and id = ${body.id} and user_id = ${session.user}`
+      if (!report) refuse('报工记录不存在')
+      if (!REPORT_STATES[report.status].waiting)
+        refuse(`这条报工${report.status}，请主管在工序报工汇总中撤回`)
+      await sql`update prod_reports set status = ${'已撤回' satisfies ReportState}
+        where company = ${session.company} and id = ${body.id}`
+      await audit(change, '撤回报工', `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`)
+      return null
     },
   },
 
@@ -231,18 +255,38 @@ function operationOf(
 /** What a work order's reports count. */
 const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(reading, no))?.unit ?? '件'
 
+const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
+
+/** The report's entry in the log, for whoever may take it back. */
+export const loggedFor = (caller: Caller, log?: ProcessLog): ListedReport['log'] =>
+  log && (isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))
+    ? { no: log.no, by: log.by, step: log.step, qty: log.qty, unit: log.unit }
+    : undefined
+
 /** What users read of a report. */
-export async function listedReport(reading: InCompany, row: ReportColumns): Promise<ListedReport> {
+export async function listedReport(
+  reading: Acting,
+  row: ReportColumns,
+  logs: readonly ProcessLog[] = [],
+): Promise<ListedReport> {
   const {
     company: _company,
-    user_id: _user,
+    user_id: user,
     op_id: _op,
     finished: _finished,
     demo: _demo,
     pay: _pay,
     ...report
   } = row
-  return { ...report, unit: await unitOf(reading, report.wo_no) }
+  return {
+    ...report,
+    unit: await unitOf(reading, report.wo_no),
+    mayWithdraw: (user === reading.session.user && REPORT_STATES[row.status].waiting) || undefined,
+    log: loggedFor(
+      reading.session,
+      logs.find((log) => log.report === row.id),
+    ),
+  }
 }
 
 export const waitingReports: Waiting<'report'> = {

@@ -98,6 +98,17 @@ export async function logAssembly(
   return ASSEMBLIES.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
 }
 
+/** The report was a mistake, and what it took lies at the line again. */
+export async function dropStepIssues(change: InCompany, report: string) {
+  // They belong to no work order.
+  const own = (await ASSEMBLIES.all(change, { of: '—' })).filter(({ no }) => no === `PK-${report}`)
+  for (const { id, semi } of own) {
+    await ASSEMBLIES.remove(change, id)
+    await addToTotal(change, 'semiOut', { ...semi, qty: -semi.qty })
+    await addToTotal(change, 'movements', { ...MOVEMENT, qty: -1 })
+  }
+}
+
 /** Logs that a reported step took a semi-finished good from the line-side store. The caller books the stock. */
 export function logStepIssue(
   change: InCompany,

@@ -4,12 +4,13 @@ import { userOf } from '../../../api/production/floor/crews'
 import { sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { notify } from '../../messaging/notices'
+import { notify, wasTold } from '../../messaging/notices'
 import type { Booker } from '../../warehouse/stock'
 import { STEP_DISPATCHES } from '../floor/records'
 import { workOrderOf } from './records'
 
 const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open
+const TURN = '▶ 轮到你的工序'
 const currentOf = ({ ops }: WorkOrder) => ops.find(isOpen)
 
 /** `before` is the work order as it stood before what has moved it on. */
@@ -28,5 +29,16 @@ export async function tellNext(change: Booker, before: WorkOrder) {
   ])
   const what = `${now.no} 第${next.seq}道 ${next.name} · ${figureText(next.qty)} ${now.unit}`
   for (const user of people)
-    if (user && user !== last.ownerId) await notify(change, user, '▶ 轮到你的工序', what, '生产', now.no)
+    if (user && user !== last.ownerId) await notify(change, user, TURN, what, '生产', now.no)
+}
+
+/** A report was a mistake, and an earlier operation is open again: whoever was told that it is their turn hears that it isn't. */
+export async function tellNotYet(change: Booker, before: WorkOrder) {
+  const now = await workOrderOf(change, before.no)
+  const [told, again] = [currentOf(before), currentOf(now)]
+  if (!told || !again || again.seq >= told.seq || again.name === told.name) return
+  const what = `${now.no} 第${told.seq}道 ${told.name}：上道「${again.name}」的报工有误，还没做完`
+  for (const user of new Set(sharesOf(now, told).map(({ ownerId }) => ownerId)))
+    if (user && (await wasTold(change, user, TURN, now.no)))
+      await notify(change, user, '⏸ 还没轮到你的工序', what, '生产', now.no)
 }

@@ -4,7 +4,7 @@
  */
 import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { lastOf, sharesOf } from '../../../api/production/orders/rules'
+import { isRunning, lastOf, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
@@ -26,20 +26,21 @@ const NOTHING: Taken = { moved: 0, finished: 0 }
  * Answers how much less the mistake counts, below 0, and which others count more now; each in its report's own unit. What the
  * end of the order had `usedUp` lies at the line again where the order is open again.
  */
-export async function uncountReport(change: InCompany, log: Log & { counted: Counted }) {
+export async function uncountReport(change: InCompany, log: Log & { counted: Counted }, wasRunning = false) {
   const { counted, date } = log
   const order = await workOrderOf(change, log.order ?? log.wo)
   const logs = await PROCESS_LOGS.all(change, { of: order.no })
   const [was, now] = [courseOf(order, logs), courseOf(order, logs, log.no)]
   const moved = (figure = 0, before = 0, after = 0) => Math.max(0, exact(figure - before + after))
+  // Another one may be running by now.
+  const goesOn = wasRunning && !order.ops.some(isRunning)
   const ops = order.ops.map((op, at): Operation => {
     const [before, after] = [was.order.ops[at]!, now.order.ops[at]!]
     return {
       ...op,
       done: moved(op.done, before.done, after.done),
       bad: moved(op.bad, before.bad, after.bad) || undefined,
-      // Another one may be running by now.
-      st: !isOpen(before) && isOpen(after) ? '待开始' : op.st,
+      st: isOpen(before) || !isOpen(after) ? op.st : goesOn && op.id === counted.op ? '进行中' : '待开始',
     }
   })
   const reopens = !WORK_ORDER_STATES[was.order.st].open && WORK_ORDER_STATES[now.order.st].open === true

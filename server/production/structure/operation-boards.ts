@@ -10,9 +10,10 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
 import { goodRate, together, type Tried } from '../../../api/warehouse/units'
+import type { Caller } from '../../base/caller'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { listedReport, type ReportColumns } from '../floor/reports'
+import { listedReport, loggedFor, type ReportColumns } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
 
@@ -26,10 +27,11 @@ const MOST_RECENT = 20
 /** How far back the log is looked through for reports at the operation. */
 const LATELY = 300
 
-function asReport({ order, wo, seq, step, qty, bad, unit, by, date }: ProcessLog): ListedReport {
+function asReport(caller: Caller, log: ProcessLog): ListedReport {
+  const { order, wo, seq, step, qty, bad, unit, by, date } = log
   const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
   const report = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: '', status: '已确认' } as const
-  return { id: 0, newest: 0, ...named, ...report, unit }
+  return { id: 0, newest: 0, ...named, ...report, unit, log: loggedFor(caller, log) }
 }
 
 export const operationBoards: Endpoints<OperationBoardsApi> = {
@@ -80,8 +82,8 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
           rep_bad: exact((op.bad ?? 0) + bad),
         }
       })
-      const filed = await Promise.all(recent.map((row) => listedReport(reading, row)))
-      const all = [...filed, ...logged.toReversed().map(asReport)]
+      const filed = await Promise.all(recent.map((row) => listedReport(reading, row, latest)))
+      const all = [...filed, ...logged.toReversed().map((log) => asReport(session, log))]
       return {
         today: {
           cnt: sum(today, ({ reports }) => reports),

@@ -1,4 +1,5 @@
 /** The log of all work that was reported. Only `bookWork` writes it. */
+import { SEES_WAGES } from '../../../api/production/duties'
 import { workerId } from '../floor/steps'
 import { type Caller, mayUse } from '../../base/caller'
 import type { Stamps } from '../../../api/lists'
@@ -9,9 +10,8 @@ import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Upgrade } from '../../base/upgrades'
 
-/** What colleagues earned at their steps is for supervisors. */
 export const seesWagesOf = (caller: Caller, worker?: string) =>
-  worker === workerId(caller.user) || mayUse(caller, { role: 'manager', module: ['hr', 'mes'] })
+  worker === workerId(caller.user) || mayUse(caller, SEES_WAGES)
 
 export const PROCESS_LOGS = list('procLogs', {
   key: 'no',

@@ -4,12 +4,11 @@ import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
 import {
   type Consumed,
-  type ProcessLog,
   type ProcessLogsApi,
+  Correction,
   type ProcessSummary,
   StepReport,
 } from '../../../api/production/structure/process-logs'
-import { ByNumber } from '../../../api/schemas'
 import { batchAt } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
@@ -17,10 +16,9 @@ import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { chargeOrder } from '../floor/report-picks'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
-import { eitherWorkOrder } from '../orders/chained'
-import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
@@ -46,14 +44,18 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const { log, consumed, ...work } = await bookWork(change, {
+      const {
+        log,
+        wo: served,
+        consumed,
+      } = await bookWork(change, {
         at: { routing, step },
         wo,
         by,
         qty,
         inputs,
       })
-      await chargeOrder(change, work.wo, log, consumed)
+      await chargeOrder(change, served, log, consumed)
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
@@ -62,9 +64,9 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 
   'POST /proc/undo': {
     right: { module: 'mes', edit: true },
-    body: ByNumber,
+    body: Correction,
     async run(change) {
-      await takeBackWork(change, change.body.no)
+      await takeBackWork(change, change.body)
       return null
     },
   },
@@ -78,15 +80,6 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       return orders.map(({ no, prod, st }) => ({ no, prod, st }))
     },
   },
-}
-
-/** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
-async function chargeOrder(change: Acting, wo: string, { no, by }: ProcessLog, consumed: Consumed[]) {
-  const items = consumed
-    .filter(({ taken, isPicked }) => taken && !isPicked)
-    .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  const workOrder = items.length && (await eitherWorkOrder(change, wo))
-  if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
 function consumablesOf(routing: Routing, step: RoutingStep, qty: number) {

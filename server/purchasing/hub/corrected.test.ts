@@ -107,6 +107,34 @@ test('an invoice is paid in three parts, by the order that it is for', async () 
   const instead = await request(po, '20000001', 2000, 500)
   await pay(third.no, 800)
   await pay(instead.no, 500)
+  const account = async () =>
+    (await get('/pur/accounts')).find((each: { supId: string }) => each.supId === supId).payable
+  // Only what the other test's order has brought is owed still.
+  expect(await account()).toBe(1200)
+
+  // A cabinet is made of them: 90 are issued in three parts, and 30 come back in two.
+  const customer_id = Number((await books.customer('江北家具')).slice(2))
+  const items = [{ product_code: '', product_name: '柜子', unit: '个', qty: 3, price: 1000 }]
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const plan = { order: order_no, rt: '', qty: 3, unit: '个', machine: '', team: '', plan: '', due: '' }
+  const { no: wo } = await post('/prod/wo/save', plan)
+  const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '', order: wo }
+  for (const qty of [20, 30, 40]) await post('/wms/doc/book', { ...paper, kind: '出库', qty })
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 10 })
+  keep(month, { 5001: 1600, 1403: -1600 })
+  await books.expectAlike()
+  for (const qty of [1, 1, 1]) await post('/prod/wo/report', { no: wo, qty })
+  for (const qty of [1, 1, 1])
+    await post('/prod/wo/receive', { no: wo, qty, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id })
+  keep(month, { 1122: 3000, 6001: -3000, 6401: 1600, 5001: -1600 })
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 20 })
+  keep(month, { 6401: -400, 1403: 400 })
+  await books.expectAlike()
+  expect((await get(`/prod/wo/cost?no=${wo}`)).cost).toBe(1200)
+  expect(await books.faults()).not.toContain('库存成本')
+
   const other = await order()
   await receive(other, 100)
   await expect(request(other, '20000001', 2000)).rejects.toThrow('已用于付款单')

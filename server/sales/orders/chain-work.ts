@@ -10,6 +10,7 @@ import {
   Finish,
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
+import { PLANNING } from '../../../api/production/duties'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf, unmadeOf } from '../../../api/sales/orders/rules'
@@ -190,7 +191,7 @@ onUndo('finish', async (change, record, papers) => {
   }
   await CHAIN_WORK.put(change, { ...after, status: status === WO.made && leftOf(after) ? WO.making : status })
   const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
-  await notifyThoseWho(change, MAKING, '↩ 完工登记有误，已撤回', text, '生产', no)
+  await notifyThoseWho(change, PLANNING, '↩ 完工登记有误，已撤回', text, '生产', no)
 })
 
 /** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */

@@ -13,6 +13,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { whoSeesTo } from '../../org/people'
 import { CHAIN_ORDERS, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 /** The finance office issues what sales has asked for. */
@@ -140,10 +141,12 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
+      const { id, title, tax, byId } = await moveOn(change, change.body.id, '已开票', '已红冲')
       await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
       await audit(change, '红冲发票', id)
-      await tellAccountants(change, id, '↩ 发票已红冲', title)
+      const told = new Set([...(await whoSeesTo(change, ISSUING)), byId ?? 0])
+      told.delete(change.session.user)
+      await notify(change, [...told], '↩ 发票已红冲', `${id} ${title}`, '财务', id)
       return null
     },
   },

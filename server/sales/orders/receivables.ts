@@ -184,9 +184,12 @@ export const receivables: Endpoints<ReceivablesApi> = {
         const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
         refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
       }
+      const sale = before && (await voucherOf(change, saleKey(before.id)))
+      // Typed here, the money would be missing in the books, which hold the debt.
+      if (sale && received > before.received)
+        refuse('这笔应收由发货生成，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
       // What was paid for goods that came back is left for the customer's next bill.
-      const isDelivery =
-        before && received === before.received && (await voucherOf(change, saleKey(before.id)))
+      const isDelivery = sale && received === before.received
       const tooMuch = isDelivery ? Math.max(0, received - amount) : 0
       if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
         refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)

@@ -27,11 +27,15 @@ export const unplannedOrders: Waiting<'order'> = {
   async find(sql, session, most) {
     const reading = { sql, session }
     if (mayUse(session, DISPATCHING)) {
-      const lacking = (await ordersThatLack(reading)).map(({ order_no }) => order_no)
+      const lacking = new Map((await ordersThatLack(reading)).map((order) => [order.order_no, order]))
       const waiting = (await ORDERS.open(reading)).filter(
-        ({ id, st }) => ORDER_STATES[st].undispatched || lacking.includes(id),
+        ({ id, st }) => ORDER_STATES[st].undispatched || lacking.has(id),
       )
-      return firstOf(waiting, most, ({ id, cus, del }) => ({ no: id, customer: cus, due: shortDay(del) }))
+      return firstOf(waiting, most, ({ id, cus, del }) => {
+        const order = lacking.get(id)
+        const chained = order && !isDispatched(order) ? true : undefined
+        return { no: id, customer: cus, due: shortDay(del), chained }
+      })
     }
     if (!mayUse(session, SELLING)) return { count: 0, items: [] }
     const taken = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.taken)

@@ -21,6 +21,7 @@ import { dayOf } from '../centre/items'
 import { copiedLines, loadDocument, me, nodeLines, openNodes, toItsList } from './document'
 import { evidenceOf } from './evidence'
 import { decisionPanel } from './panel'
+import { restButton } from './payout'
 import { confirmations } from './reading'
 import { resubmitButton } from './resubmit'
 
@@ -54,6 +55,7 @@ export async function vDocDetail(no?: string) {
         ),
         attachmentList(doc),
         evidenceOf(doc),
+        restButton(doc, draw),
         card('审批流转', route(doc)),
         confirmations(doc),
         doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,

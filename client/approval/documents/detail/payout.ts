@@ -1,6 +1,7 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
-import { html } from 'lit-html'
-import type { NewDecision } from '../../../../api/approval/documents/decisions'
+import { html, nothing } from 'lit-html'
+import { unpaidRest } from '../../../../api/approval/claims'
+import type { Payout } from '../../../../api/approval/documents/decisions'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { isClaim } from '../../../../api/approval/templates'
 import { actions, button } from '../../../kit/buttons'
@@ -10,17 +11,21 @@ import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { notes } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { me } from './document'
 
 /** The dialog stays open, with what was entered, until `pay` closes it. */
 export function askPayProof(
   { no, by, vals, payProof }: ApprovalDocument,
-  pay: (proof: NewDecision['proof'], close: () => void) => unknown,
+  pay: (proof: Payout, close: () => void) => unknown,
+  rest?: number,
 ) {
   // A payroll's total is written as "¥38,098".
   const wages = String(vals['实发合计']).replace(/[¥,]/g, '')
-  const due = Number(vals['报销金额'] || vals['金额'] || wages) || 0
+  const due = rest ?? (Number(vals['报销金额'] || vals['金额'] || wages) || 0)
   const proof = form({
-    amt: field.amount('实付金额', { value: payProof?.amt ?? due }),
+    amt: field.amount('实付金额', { value: rest ?? payProof?.amt ?? due }),
     date: field.date('打款日期', { value: ymd(), required: true }),
     way: field.select('付款方式', ['银行转账', '网银支付', '现金', '微信/支付宝'], {
       value: '银行转账',
@@ -35,8 +40,8 @@ export function askPayProof(
     if (!imgs.length) return toast('请上传打款凭证截图', false)
     if (amt <= 0) return toast('请填写实付金额', false)
     if (!date) return toast('请选择打款日期', false)
-    const question = `实付金额 ¥${fmt(amt)} 高于应打款 ¥${fmt(due)}，确认按此金额打款？`
-    if (due && amt > due && !(await ask(question))) return undefined
+    const question = `实付金额 ¥${fmt(amt)} ${amt > due ? '高于' : '低于'}应打款 ¥${fmt(due)}，确认按此金额打款？`
+    if (due && amt !== due && !(await ask(question))) return undefined
     return pay({ amt, date, way, serial, imgs }, close)
   }
 
@@ -53,6 +58,19 @@ export function askPayProof(
       </div>`,
     { id: 'payProof' },
   )
+}
+
+/** For whoever has paid a claim too little. */
+export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) => void) {
+  const left = unpaidRest(doc, me())
+  if (!left) return nothing
+  const { no, payProof } = doc
+  const pay = (proof: Payout, close: () => void) =>
+    saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {
+      done: `已补付 ¥${fmt(proof.amt)}`,
+      next: (after) => (close(), draw(after)),
+    })
+  return button(`补付余款 ¥${fmt(left)}`, () => askPayProof(doc, pay, left), 'main')
 }
 
 /** What is left to do for the books once the document's money is paid. */

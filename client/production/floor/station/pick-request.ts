@@ -73,6 +73,7 @@ export async function vStepPick(code: string) {
             requests.list,
             (each) =>
               row({
+                key: each.no,
                 title: each.no,
                 mark: pickTag(each),
                 text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],

@@ -22,6 +22,7 @@ import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
+import { correctReport } from '../../mistyped'
 import { stack } from '../../structure/pieces'
 import { apartNote, quantity, stockCell, wrapping } from '../pieces'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
@@ -184,7 +185,8 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
       async next(reported) {
         delete typed.code
         await show('vRoutingDetail', routing.code)
-        void say(receipt(step, reported))
+        const reload = () => show('vRoutingDetail', routing.code)
+        void say(receipt(step, reported), ['数量有误', () => correctReport(reported.log, reload)])
       },
       // The network may have been away when the page was opened.
       async refused() {

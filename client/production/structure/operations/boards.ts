@@ -21,6 +21,7 @@ import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
+import { undoReport } from '../../mistyped'
 
 interface Kind {
   /** The operation's name in routings and reports. */
@@ -93,7 +94,7 @@ function openBoard(key: string, kind: Kind) {
         `当前没有待${word}的工单`,
       ),
       heading('最近报工记录'),
-      rows(recent, reportRow, `还没有${word}报工记录`),
+      rows(recent, (report) => reportRow(report, reload), `还没有${word}报工记录`),
     ],
   })
 }
@@ -120,16 +121,17 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
   })
 }
 
-function reportRow(report: ListedReport) {
+function reportRow(report: ListedReport, reload: () => unknown) {
   const { wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
   const colour = REPORT_STATES[status].tone
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
-    end: twoLines(
-      html`<b>${fmt(good_qty)} ${unit}</b>`,
+    end: twoLines(html`<b>${fmt(good_qty)} ${unit}</b>`, [
       bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, colour),
-    ),
+      ' ',
+      undoReport(report, reload),
+    ]),
   })
 }
 

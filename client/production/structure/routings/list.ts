@@ -15,7 +15,8 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
-import { logColumns, routingFacts, undoColumn } from './pieces'
+import { undoColumn } from '../../mistyped'
+import { logColumns, ownReportsOnly, routingFacts } from './pieces'
 
 export async function vRouting() {
   const [latest, { all }] = await ready(
@@ -45,10 +46,10 @@ export async function vRouting() {
         PLANNING,
         button('＋ 新建工艺路线', () => show('vRtEdit'), 'main'),
       ),
-      card(
-        `工序报工记录（${all.reports}）`,
+      card(`工序报工记录（${all.reports}）`, [
+        ownReportsOnly(),
         table(latest.rows, [...logColumns('完成数'), undoColumn(vRouting)], { none: '暂无报工' }),
-      ),
+      ]),
     ),
   )
 }

@@ -3,31 +3,21 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { PLANNING } from '../../../../api/production/duties'
-import { dayText } from '../../../../api/times'
+import { SEES_WAGES } from '../../../../api/production/duties'
 import { fmt } from '../../../kit/figures'
-import type { View } from '../../../kit/page'
-import { myUser } from '../../../shell/company'
+import { callout, type View } from '../../../kit/page'
 import { may } from '../../../shell/may'
-import { apiPost } from '../../../shell/rest'
-import { takeBack } from '../../../shell/taking-back'
 import { routingOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {
   return `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`
 }
 
-type Column = [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum']
+/** Tells whoever sees nobody else's wages that they don't see the reports with them, either. */
+export const ownReportsOnly = () =>
+  may(SEES_WAGES) ? nothing : callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
 
-/** The way out for whoever has mistyped a report: its own user on the same day, or who plans production. */
-export const undoColumn = (reload: () => unknown): Column => [
-  '操作',
-  ({ no, by, step, qty, unit, filedBy, report, at }) => {
-    const isOwn = filedBy === myUser().id && !report && at?.startsWith(dayText())
-    if (!may(PLANNING) && !(isOwn && may('mes.edit'))) return nothing
-    return takeBack(() => apiPost('/proc/undo', { no }), reload, ` ${no} ${by} ${step} ${fmt(qty)} ${unit}`)
-  },
-]
+type Column = [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum']
 
 export function logColumns(quantity: string): Column[] {
   return [

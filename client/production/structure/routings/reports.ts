@@ -31,7 +31,8 @@ import { apartNote } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
-import { logColumns, undoColumn } from './pieces'
+import { correctReport, undoColumn } from '../../mistyped'
+import { logColumns, ownReportsOnly } from './pieces'
 
 export async function vProcReport(code: string) {
   const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
@@ -88,7 +89,10 @@ export async function vProcReport(code: string) {
       }),
       {
         next({ log, consumed }) {
-          void say(receipt(stepOf(step), log, consumed))
+          void say(receipt(stepOf(step), log, consumed), [
+            '数量有误',
+            () => correctReport(log, () => show('vRouting')),
+          ])
           return show('vRouting')
         },
         // Only now, there may be several to choose from.
@@ -183,6 +187,7 @@ export async function vProcLogs() {
   c(
     page(
       { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
+      ownReportsOnly(),
       kpis(
         kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
         kpi('累计工资', yuan(all.wage), '', '含计件与计时'),

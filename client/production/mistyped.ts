@@ -1,0 +1,46 @@
+/** The way out for whoever has mistyped a report of work. */
+import { nothing } from 'lit-html'
+import { typedNumber } from '../../api/numbers'
+import { PLANNING } from '../../api/production/duties'
+import type { ListedReport } from '../../api/production/floor/reports'
+import { isOwnOfToday } from '../../api/production/structure/log-rules'
+import type { ProcessLog } from '../../api/production/structure/process-logs'
+import { link } from '../kit/buttons'
+import { askText, say } from '../kit/dialogs'
+import { fmt } from '../kit/figures'
+import type { View } from '../kit/page'
+import { toast } from '../kit/toast'
+import { myUser } from '../shell/company'
+import { may } from '../shell/may'
+import { apiPost } from '../shell/rest'
+import { saved } from '../shell/saving'
+import { takeBack } from '../shell/taking-back'
+
+type Logged = NonNullable<ListedReport['log']>
+
+/** Asks for the right quantity, which counts in place of the mistyped one. */
+export async function correctReport({ no, by, step, qty, unit }: Logged, reload: () => unknown) {
+  const what = `${no} · ${by} · ${step} ${fmt(qty)} ${unit}`
+  const answer = await askText(`${what}\n正确的数量是多少${unit}？没有做过的，留空即可撤回`)
+  if (answer === null) return undefined
+  const right = answer.trim() ? typedNumber(answer) : 0
+  if (!(right >= 0)) return say('请输入有效数量')
+  if (right === qty) return toast('数量没有变化', false)
+  return saved(apiPost('/proc/undo', { no, qty: right }), { done: right ? '已更正' : '已撤回', next: reload })
+}
+
+const correction = (log: Logged, reload: () => unknown) => link('撤回', () => correctReport(log, reload))
+
+/** For a table of the log of work. */
+export function undoColumn(
+  reload: () => unknown,
+): [heading: string, cell: (log: ProcessLog) => View, is: 'acts'] {
+  const isOwn = (log: ProcessLog) => may('mes.edit') && isOwnOfToday(log, myUser().id)
+  return ['操作', (log) => (may(PLANNING) || isOwn(log) ? correction(log, reload) : nothing), 'acts']
+}
+
+/** For a worker's report, which may still wait for its confirmation. */
+export function undoReport({ id, mayWithdraw, log }: ListedReport, reload: () => unknown) {
+  if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), reload, '这条报工')
+  return log ? correction(log, reload) : nothing
+}

@@ -1,0 +1,49 @@
+/** A claim whose payout was typed too small gets the rest. */
+import { unpaidRest } from '../../../api/approval/claims'
+import { type DecisionsApi, RestOfPayout } from '../../../api/approval/documents/decisions'
+import { round, yuan } from '../../../api/money'
+import { timeText } from '../../../api/times'
+import { audit } from '../../base/audit'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { notify } from '../../messaging/notices'
+import { proofOf } from './decisions'
+import { tellPayout } from './door'
+import { readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
+
+export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> = {
+  'POST /approval/pay-rest': {
+    right: 'member',
+    body: RestOfPayout,
+    limit: 14_000_000,
+    async stands(change) {
+      const { payProof } = await seenDocument(change, change.body.no)
+      return payProof && { amt: payProof.amt, why: `该单据已打款 ${yuan(payProof.amt)}` }
+    },
+    async run(change) {
+      const { user, name: by } = change.session
+      const { hours: _, ...before } = await seenDocument(change, change.body.no)
+      const { no, type, byId, payProof, log } = before
+      const left = unpaidRest(before, user)
+      if (!payProof || !left) return refuse('没有您要补付的金额')
+      const paid = { ...(await proofOf(change, change.body.proof)), by }
+      if (paid.amt > left) refuse(`只差 ${yuan(left)} 没有打款，不能多付`)
+      const all = { ...payProof, amt: round(payProof.amt + paid.amt), imgs: [...payProof.imgs, ...paid.imgs] }
+      const op = `补付 ${yuan(paid.amt)}，${paid.way} ${paid.date} ${paid.serial}`.trim()
+      const entry = {
+        kind: 'decision' as const,
+        node: '补付',
+        user: by,
+        userId: user,
+        ok: true,
+        op,
+        at: timeText(),
+      }
+      const doc = withHours({ ...before, payProof: all, log: [...log, entry] })
+      await saveDocument(change, doc)
+      await tellPayout(change, doc, paid)
+      await notify(change, byId, `💰 《${type}》已补付 ${yuan(paid.amt)}`, `单号 ${no}`, '审批', no)
+      await audit(change, '补付报销', `${no} ${yuan(paid.amt)}`)
+      return shownTo(await readerOf(change), doc)
+    },
+  },
+}

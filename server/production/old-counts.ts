@@ -1,0 +1,34 @@
+/** Reports of older versions don't tell what they have counted on their work order, which whoever takes one back has to know. */
+import type { Counted } from '../../api/production/structure/process-logs'
+import { inUnit, isSameUnit } from '../../api/warehouse/units'
+import type { Stored } from '../../api/lists'
+import type { Upgrade } from '../base/upgrades'
+import { WORKORDERS } from './orders/records'
+import { PROCESS_LOGS } from './structure/process-logs'
+
+/** Only an order whose goods aren't all received yet still moves. */
+export const countsOfReports: Upgrade = async (change) => {
+  for (const order of (await WORKORDERS.all(change)).filter(({ inDone }) => !inDone)) {
+    const logs = await PROCESS_LOGS.all(change, { of: order.no })
+    const counted = logs.map((log) => ({ ...log, counted: log.counted ?? countedBy(order, log) }))
+    await PROCESS_LOGS.putAll(
+      change,
+      counted.filter((log, at) => log.counted && !logs[at]!.counted),
+    )
+  }
+}
+
+function countedBy(order: Stored<'workOrders'>, log: Stored<'procLogs'>): Counted | undefined {
+  const { stepId, step, qty, bad, unit, finished, known, apart } = log
+  if (known || apart) return undefined
+  const isHere = order.ops.filter((op) => (stepId && op.step ? op.step.id === stepId : op.name === step))
+  // Several may share it: the pieces count on whoever made them, and then on the others.
+  const op = isHere.find(({ ownerId }) => ownerId && log.worker === `u${ownerId}`) ?? isHere[0]
+  // What counted on no operation has moved the order where it finished some of it.
+  if (!op && !finished && step !== '整单报工') return undefined
+  // An operation with a larger plan than the order is planned in the unit of its step.
+  const isOwnPlan = op && op.qty > order.qty && !isSameUnit(unit, order.unit)
+  const inOrder = (pieces: number) => (isOwnPlan ? pieces : inUnit(pieces, unit, order.unit))
+  const [good, spoilt] = [inOrder(qty), inOrder(bad)]
+  return good === undefined || spoilt === undefined ? undefined : { op: op?.id ?? 0, good, bad: spoilt }
+}
