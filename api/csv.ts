@@ -38,18 +38,27 @@ export function linesOf(text: string): string[] {
 }
 
 /** A cell as it was before `csvText` made it harmless. */
-export const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
+const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
 
 /**
  * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
- * do so only within a cell in quotes.
+ * do so only within a cell in quotes. `marks` are the characters that part the cells, if they are known.
  */
-export function cellsOf(text: string): string[] {
+export function cellsOf(text: string, marks = marksIn(text)): string[] {
   const line = text.replace(TEXT_MARK, '')
-  const [mark, start, rest] = line.includes('\t') ? ['\t', '\t', '[^\t]*'] : ['[,，]', ',', '[^,，]*']
-  const cell = new RegExp(`${mark} *(?:"((?:[^"]|"")*)" *(?=${mark}|$)|(${rest}))`, 'g')
-  const found = `${start}${line}`.matchAll(cell)
+  const cell = new RegExp(`[${marks}] *(?:"((?:[^"]|"")*)" *(?=[${marks}]|$)|([^${marks}]*))`, 'g')
+  const found = `${marks[0]}${line}`.matchAll(cell)
   return Array.from(found, ([, quoted, plain = '']) =>
     unmarked((quoted?.replaceAll('""', '"') ?? plain).trim()),
   )
 }
+
+/** People also type the "|" that a form's note shows between its columns. */
+function marksIn(line: string) {
+  if (line.includes('\t')) return '\t'
+  return line.split(/[|｜]/).length >= line.split(/[,，]/).length ? '|｜' : ',，'
+}
+
+/** What to tell the user of lines that can't be read. Each is named. */
+export const unreadText = (lines: readonly string[]) =>
+  `${lines.length} 行无法识别：${lines.map((line) => `「${line.replaceAll('\t', ' ').trim().slice(0, 60)}」`).join('、')}`

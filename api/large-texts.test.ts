@@ -11,7 +11,7 @@ import { planLinesOf } from './sales/orders/rules'
 
 /** Whatever reads a text that was pasted, uploaded or sent by a stranger. */
 const READERS: Record<string, (text: string) => unknown> = {
-  'a table': (text) => linesOf(text).map(cellsOf),
+  'a table': (text) => linesOf(text).map((line) => cellsOf(line)),
   employees: (text) => parseImport(text, [], []),
   'bills of materials': billLinesOf,
   'a production plan': planLinesOf,

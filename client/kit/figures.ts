@@ -92,6 +92,11 @@ export function progress(value: number, max = 100, colour: Colour = 'blue'): Tem
   </div>`
 }
 
+/** A percentage behind a short bar, in a line of text or a table's cell. */
+export function percentBar(percent: number): TemplateResult {
+  return html`<span class="percent"><i .style=${`--share: ${share(percent, 100)}%`}></i>${percent}%</span>`
+}
+
 /** One bar of several parts, each with its percentage of the whole. */
 export function shares(...parts: (readonly [percent: number, colour: Colour])[]): TemplateResult {
   return html`<span class="shares">

@@ -4,13 +4,13 @@ import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /**
- * Tabs part the fields, or commas, or "|" where there is neither. A line of fewer than four has no `bill`; the back end judges
- * the others. Copied headings are left out, and of merged cells, which only the first row has, the rows below take the product.
+ * A line of fewer than four fields has no `bill`; the back end judges the others. Copied headings are left out, and of merged
+ * cells, which only the first row has, the rows below take the product.
  */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   let above: string[] = []
   return linesOf(text).flatMap((line, at) => {
-    const cells = cellsOf(/[\t,，]/.test(line) ? line : line.replace(/[|｜]/g, '\t'))
+    const cells = cellsOf(line)
     if (!at && cells[3]?.includes('用量')) return []
     const isMerged = !cells[0] && !cells[1] && cells.length > 3 && above.length > 0
     if (isMerged) cells.splice(0, 2, ...above)

@@ -1,4 +1,5 @@
 /** From what a planner enters to a routing's steps, and what is wrong with them. */
+import { cellsOf, linesOf } from '../../csv'
 import { round } from '../../money'
 import { typedNumber } from '../../numbers'
 import { type MaterialKind, matKind } from '../../warehouse/material-kinds'
@@ -87,9 +88,8 @@ export function stepOfDraft(
 
 /** Reads lines of "kind, name, quantity, unit, basis", or of "name, quantity, unit", whose kind `kindOf` tells. */
 export function inputsOf(text: string, kindOf: (name: string) => MaterialKind = matKind): StepInput[] {
-  const lines = text.split('\n').filter((line) => line.trim())
-  return lines.map((line) => {
-    const fields = line.split(/[,，]/).map((each) => each.trim())
+  return linesOf(text).map((line) => {
+    const fields = cellsOf(line)
     const [kind = '', name = '', qty = '', unit, basis = ''] = fields.length < 4 ? ['', ...fields] : fields
     // A quantity such as 0,5 has been cut to pieces, and its first one stands for the name.
     const isCut = /^\d+$/.test(name)

@@ -1,10 +1,11 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
+import { cellsOf, linesOf } from '../../csv'
 import { round, roundedYuan, sum } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
 import type { Converted } from '../../warehouse/units'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from './chain'
-import type { MaterialRow } from './mrp'
+import type { MaterialRow, PlanLine } from './mrp'
 import type { SalesOrder } from './orders'
 
 /** The way of a payment that a debt to the customer has settled. */
@@ -129,18 +130,18 @@ export const isDispatched = ({ items }: Pick<ChainOrder, 'items'>) =>
   items.some(({ dispatched }) => dispatched)
 
 /**
- * A typed or pasted production plan: code, quantity and due date, parted by a tab, a comma or several blanks. A quantity
- * that is no number, or that its own commas have cut to pieces, comes back as NaN.
+ * A typed or pasted production plan: code, quantity and due date, which several blanks may part, too. A quantity that is
+ * no number, or that its own commas have cut to pieces, makes its line `unread`.
  */
 export function planLinesOf(text: string) {
-  return text.split(/\r?\n/).flatMap((line) => {
-    const hasTabs = line.includes('\t')
-    const [product_code, qty, due] = line
-      .trim()
-      .split(hasTabs ? /\t|\s{2,}/ : /,|\s{2,}/)
-      .map((each) => each.trim())
-    if (!product_code || !qty) return []
-    const isCut = !hasTabs && /^\d{1,3}$/.test(due ?? '')
-    return { product_code, qty: isCut ? NaN : typedNumber(qty), due_date: due || null }
-  })
+  const items: PlanLine[] = []
+  const unread: string[] = []
+  for (const [at, line] of linesOf(text).entries()) {
+    const [product_code, typed, due] = cellsOf(line).flatMap((cell) => cell.split(/\s{2,}/))
+    if (!at && typed?.includes('数量')) continue
+    const qty = typed ? typedNumber(typed) : NaN
+    if (!product_code || Number.isNaN(qty) || /^\d{1,3}$/.test(due ?? '')) unread.push(line)
+    else items.push({ product_code, qty, due_date: due || null })
+  }
+  return { items, unread }
 }

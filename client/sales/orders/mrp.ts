@@ -1,12 +1,13 @@
 /** Material requirements: reckoned from the sales orders, or from a typed plan. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
+import { unreadText } from '../../../api/csv'
 import { roundedYuan } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, adding, button } from '../../kit/buttons'
-import { ask, type Layer, sheet } from '../../kit/dialogs'
+import { ask, type Layer, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, note, page } from '../../kit/page'
@@ -134,10 +135,9 @@ function newPlan(redraw: Reload) {
   })
   const box: Layer = sheet('新建生产计划', () =>
     entry.view('开始运算', ({ title, text, include_safe }) => {
-      const items = planLinesOf(text)
+      const { items, unread } = planLinesOf(text)
+      if (unread.length) return say(`${unreadText(unread)}\n每行请写产品编码和数量，数量请填数字`)
       if (!items.length) return toast('请填写生产计划', false)
-      const wrong = items.find(({ qty }) => Number.isNaN(qty))
-      if (wrong) return toast(`「${wrong.product_code}」的数量请填数字`, false)
       return saved(apiPost('/mrp/calc', { items, include_safe }), {
         failed: '运算失败',
         next(reckoning) {

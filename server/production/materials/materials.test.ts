@@ -205,7 +205,7 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
 
 test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {
   const owner = await app.signIn('admin', OTHER_COMPANY)
-  const member = { id: '', name: '王伟' }
+  const member = { id: 'u1', name: '' }
   const step = { name: '熔铸', outKind: 'none', outName: '', outSku: '', outQty: 0, outUnit: '', yield: 100 }
   const work = {
     mode: '计件',

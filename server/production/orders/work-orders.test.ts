@@ -60,7 +60,7 @@ test('two workers report and both submit the receipt: the goods arrive once', as
   })
   expect((await post('wo/report', { no, qty: 1 })).msg).toBe('该工单尚未领料，请先领料')
   expect((await pick(no, 87, 'P-001')).msg).toBe('领用数量超出库存\n当前仅 86 卷')
-  expect((await pick(no, 20, 'P-001')).data).toEqual({ left: 66 })
+  expect((await pick(no, 20, 'P-001')).data).toEqual({ left: 66, st: '生产中' })
   expect((await receive(no, 5000)).msg).toBe('该工单尚未完工，不能入库')
 
   await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, app.manager)])

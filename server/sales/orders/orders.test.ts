@@ -576,7 +576,7 @@ test('of an order that is closed early, only the work order that made its goods 
   const { rows } = await send('GET /prod/wo/margins')
   const earned = [made, idle].map((no) => rows.find((each) => each.no === no)?.revenue)
   expect(earned).toEqual([600, 0])
-  await pick(idle)
+  await expect(pick(idle)).rejects.toThrow('已结束')
   expect(await send('GET /prod/wo', undefined, `?no=${idle}`)).toMatchObject({ st: '已完工', done: 0 })
 })
 

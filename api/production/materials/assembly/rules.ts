@@ -1,5 +1,6 @@
 /** What an assembly takes, what it costs in an hour, and what it leaves in the ledger. */
 import type { Stored } from '../../../lists'
+import { cellsOf, linesOf } from '../../../csv'
 import { round, sum } from '../../../money'
 import { typedNumber } from '../../../numbers'
 import { stepEnergy } from '../../energy'
@@ -66,9 +67,8 @@ export function hourlyFigures({ steps }: Pick<AssemblyRouting, 'steps'>): Hourly
  * have cut to pieces, comes back as NaN.
  */
 export function readParts(text: string): Part[] {
-  const lines = text.split('\n').filter((line) => line.trim())
-  return lines.map((line) => {
-    const [name = '', per = '', unit, more] = line.split(/[,，]/).map((piece) => piece.trim())
+  return linesOf(text).map((line) => {
+    const [name = '', per = '', unit, more] = cellsOf(line)
     return { sku: '', name, per: more ? NaN : typedNumber(per), unit: unit || '个' }
   })
 }

@@ -1,6 +1,7 @@
 /** Fills a shop with the products of a pasted or chosen sheet. */
 import { html, nothing } from 'lit-html'
 import type { Imported } from '../../../../api/commerce/shop/catalogue'
+import { unreadText } from '../../../../api/csv'
 import { actions, button } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { chooseFiles } from '../../../kit/files'
@@ -69,7 +70,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   )
 }
 
-function previewOf({ rows: all, hasHeader, unknown }: Sheet) {
+function previewOf({ rows: all, hasHeader, unknown, unread }: Sheet) {
   const remark = !hasHeader
     ? '（无表头，已按列位自动识别：名称/价格/库存）'
     : unknown
@@ -77,6 +78,7 @@ function previewOf({ rows: all, hasHeader, unknown }: Sheet) {
       : ''
   return [
     callout(`识别到 ${all.length} 条商品${remark}`, all.length ? 'green' : 'amber'),
+    unread.length ? callout(`不会导入：${unreadText(unread)}`, 'amber') : nothing,
     all.length
       ? rows(all.slice(0, PREVIEWED), ({ name, price, cat }) =>
           row({ title: name, end: `¥${price?.replace(/^[¥￥]/, '') || 0} · ${cat || '-'}` }),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { expectSoonRead } from '../../../../test/large-texts'
-import { columnsOf, readSheet, splitLine } from './sheet-text'
+import { columnsOf, readSheet } from './sheet-text'
 
 test.each([
   ['商品名称', 'name'],
@@ -21,15 +21,23 @@ test.each([
 )
 
 test.each([
-  ['a,"b,c", d ,', ['a', 'b,c', 'd', '']],
-  ['ab"c,d"e,"说""好"""', ['abc,de', '说"好"']],
-  ['5",x,y', ['5,x,y']],
-])('%s is split at the commas outside quotes', (line, cells) => expect(splitLine(line, ',')).toEqual(cells))
-
-test.each([
-  ['商品名\t售价\tSKU\r\n\n梨\t5\tx\n\t6', [{ name: '梨', price: '5' }], 1],
+  ['商品名\t售价\tSKU\r\n\n梨\t5\tx\n\t6', [{ name: '梨', price: '5' }], 1, ['\t6']],
   ['名称;价格,元\n梨;1,200', [{ name: '梨', price: '1,200' }], 0],
-  ['Cat food,12,3\n梨,1,2', [], 2],
+  [
+    '名称，价格\n镀锌管 2"，8\n弯头 3"，6',
+    [
+      { name: '镀锌管 2"', price: '8' },
+      { name: '弯头 3"', price: '6' },
+    ],
+    0,
+  ],
+  [
+    '名称,价格,库存\n梨,1,200,10\n"管,2""",5,1',
+    [{ name: '管,2"', price: '5', stock: '1' }],
+    0,
+    ['梨,1,200,10'],
+  ],
+  ['Cat food,12,3\n梨,1,2', [], 2, ['梨,1,2']],
   [
     '商品名\t描述\t售价\n梨\t"脆\n甜"\t5\n\'=1+1\t\t6',
     [
@@ -38,8 +46,8 @@ test.each([
     ],
     0,
   ],
-])('a sheet with a header: %j', (text, rows, unknown) =>
-  expect(readSheet(text)).toEqual({ rows, hasHeader: true, unknown }),
+])('a sheet with a header: %j', (text, rows, unknown, unread = []) =>
+  expect(readSheet(text)).toEqual({ rows, hasHeader: true, unknown, unread }),
 )
 
 test.each([

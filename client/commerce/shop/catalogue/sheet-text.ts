@@ -1,6 +1,6 @@
 /** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
 import type { SheetRow } from '../../../../api/commerce/shop/catalogue'
-import { linesOf, unmarked } from '../../../../api/csv'
+import { cellsOf, linesOf } from '../../../../api/csv'
 
 type Column = keyof SheetRow | ''
 
@@ -22,25 +22,31 @@ export interface Sheet {
   hasHeader: boolean
   /** How many of the header's cells mean nothing to us. */
   unknown: number
+  /** The lines without a name, and those with more cells than the first one: a comma may have cut a price to pieces. */
+  unread: string[]
 }
 
 /** Nothing when the text has fewer than two lines. */
 export function readSheet(text: string): Sheet | undefined {
   const lines = linesOf(text)
   if (lines.length < 2) return undefined
-  const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
-  const [first = [], ...others] = lines.map((line) => cellsOf(line, separator))
+  const mark = ['\t', ';', ',', '，', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
+  const split = (line: string) => (mark === ' ' ? line.trim().split(/\s+/) : cellsOf(line, mark))
+  const first = split(lines[0]!)
   const header = columnsOf(first)
   const hasHeader = header.some(Boolean)
   const columns = hasHeader ? header : guessed(first)
-  const rows = (hasHeader ? others : [first, ...others]).map((cells): SheetRow =>
-    Object.fromEntries(columns.flatMap((column, at) => (column ? [[column, cells[at]]] : []))),
-  )
-  return {
-    rows: rows.filter(({ name }) => name),
-    hasHeader,
-    unknown: header.filter((column) => !column).length,
+  const rows: SheetRow[] = []
+  const unread: string[] = []
+  for (const line of hasHeader ? lines.slice(1) : lines) {
+    const cells = split(line)
+    const row: SheetRow = Object.fromEntries(
+      columns.flatMap((column, at) => (column ? [[column, cells[at]]] : [])),
+    )
+    if (row.name && !cells.slice(first.length).some(Boolean)) rows.push(row)
+    else unread.push(line)
   }
+  return { rows, hasHeader, unknown: header.filter((column) => !column).length, unread }
 }
 
 /**
@@ -77,21 +83,4 @@ function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] 
     cat && !hasNumber(cat) ? 'cat' : '',
     /^(http|\/)/.test(img) ? 'img' : '',
   ]
-}
-
-function cellsOf(line: string, separator: string) {
-  return separator === ' ' ? line.trim().split(/\s+/) : splitLine(line, separator)
-}
-
-export function splitLine(line: string, separator: string) {
-  const cells = ['']
-  let quoted = false
-  for (let at = 0; at < line.length; at++) {
-    const mark = line[at]!
-    if (quoted && line.startsWith('""', at)) cells[cells.length - 1] += line[at++]!
-    else if (mark === '"') quoted = !quoted
-    else if (mark === separator && !quoted) cells.push('')
-    else cells[cells.length - 1] += mark
-  }
-  return cells.map((cell) => unmarked(cell.trim()))
 }

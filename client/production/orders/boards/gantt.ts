@@ -5,6 +5,7 @@ import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
+import { percentBar } from '../../../kit/figures'
 import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
@@ -69,7 +70,7 @@ export async function vGantt() {
             ['开工', ({ start }) => dayAt(start)],
             ['交期', ({ start, days }) => dayAt(start + days - 1)],
             ['天数', ({ days }) => `${days} 天`, 'n'],
-            ['进度', ({ workOrder }) => `${percentDone(workOrder)}%`, 'n'],
+            ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
             ['状态', ({ workOrder }) => statusTag(workOrder)],
           ],
           { none: '产线上没有未完工的工单' },

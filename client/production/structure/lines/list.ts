@@ -8,7 +8,7 @@ import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../ap
 import type { Line } from '../../../../api/production/structure/lines'
 import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
@@ -152,7 +152,7 @@ function operations(ops: Operation[]) {
     ['工序', ({ name }) => name, 'name'],
     [worded('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
-    ['进度', (op) => `${percentDone(op)}%`, 'n'],
+    ['进度', (op) => percentBar(percentDone(op)), 'n'],
     ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
   ])
 }
