@@ -35,6 +35,8 @@ export function buildApp(
       })
     next()
   })
+  // Whoever takes nothing of an answer for so long would hold it in the memory for ever.
+  app.addHook('onSend', async (_, reply) => void reply.raw.setTimeout(PATIENCE, () => reply.raw.destroy()))
   app.options('/api/*', async (_, reply) =>
     reply
       .headers({
@@ -76,6 +78,8 @@ export function buildApp(
   if (pages) servePages(app, pages, backendOrigin)
   return app
 }
+
+const PATIENCE = 20_000
 
 /** As SQLite, PostgreSQL and the file system call it. */
 const DISK_FULL = ['SQLITE_FULL', '53100', 'ENOSPC']

@@ -55,13 +55,14 @@ export async function bench(
 }
 
 /** Runs the built back end while `use` lasts: on the folder's SQLite, or on the PostgreSQL at `url`. */
-export async function serving<T>({ folder = '', url = '' }, use: (port: number) => Promise<T>) {
+export async function serving<T>({ folder = '', url = '' }, use: (port: number, pid: number) => Promise<T>) {
   const server = spawn(process.execPath, ['--max-semi-space-size=64', 'dist/server/main.js'], {
     env: { ...process.env, PORT: '0', DATA_DIR: folder, DATABASE_URL: url, DEMO_PASSWORD: 'bench' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   try {
-    return await use(Number(/localhost:(\d+)/.exec(String(await once(server.stdout, 'data')))![1]))
+    const [, port] = /localhost:(\d+)/.exec(String(await once(server.stdout, 'data')))!
+    return await use(Number(port), server.pid!)
   } finally {
     server.kill('SIGTERM')
     await once(server, 'exit')

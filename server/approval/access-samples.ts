@@ -16,4 +16,6 @@ export const samples: AccessSamples = {
       },
     }),
   },
+  // Only who has paid too little may pay the rest.
+  adding: { 'POST /approval/pay-rest': false },
 }

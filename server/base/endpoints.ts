@@ -11,12 +11,12 @@ import { withMemory, withMemoryOfChange } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { refuse } from './refusal'
-import { File, type Outcome, sendOutcome } from './replies'
+import { File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
 import { type Entry, entryOf } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
-export { File, LiveFile } from './replies'
+export { File, LiveFile, LongEnvelope, LongFile } from './replies'
 
 type Open<Key extends string> = Key extends keyof Api
   ? Api[Key] extends { open: true }
@@ -51,7 +51,8 @@ type Params<Key extends string> = Key extends `${string}:${infer Name}/${infer R
     ? Name
     : never
 
-type Answer<Key extends string> = DataOf<Key> extends Blob ? File : DataOf<Key> | Json<DataOf<Key>>
+type Answer<Key extends string> =
+  DataOf<Key> extends Blob ? File | LongFile : DataOf<Key> | Json<DataOf<Key>> | LongEnvelope
 
 interface Rules<Key extends string> {
   right: Open<Key> extends true ? 'everyone' : Exclude<Right, 'everyone'>
@@ -176,7 +177,10 @@ function servingFrom(database: Database) {
       const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, sql, change })))
       return keyed ? stepsOnce(inTurn, keyed, steps) : steps()
     }
-    if (method === 'GET') return outcomeOf(await endpoint.run!(asked({ sql: withMemory(database), json })))
+    if (method === 'GET') {
+      const answer = await endpoint.run!(asked({ sql: withMemory(database), json }))
+      return answer instanceof LongFile || answer instanceof LongEnvelope ? answer : outcomeOf(answer)
+    }
     const run = async (change: Change) => {
       const means = checked(change)
       const acting = asked(means)

@@ -33,7 +33,7 @@ test('the newest ten stay, and what goes beyond the quota is refused and changes
   const read = await app.call(`GET /backup/download?id=${before[9]}`, { token })
   expect(read.data).toEqual({ data: '{"n":"1"}' })
   await app.database.change(
-    ({ sql }) => sql`update backups set size = 600000000 where company = ${COMPANY} and id = ${before[0]!}`,
+    ({ sql }) => sql`update backups set whole = 600000000 where company = ${COMPANY} and id = ${before[0]!}`,
   )
   expect(await upload(token, '{"n":"12"}')).toMatchObject({
     ok: false,

@@ -1,20 +1,21 @@
 /** Copies of a device's store. Each belongs to the user who made it, in the company in which it was made. */
+import { pipeline, Readable } from 'node:stream'
 import { promisify } from 'node:util'
-import { gunzip, gzip } from 'node:zlib'
+import { createGunzip, gzip } from 'node:zlib'
 import { type BackupsApi, NewBackup } from '../../api/org/backups'
 import { ById } from '../../api/schemas'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, LongEnvelope, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { piecesOf } from '../base/replies'
 import { countSpace } from '../base/space'
 
 const pack = promisify(gzip)
-const unpack = promisify(gunzip)
 
 const KEPT = 10
-/** What a user's backups in one company may take. They count towards the company's quota of files too. */
+/** What a user's backups in one company may unpack to. What they take counts towards the company's quota of files. */
 const QUOTA_MB = 512
 const MB = 1_048_576
 
@@ -24,17 +25,22 @@ export const backupsTables = [
     packed blob not null, created_at bigint not null, primary key (company, user_id, id))`,
   `insert into used_space (company, bytes) select company, sum(size) from backups group by company
     on conflict (company) do update set bytes = used_space.bytes + excluded.bytes`,
+  // What the backup unpacks to. Of the oldest, only the packed size is known.
+  `alter table backups add column whole bigint not null default 0;
+  update backups set whole = size`,
 ]
 
 export const backups: Endpoints<BackupsApi> = {
   'GET /backup/list': {
     right: 'member',
     async run({ sql, session }) {
-      const rows = await sql<{ id: number; size: number; note: string; created_at: number }>`
-        select id, size, note, created_at from backups
+      const rows = await sql<{ id: number; size: number; whole: number; note: string; created_at: number }>`
+        select id, size, whole, note, created_at from backups
         where company = ${session.company} and user_id = ${session.user} order by id desc`
-      const list = rows.map((row) => ({ ...row, created_at: new Date(row.created_at).toISOString() }))
-      const used = rows.reduce((sum, { size }) => sum + size, 0)
+      const list = rows.map(({ id, size, note, created_at }) => {
+        return { id, size, note, created_at: new Date(created_at).toISOString() }
+      })
+      const used = rows.reduce((sum, { whole }) => sum + whole, 0)
       return { list, usedMb: Math.round((used / MB) * 10) / 10, quotaMb: QUOTA_MB }
     },
   },
@@ -47,18 +53,25 @@ export const backups: Endpoints<BackupsApi> = {
     async steps({ change, session, body }) {
       const text = Buffer.from(body.data)
       const packed = await pack(text)
-      await change(({ sql }) => keepBackup(sql, session, packed, body.note))
+      await change(({ sql }) => keepBackup(sql, session, { packed, whole: text.length, note: body.note }))
       return { rawSize: text.length, size: packed.length }
     },
   },
 
   'GET /backup/download': {
     right: 'member',
-    async steps({ sql, session, query }) {
-      const [backup] = await sql<{ packed: Uint8Array }>`
-        select packed from backups
-        where company = ${session.company} and user_id = ${session.user} and id = ${Number(query.id) || 0}`
-      return backup ? { data: String(await unpack(backup.packed)) } : refuse('备份不存在或已删除')
+    async run({ sql, session: { company, user }, query }) {
+      const id = Number(query.id) || 0
+      const [backup] = await sql<{ size: number }>`
+        select length(packed) as size from backups where company = ${company} and user_id = ${user} and id = ${id}`
+      const { size } = backup ?? refuse('备份不存在或已删除')
+      const read = async (from: number, most: number) => {
+        const [piece] = await sql<{ packed: Uint8Array }>`
+          select substr(packed, ${from + 1}, ${most}) as packed from backups
+          where company = ${company} and user_id = ${user} and id = ${id}`
+        return (piece ?? refuse('备份不存在或已删除')).packed
+      }
+      return new LongEnvelope(unpacked(piecesOf(read, 0, size - 1)))
     },
   },
 
@@ -75,16 +88,28 @@ export const backups: Endpoints<BackupsApi> = {
   },
 }
 
+/** The envelope with the backup's text, which may be a thousand times as long as what is stored. */
+async function* unpacked(packed: AsyncIterable<Uint8Array>) {
+  yield '{"ok":true,"data":{"data":"'
+  const text = pipeline(Readable.from(packed, { highWaterMark: 1 }), createGunzip(), () => {})
+  for await (const part of text.setEncoding('utf8')) yield JSON.stringify(part).slice(1, -1)
+  yield '"}}'
+}
+
 /** Stores a backup, and deletes all but the user's newest ten. */
-async function keepBackup(sql: Sql, { company, user }: Caller, packed: Uint8Array, note: string) {
-  await sql`insert into backups (company, user_id, id, size, note, packed, created_at)
-    values (${company}, ${user}, ${newId()}, ${packed.length}, ${note}, ${packed}, ${Date.now()})`
+async function keepBackup(
+  sql: Sql,
+  { company, user }: Caller,
+  { packed, whole, note }: { packed: Uint8Array; whole: number; note: string },
+) {
+  await sql`insert into backups (company, user_id, id, size, whole, note, packed, created_at)
+    values (${company}, ${user}, ${newId()}, ${packed.length}, ${whole}, ${note}, ${packed}, ${Date.now()})`
   const dropped = await sql<{ size: number }>`
     delete from backups where company = ${company} and user_id = ${user} and id not in (
     select id from backups where company = ${company} and user_id = ${user} order by id desc limit ${KEPT})
     returning size`
   const [used] = await sql<{ size: number }>`
-    select sum(size) as size from backups where company = ${company} and user_id = ${user}`
+    select sum(whole) as size from backups where company = ${company} and user_id = ${user}`
   if (used!.size > QUOTA_MB * MB) refuse('云端空间不足，请先删除旧的备份')
   await countSpace(sql, company, packed.length - dropped.reduce((sum, { size }) => sum + size, 0))
 }

@@ -2,7 +2,7 @@
 import { type FilesApi, StoredFile } from '../../api/shell/files'
 import { type Caller, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
-import { type Endpoints, File, refuse } from '../base/endpoints'
+import { type Endpoints, File, LongFile, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { countSpace } from '../base/space'
 
@@ -35,11 +35,36 @@ export const files: Endpoints<FilesApi> = {
 
   'GET /files/:id': {
     right: 'everyone',
-    async run({ sql, params }) {
-      const [file] = await sql<Required<RawFile>>`select type, name, bytes from files where id = ${params.id}`
-      return file ? new File(file.type, file.bytes, file.name) : refuse('文件不存在或已删除', 404)
+    async run({ sql, params: { id } }) {
+      const [file] = await sql<{ type: string; name: string; size: number }>`
+        select type, name, length(bytes) as size from files where id = ${id}`
+      const { type, name, size } = file ?? refuse('文件不存在或已删除', 404)
+      if (size > LONG) return new LongFile(type, size, (from, most) => pieceOf(sql, id, from, most), name)
+      const [whole] = await sql<RawFile>`select bytes from files where id = ${id}`
+      return whole ? new File(type, whole.bytes, name) : refuse('文件不存在或已删除', 404)
     },
   },
+}
+
+/** A longer file is read piece by piece. */
+const LONG = 1_000_000
+
+/** The pieces that were read last. Many open the same video at once, such as one that an announcement shows. */
+const pieces = new Map<string, Promise<Uint8Array>>()
+const MOST_PIECES = 48
+
+function pieceOf(sql: Sql, id: string, from: number, most: number) {
+  const key = `${id} ${from}`
+  const piece =
+    pieces.get(key) ??
+    sql<RawFile>`select substr(bytes, ${from + 1}, ${most}) as bytes from files where id = ${id}`.then(
+      ([found]) => found?.bytes ?? refuse('文件不存在或已删除', 404),
+    )
+  pieces.delete(key)
+  pieces.set(key, piece)
+  piece.catch(() => pieces.delete(key))
+  if (pieces.size > MOST_PIECES) pieces.delete(pieces.keys().next().value!)
+  return piece
 }
 
 interface RawFile {
