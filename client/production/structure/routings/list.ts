@@ -39,6 +39,7 @@ export async function vRouting() {
         ),
         button('🏭 工序在岗看板', () => show('vStepBoard')),
         button('📄 批量导出工序二维码', () => show('vQrBatch')),
+        button('📚 行业标准工序', () => show('vIndRouting')),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
