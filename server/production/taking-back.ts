@@ -60,7 +60,7 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
   const right = await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
   // Others may only have been paid for pieces that it had counted.
-  const since = right || log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
+  const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
   for (const each of since.filter(({ known }) => known)) {
     const theirs = await workMovesOf(own, each.no)
     if (theirs) await replace(own, each, theirs, each.qty)
@@ -182,7 +182,10 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { usedUp, less, more } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, less: { moved: -moves.pieces, finished: -moves.finished }, more: [] }
-  await moveInDay(change, log, moves, { ...less, bad: -log.bad, reports: -1 })
+  // What only the order had heard of was new at the step.
+  const { onOrder, atStep } = (counted && log.known) || { onOrder: 0, atStep: 0 }
+  const moved = round(less.moved - (onOrder - atStep), 6)
+  await moveInDay(change, log, moves, { ...less, moved, bad: -log.bad, reports: -1 })
   for (const { log: other, ...taken } of more) {
     const theirs = await workMovesOf(change, other.no)
     if (!theirs) continue
