@@ -101,7 +101,7 @@ const correctReport = (
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
-  const { rt, stepId, step, mode, rate, unset, worker: id = '', by: name } = log
+  const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 0
   const scaled = (inputs: StepInput[]) => inputs.map((each) => ({ ...each, qty: round(each.qty * part, 6) }))
   const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
@@ -129,7 +129,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     day: log.date,
     filedBy: log.filedBy,
     report: log.report,
-    pay: { mode, rate, wage, unset },
+    pay: { mode, rate, wage, unset, unpaid },
     corrects: log,
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)

@@ -32,6 +32,8 @@ export interface ProcessLog {
   wage: number
   /** Nobody had set a price for the work, so it earned what any piece does. */
   unset?: true
+  /** Its step pays nothing, as whoever works there has a salary. */
+  unpaid?: true
   /** The good output. */
   out?: number
   bad: number
