@@ -7,7 +7,7 @@ import { trail } from './trail'
 
 /** The view, and the opening that drew it. */
 let sight: { opening?: Opening; view?: unknown } = {}
-let replaced: (typeof sight & { steps: typeof trail; scrollY: number }) | undefined
+let replaced: (typeof sight & { steps: typeof trail; scrollY: number; hasNoBar: boolean }) | undefined
 
 export const isInSight = (opening?: Opening) => sight.opening === opening
 
@@ -24,15 +24,16 @@ export function drawContent(opening: Opening | undefined, view: unknown, screen 
 
 /** Draws something in the place of the screen that `bringBack` returns, unless another one is drawn first. */
 export function drawInstead(draw: () => void) {
-  const before = replaced ?? { ...sight, steps: [...trail], scrollY }
+  const before = replaced ?? { ...sight, steps: [...trail], scrollY, hasNoBar: $('#bottom')!.hidden }
   draw()
   replaced = before
 }
 
 export function bringBack() {
   if (!replaced) return
-  const { opening, view, steps, scrollY } = replaced
+  const { opening, view, steps, scrollY, hasNoBar } = replaced
   trail.splice(0, trail.length, ...steps)
   drawContent(opening, view, steps.at(-1)?.name)
+  $('#bottom')!.hidden = hasNoBar
   scrollTo(0, scrollY)
 }

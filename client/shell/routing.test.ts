@@ -89,9 +89,12 @@ test('a sheet that loads slowly stands over the screen from which it was opened'
     return { vSlowSheet: () => ({ close } = sheet('导入', () => '表格')) }
   }
   await open('vList')
-  await open('vRecord', 'A1')
+  own.vChat = async () => ({ vChat: () => ((state.v = 'chat'), c('chat')) })
+  await open('vChat')
   await open('vSlowSheet')
-  expect(shown()).toBe('record A1')
+  expect(shown()).toBe('chat')
+  // A chat has its field where other screens have the bar.
+  expect(document.querySelector<HTMLElement>('#bottom')!.hidden).toBe(true)
   close()
   await goBack()
   expect(shown()).toBe('vList')
