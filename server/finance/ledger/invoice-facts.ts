@@ -5,9 +5,11 @@ import { groupBy } from '../../../api/groups'
 import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { openAtHub, PREPAYMENTS } from '../../purchasing/hub/records'
+import { awaitedByHub, openAtHub, PREPAYMENTS } from '../../purchasing/hub/records'
+import { purchased } from '../../purchasing/orders/orders'
 import { uninvoicedGoods } from '../../warehouse/uninvoiced'
 import { assetsToInvoice } from './asset-purchases'
 import { type Account, draw, type Known, NEAR, type Paid } from './invoice-purposes'
@@ -28,9 +30,16 @@ export async function knownOf(
     accounts: await accountsOf(reading, invoices, prepaidAtHub),
     ...(await paymentsSoFar(reading, prepaidAtHub)),
     assets: await assetsToInvoice(reading),
+    awaited: await awaitedSuppliers(reading),
     claims,
     expenseOn,
   }
+}
+
+async function awaitedSuppliers(reading: InCompany) {
+  const ofStore = (await purchased(reading)).filter(({ st }) => PURCHASE_STATES[st].awaited)
+  const ofHub = await awaitedByHub(reading)
+  return new Set([...ofStore.map(({ vendor }) => vendor), ...ofHub.map(({ sup }) => sup)].map(foldedName))
 }
 
 async function accountsOf(

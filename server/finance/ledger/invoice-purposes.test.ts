@@ -273,6 +273,28 @@ test.each([
   expect(await ends()).toEqual({ 1403: amount, 2221: -tax, 1002: -amount - tax })
 })
 
+test('an invoice that comes before its ordered goods waits for them', async () => {
+  const { voucher, enter, offers, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const supplier_id = await books.supplier('金桥钢材')
+  await books.buy(supplier_id, sku, 30, 113)
+  await voucher('2202', '1002', 3390, '付金桥钢材货款')
+  const items = [{ sku, qty: 10, price: 113 }]
+  const { id, waits } = await post('/pur/order/save', {
+    supplier_id,
+    expect_date: dayText(),
+    wh: 'WH-02',
+    items,
+  })
+  if (waits) await post('/pur/order/status', { id, status: 1 })
+  // Those of the goods that have come don't.
+  for (const sheets of [10, 20]) await book([await enter('金桥钢材', sheets * 100, sheets * 13)])
+  const early = await enter('金桥钢材', 1000, 130)
+  expect(await offers()).toEqual([['等货入库后入账', '费用']])
+  expect(await book([early])).toMatchObject({ created: 0 })
+  expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
 test('a payment keeps its account and its tax while an invoice has booked the tax', async () => {
   const { voucher, enter, book, ends, post } = await opened()
   const { id } = await voucher('6602', '1002', 226, '付快递费')

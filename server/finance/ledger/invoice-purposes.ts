@@ -52,6 +52,8 @@ export interface Known {
   /** Debts that were written down by hand, with the account on which their price stands. */
   noted: (Pick<Paid, 'code' | 'dept' | 'memo' | 'cents'> & { to: string })[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
+  /** Suppliers whose ordered goods are still to come. */
+  awaited: ReadonlySet<string>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): string
@@ -181,13 +183,15 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     sum(toSeller, ({ cents }) => cents) >= total
       ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
       : []
-  const awaited = { ...taxOnly, key: 'awaited', text: '已预付，等货入库后入账', waits: true } as const
-  const hasAhead = Boolean(own && (own.ahead > 0 || isPaidAhead))
+  const hasAhead = Boolean(own && own.ids.length && (own.ahead > 0 || isPaidAhead))
+  const text = hasAhead ? '已预付，等货入库后入账' : '等货入库后入账'
+  const isForGoods = !category && !goods.length && !assets.length
+  const awaited = isForGoods ? [{ ...taxOnly, key: 'awaited', text, waits: true as const }] : []
   const all: Purpose[] = [
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
     ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),
-    ...(hasAhead && own!.ids.length && !category && !goods.length && !assets.length ? [awaited] : []),
+    ...(hasAhead ? awaited : []),
     ...(own && own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
     ...(isPaidAhead
       ? against(
@@ -200,6 +204,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     ...goods,
     ...covering.flatMap(paidBy),
     ...others.flatMap(paidBy),
+    ...(known.awaited.has(foldedName(seller)) ? awaited : []),
     ...assets,
     ...unnamed,
     expense,

@@ -121,6 +121,7 @@ export async function hubLines(reading: InCompany, month = 'none') {
       ...orderLines({ order, receipts }).map((line) => ({
         ...line,
         no: order.no,
+        sup: order.sup,
         by: order.by,
         at: order.date,
         /** What was given up isn't bought. */
