@@ -140,6 +140,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   expect(await readMessage(accountant)).toMatch(/单据已通过.*已传阅：岚峪.*已抄送：郑文静/s)
 
   await openTab(boss, '消息')
+  await boss.click('summary:has-text("张待我确认")')
   await boss.click(`.row:has-text("${no}"):has-text("待我确认阅读") .opens`)
   await boss.waitForSelector('text=✓ 已打款 ¥12,000')
   await press(boss, '确认已阅')

@@ -42,6 +42,7 @@ export function circulatedCards(draw: () => void) {
   if (!inbox?.mine.length && !inbox?.others.length) return nothing
   const { mine, others, copied } = inbox
   const isOpen = String(device.read('ly_foldcc', 1)) !== '1'
+  const unread = mine.filter(({ isRead }) => isRead === false).length
   function toggleCc(open: boolean) {
     if (open === isOpen) return
     device.write('ly_foldcc', open ? 0 : 1)
@@ -49,7 +50,9 @@ export function circulatedCards(draw: () => void) {
   }
   return fold(
     html`<span class="appr-ends"
-      ><span>📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}</span
+      ><span
+        >📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}
+        ${unread ? tag(`${unread} 张待我确认`, 'amber') : nothing}</span
       ><small class="note">${isOpen ? '收起' : '展开'}</small></span
     >`,
     [
