@@ -261,6 +261,18 @@ test.each([
   expect(await ends()).toEqual({ 1403: sheets * 100, 2221: -sheets * 13, 1002: -sheets * 113 })
 })
 
+test.each([
+  ['dearer', 3100, 403],
+  ['cheaper', 2950, 383.5],
+])('a deposit is not paid again where the goods were %s than ordered', async (_, amount, tax) => {
+  const { voucher, enter, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  await books.buy(await books.supplier('金桥钢材'), sku, 30, 113)
+  await voucher('2202', '1002', 1017, '付金桥钢材定金')
+  await book([await enter('金桥钢材', amount, tax)])
+  expect(await ends()).toEqual({ 1403: amount, 2221: -tax, 1002: -amount - tax })
+})
+
 test('a payment keeps its account and its tax while an invoice has booked the tax', async () => {
   const { voucher, enter, book, ends, post } = await opened()
   const { id } = await voucher('6602', '1002', 226, '付快递费')

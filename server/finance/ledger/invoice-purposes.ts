@@ -221,11 +221,15 @@ function forGoods(total: number, tax: number, account: Account, before: readonly
   }
   const dearer = goods('goods', `，涨价 ${difference}`, open, total)
   const little = total * LITTLE
-  if (more > 0 && sum(before, ({ cents }) => cents) >= more) {
+  if (more > 0 && before.length) {
     const exact = before.find(({ cents }) => cents === more)
     const paid = exact ?? before.find(({ cents }) => cents > more) ?? before[0]!
-    const how = `，其余 ${difference} 已付过或折让（${paid.vno}）`
-    const rest = { ...goods('rest', how, open, open), paid }
+    const earlier = sum(before, ({ cents }) => cents)
+    const part = exact || earlier > more + little ? more : earlier
+    const gap = roundedYuan(toYuan(Math.abs(more - part)))
+    const price = part === more ? '' : part < more ? `，涨价 ${gap}` : `，差额 ${gap} 不用再付`
+    const how = `，其余 ${roundedYuan(toYuan(part))} 已付过或折让（${paid.vno}）${price}`
+    const rest = { ...goods('rest', how, open, total - part), paid }
     return exact || more > little ? [rest, dearer] : [dearer, rest]
   }
   if (more > 0) return [dearer]

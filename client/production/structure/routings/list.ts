@@ -3,7 +3,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { button, ways } from '../../../kit/buttons'
+import { adding, button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -45,7 +45,7 @@ export async function vRouting() {
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
       ifMay(
         PLANNING,
-        button('＋ 新建工艺路线', () => show('vRtEdit'), 'main'),
+        adding('＋ 新建工艺路线', () => show('vRtEdit')),
       ),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),
