@@ -24,11 +24,12 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await keeper.getByLabel('物料').selectOption({ index: 1 })
   await keeper.getByLabel('数量').fill('50')
 
-  // Without a network nothing typed is lost, and it is booked as soon as there is one.
+  // Without a network nobody knows whether an order awaits the goods, so the form stays as it was typed.
   await keeper.context().setOffline(true)
   await tap(keeper, '提交单据')
-  await agree(keeper, '网络错误')
+  await sees(keeper, '网络错误')
   await keeper.context().setOffline(false)
+  await tap(keeper, '提交单据')
   await agree(keeper, '当前库存 50 卷')
   await keeper.getByRole('row', { name: /W-1000.*\+50 卷.*顾明/ }).waitFor()
 
