@@ -10,7 +10,7 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { inLargeUnit, roughYuan, sum } from '../../../api/money'
-import { actions, button, link, links } from '../../kit/buttons'
+import { adding, button, link, links, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -86,14 +86,15 @@ function drawHome() {
       ),
       card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
       card('设备台账', [filters(), ledger()]),
-      actions(
-        ifMay(
-          'device.edit',
-          button('＋ 新增设备', () => show('vEquipNew'), 'main'),
-        ),
-        button('🏷 设备二维码', () => show('vEquipQR')),
+      ifMay(
+        'device.edit',
+        adding('＋ 新增设备', () => show('vEquipNew')),
       ),
-      actions(button('⬇ 导出台账', exportLedger), button('🖨 打印台账', printLedger)),
+      ways(
+        button('🏷 设备二维码', () => show('vEquipQR')),
+        button('⬇ 导出台账', exportLedger),
+        button('🖨 打印台账', printLedger),
+      ),
       kpis(
         kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
         kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),

@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
-import { button, buttons } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -98,6 +98,7 @@ export async function vHr() {
             },
           ),
         ),
+        myScope().all ? adding('➕ 新增员工', () => show('vEmpNew')) : nothing,
         card(
           '员工档案（点击查看）',
           stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),
@@ -179,10 +180,9 @@ function reminder(employee: Employee) {
 
 function tools() {
   if (!myScope().all) return callout('👀 当前为只读视图，员工档案的增删改需管理层权限', 'gray')
-  return buttons(
-    button('➕ 新增员工', () => show('vEmpNew'), 'small main'),
-    button('📥 批量导入', () => show('vEmpImport'), 'small'),
-    button('📤 导出档案', exportEmployees, 'small'),
+  return ways(
+    button('📥 批量导入', () => show('vEmpImport')),
+    button('📤 导出档案', exportEmployees),
   )
 }
 

@@ -7,7 +7,7 @@ import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
 import { link, links } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
-import { fmt, kpi, kpis, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
@@ -85,10 +85,10 @@ function workOrderTable(workOrders: WorkOrder[]) {
       [
         '已完成',
         (each) =>
-          named(
-            toned(fmt(each.done), each.done >= each.qty && 'green'),
-            `${percentDone(each)}%${spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : ''}`,
-          ),
+          named(toned(fmt(each.done), each.done >= each.qty && 'green'), [
+            percentBar(percentDone(each)),
+            spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : nothing,
+          ]),
         'n',
       ],
       [worded('机台/班组'), ({ machine, team }) => named(machine, team)],

@@ -7,7 +7,7 @@ import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { paidShare, shareOf } from '../../../../api/sales/orders/rules'
 import { shortDay } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { adding } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
@@ -42,11 +42,11 @@ export async function openCustomers() {
           back: backTo('返回', 'vErp'),
           title: '👥 客户档案',
           sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
-          tools: ifMay(
-            'erp.edit',
-            button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
-          ),
         },
+        ifMay(
+          'erp.edit',
+          adding('＋ 新增客户', () => show('vCustomerNew')),
+        ),
         totals ? figures(totals) : nothing,
         search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
         card(
