@@ -113,7 +113,9 @@ function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
     ifMay('mes.edit', [
       isInHand ? link('领料', () => show('vPickNew', no)) : nothing,
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
-      isInHand && !open ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+      isInHand && (!open || done > (receipt?.qty ?? 0))
+        ? link('成品入库', () => show('vFinishIn', no))
+        : nothing,
     ]),
     inDone ? html`<span class="note">${receipt ? '已入库' : '已结束'}</span>` : nothing,
   )
