@@ -210,6 +210,20 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const { id } = (await get('/prodreport/list?pending=1')).list.at(-1)
     return () => post('/prodreport/confirm', { id, action: 'pass' })
   },
+  async 'a mistyped report of work is corrected'({ post, get, dispatch, pick, ways }) {
+    const no = await dispatch('货架', 100, '裁切', '装配')
+    await pick(no, 100)
+    await ways.工序报工(100, no)
+    const [{ no: report }] = (await get('/lists/window?list=procLogs')).rows
+    return () => post('/proc/undo', { no: report, qty: 10 }, 'manager')
+  },
+  async 'a customer’s payment is taken back'({ post }) {
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+    const paid = { party, amount: 300, way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
+    const { no } = await post('/sales/payment/save', paid)
+    return () => post('/sales/payment/undo', { no })
+  },
   async 'overtime is approved'({ post }) {
     const { no } = await post('/hr/ot/submit', { date: '2026-12-31', hours: 3, reason: '' }, 'manager')
     return () => post('/hr/ot/decide', { no, ok: true })

@@ -28,6 +28,9 @@ interface Event extends Pick<VoucherDraft, 'party' | 'names'> {
 /** `way` is how the money moved, in the words of the forms. */
 type Paid = Event & { way: string }
 
+/** What was paid for goods that came later, by their day. */
+type Ahead = { date: string; amount: number }[]
+
 /** Goods came into the stock, or left it: then it gained a negative amount. */
 export interface StockEvent extends Omit<Event, 'amount' | 'key'> {
   /** In cents. */
@@ -67,13 +70,7 @@ export const postPrepayment = (change: Posting, paid: Paid) =>
  */
 export async function postPayment(
   change: Posting,
-  {
-    amount,
-    ahead = [],
-    way,
-    drawer,
-    ...head
-  }: Paid & { ahead?: { date: string; amount: number }[]; drawer?: VoucherDraft['party'] },
+  { amount, ahead = [], way, drawer, ...head }: Paid & { ahead?: Ahead; drawer?: VoucherDraft['party'] },
 ) {
   const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
   const prepaid = toCents(sum(ahead, (part) => part.amount))
@@ -83,8 +80,18 @@ export async function postPayment(
     { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
   ]
   await postUnlessEmpty(change, { ...head, source: 'payment', lines })
-  const summary = `${head.summary}（预付款冲抵）`
-  for (const part of ahead) await postOffset(change, { ...part, summary, party: head.party })
+  await useAhead(change, ahead, head)
+}
+
+/** Of what a supplier owed as a customer, this has settled a debt that didn't exist yet. */
+export async function postSettledAhead(change: Posting, ahead: Ahead, head: Omit<Event, 'amount'>) {
+  const amount = sum(ahead, (part) => part.amount)
+  await transfer(change, 'payment', '1123', PAYABLE, { ...head, amount })
+  await useAhead(change, ahead, head)
+}
+
+async function useAhead(change: Posting, ahead: Ahead, { summary, party }: Omit<Event, 'amount'>) {
+  for (const part of ahead) await postOffset(change, { ...part, summary: `${summary}（预付款冲抵）`, party })
 }
 
 /** A part of what is owed to a supplier was settled by a prepayment. */

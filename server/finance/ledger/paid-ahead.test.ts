@@ -45,10 +45,17 @@ test('a customer’s payment is an advance until the day of the bill, also when 
   ])
 })
 
-test('what a supplier got before the goods came is a prepayment until then', async () => {
+test.each([
+  ['银行转账', '20000001'],
+  ['抵应收', '20000002'],
+])('what a supplier got by %s before the goods came is a prepayment until then', async (way, number) => {
+  const name = `远山包装 ${number}`
+  await books.customer(name)
+  const bill = { amount: 1500, received: 0, order_no: '', invoice_no: '', due_date: '' }
+  await post('/ar/save', { ...bill, customer: name, bill_date: `${first}-10` })
   const before = await ends('2202', '1123')
   const blank = { contact: '', tel: '', addr: '', tag: '' }
-  const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '远山包装', ...blank })
+  const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
   const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
   const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 10, price: 113, ...terms })
   const signed = { name: '王', img: IMAGE }
@@ -65,18 +72,18 @@ test('what a supplier got before the goods came is a prepayment until then', asy
   const invoice = {
     type: '增值税普通发票',
     code: '',
-    no: '20000001',
+    no: number,
     date: dayText(),
     amt: 1130,
     img: [IMAGE],
   }
   const request = { po, planDate: '', budgetItem: '', memo: '', amt: 1130, invoice }
   const { no } = await post('/pur/pay/request', request)
-  const transfer = { date: `${first}-28`, way: '银行转账', serial: '1', proof: [IMAGE] }
+  const transfer = { date: `${first}-28`, way, serial: '1', proof: [IMAGE] }
   await post('/pur/pay/confirm', { ...transfer, no, cash: 1130, isFinal: true })
-  const [[owed], [owedNow]] = before as [[number], [number]]
+  const [[owed, prepaid], [owedNow]] = before as [[number, number], [number]]
   expect(await ends('2202', '1123')).toEqual([
-    [owed, 678],
+    [owed, prepaid + 678],
     [owedNow, 0],
   ])
 })

@@ -37,7 +37,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
 import { postPriceGap } from '../../finance/ledger/purchase-invoices'
@@ -154,15 +154,17 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
       })
-      if (way === '抵应收') await settleBills(change, paid, cash)
-      else
+      const ahead = paidAhead(await fileOf(change, paid.po), paid, cash)
+      const head = { date: paid.paidDate, summary: `付款 ${paid.no} ${paid.sup}`, party: payee(paid) }
+      if (way === '抵应收') {
+        await settleBills(change, paid, cash)
+        await postSettledAhead(change, ahead, head)
+      } else
         await postPayment(change, {
+          ...head,
           amount: cash,
-          ahead: paidAhead(await fileOf(change, paid.po), paid, cash),
+          ahead,
           way,
-          date: paid.paidDate,
-          summary: `付款 ${paid.no} ${paid.sup}`,
-          party: payee(paid),
           drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
