@@ -44,8 +44,6 @@ const PAGES = [
   'vWoOps',
 ]
 
-/** These speak of no single record, and lead to where such things are done. */
-const OF_MANY = ['📦 采购到货，请核对付款', '🛒 订单缺料，请采购']
 /** Not everybody who must know of it may see the inspection. They have its number, its goods and their batch in the text. */
 const ONLY_READ = ['⛔ 成品检验不合格']
 
@@ -81,7 +79,7 @@ async function openNews(who: string) {
     await expectRecord(page, `${who}：${name}`, about, true)
   }
   for (const { title, content, is_read } of list as { title: string; content: string; is_read: boolean }[]) {
-    if (is_read || known.has(`${who} ${title}`) || [...OF_MANY, ...ONLY_READ].includes(title)) continue
+    if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(title)) continue
     known.add(`${who} ${title}`)
     const page = await deviceOf(who)
     await openTab(page, '消息')

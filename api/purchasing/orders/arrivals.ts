@@ -34,6 +34,8 @@ export interface Inspection extends Bought {
   total: number
   good: number
   at: string
+  /** The voucher that books what was accepted. */
+  vno?: string
 }
 
 export const Arrival = Adding(

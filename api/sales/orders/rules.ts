@@ -115,6 +115,9 @@ export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =
 export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
   delivered_qty < qty ? round(delivered_qty * price) : amount
 
+/** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
+export const ORDERS_LACK = 'orders'
+
 /** The material has to be bought. */
 export const isShort = ({ suggest_qty }: Pick<MaterialRow, 'suggest_qty'>) => suggest_qty > 0
 

@@ -24,7 +24,7 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { settleAlike } from './alike'
 import { depreciate } from './depreciation'
-import { backToHub, headLine, pickPeriod } from './pieces'
+import { backToHub, headLine } from './pieces'
 import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
 import { proposeVoucher } from './vouchers'
@@ -110,10 +110,7 @@ function settle({ action, period, hint }: HealthCheck, reload: Reload): unknown 
   if (action === 'shops') return settleShops(reload)
   if (action === 'tollFees') return billTollWork(reload)
   if (action === 'depreciation') return depreciate(reload, period)
-  if (action === 'vouchers') {
-    if (period) pickPeriod(period)
-    return show('vFinReport', 'vch')
-  }
+  if (action === 'vouchers') return show('vFinReport', 'vch', period)
   if (action === 'openingBills') return billOpenings(hint, reload)
   return action === 'openingImport' ? importOpenings(reload) : show(action)
 }

@@ -26,11 +26,12 @@ const STATEMENTS = { pl: profitAndLoss, bs: balanceSheet, cf: cashFlow, exp: exp
 type Tab = (typeof TABS)[number][0]
 let tab: Tab = 'pl'
 
-/** Opens the tab on which it was left, unless one is named. */
-export async function vFinReport(wanted = tab) {
+/** Opens the tab and the period on which it was left, unless others are named. */
+export async function vFinReport(wanted = tab, period?: string) {
   state.v = 'fin'
   state.tab = 'mine'
   tab = wanted
+  if (period) pickPeriod(period)
   /** The four statements are drawn from one reply, which is kept until the period or the books change. */
   let report: Reply<Report> | undefined
 

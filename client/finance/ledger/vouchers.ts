@@ -54,6 +54,7 @@ function voucherRow(
   )
   const verdict = balanced ? tinted('✔ 平衡', 'green') : tinted('✖ 不平', 'red')
   return row({
+    key: vno,
     title: vno,
     mark: [tag(VOUCHER_SOURCES[source], 'blue'), tag(vdate)],
     text: [summary || '—', ...lines, html`借 ${amountText(debit)} / 贷 ${amountText(credit)} ${verdict}`],

@@ -111,8 +111,14 @@ const KINDS = {
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },
-  // What the warehouse has bought is paid by a voucher.
-  应付: { needs: 'fin.view', open: () => show('vFinReport', 'vch') },
+  // What the warehouse has bought is owed by a voucher, whose number begins with its month.
+  应付: {
+    needs: 'fin.view',
+    open(vno) {
+      const [, year, month] = /^记-(\d{4})(\d\d)-/.exec(vno ?? '') ?? []
+      return bringIntoSight(show('vFinReport', 'vch', year && `${year}-${month}`), vno)
+    },
+  },
   // The fee of toll work becomes a receivable by a tap there.
   加工费: { needs: 'fin.view', open: () => bringIntoSight(show('vFinHealth'), 'tollFees') },
   // Whoever is put in charge of a customer or supplier.

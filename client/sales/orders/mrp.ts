@@ -5,7 +5,7 @@ import { unreadText } from '../../../api/csv'
 import { roundedYuan } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
-import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
+import { isShort, ORDERS_LACK, planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, adding, button } from '../../kit/buttons'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
@@ -42,13 +42,16 @@ export function vMRP() {
           title: '🎯 物料需求计划',
           sub: '销售订单 → BOM 展开 → 净需求 → 采购建议',
         },
-        actions(
-          ifMay(
-            MRP_EDIT,
-            button('📥 从销售订单推算', () => planFromOrders(reload), 'main', '正在推算…'),
-          ),
-          button('刷新', reload),
-        ),
+        // Whoever hears that the orders lack something is led to where it is bought.
+        html`<div data-record=${ORDERS_LACK}>
+          ${actions(
+            ifMay(
+              MRP_EDIT,
+              button('📥 从销售订单推算', () => planFromOrders(reload), 'main', '正在推算…'),
+            ),
+            button('刷新', reload),
+          )}
+        </div>`,
         content,
       ),
     load: () => apiGet('/mrp/list'),

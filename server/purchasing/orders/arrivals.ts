@@ -133,15 +133,19 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
       refuseFor(arrivalFault(change.body))
 
-      const { no } = await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
+      const arrival = await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
+      const { no } = arrival
+      let voucher: string | undefined
       if (good > 0) {
         const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
-        await takeIn(
+        const { vno } = await takeIn(
           change,
           line,
           { wh, qty: good, loc },
           { rel: `${po} 质检合格入库`, undo: `arrival ${no}` },
         )
+        voucher = vno
+        if (vno) await ARRIVAL_INSPECTIONS.put(change, { ...arrival, vno })
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
@@ -164,7 +168,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       })
 
       const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
-      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', no)
+      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', voucher ?? no)
       const rate = rejectRate(change.body)
       if (bad > 0) {
         const people = [
@@ -289,7 +293,7 @@ const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid' | 'ven
   }) as const
 
 onUndo('arrival', async (change, no, papers) => {
-  const { po, vid, vendor, sku, mat, unit, total, good } =
+  const { po, vid, vendor, sku, mat, unit, total, good, vno } =
     (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
   const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
   if (!line) return refuse('采购单不存在')
@@ -301,7 +305,7 @@ onUndo('arrival', async (change, no, papers) => {
   await ARRIVAL_INSPECTIONS.remove(change, no)
   const got = rest(line.got, total)
   await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
-  await settleNoticesOf(change, '应付', no)
+  await settleNoticesOf(change, '应付', vno ?? no)
   const text = `${po} ${vendor} ${mat} 合格 ${good}${unit}，请按更正后的到货核对付款`
   await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付')
 })

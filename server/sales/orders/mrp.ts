@@ -15,7 +15,7 @@ import {
   type PlansApi,
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
-import { isShort } from '../../../api/sales/orders/rules'
+import { isShort, ORDERS_LACK } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, monthDay, timeText } from '../../../api/times'
 import { buyable } from '../../../api/warehouse/units'
@@ -137,9 +137,6 @@ export const mrp: Endpoints<PlansApi> = {
     },
   },
 }
-
-/** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
-const ORDERS_LACK = 'orders'
 
 /**
  * An order goes into production. Where neither the stock nor the purchases hold its materials, who buys hears what the orders
