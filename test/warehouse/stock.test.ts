@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { agree, openHouse, signIn, tap } from '../browser'
+import { agree, openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
