@@ -80,7 +80,7 @@ test(
     await tap(dock, 'INB-')
     await sees(dock, '¥2,774')
     await tap(dock, '查看库存')
-    await dock.getByRole('row', { name: /牛皮纸 <120g>P-.*190/ }).waitFor()
+    await dock.getByRole('row', { name: /牛皮纸 <120g> ?P-.*190/ }).waitFor()
     await dock.close()
 
     await tap(desk, '预付款')

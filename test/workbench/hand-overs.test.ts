@@ -79,7 +79,7 @@ test('an order reaches everybody by what waits for them, and the owner is asked 
 
   const shipping = await takeUp(seller, '待发货结算')
   await tap(shipping, '发货')
-  await press(shipping, '确定')
+  await press(shipping, '确认发货')
   await sees(shipping, /应收已生成/)
 
   const office = await bookkeeper.open('')
