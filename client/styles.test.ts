@@ -55,3 +55,27 @@ test('templates take their classes from the kit or from their own subsystem', ()
     )
   expect(borrowed).toEqual([])
 })
+
+/** How far a record is: `待审批: 'amber'`, `待开工: { tone: 'amber', … }` or `name: '待生产', tone: 'amber'`. */
+const STATE =
+  /(?:^\s*|[{,] )'?(\p{Script=Han}{2,})'?: (?:\{ (?:tone|colour): )?'(\w+|#\w+)'|'(\p{Script=Han}{2,})', (?:tone|colour): '(\w+|#\w+)'/gmu
+const COLOURS = /^(blue|green|yellow|amber|red|pur|gray|#\w+)$/
+/** Here the words are the steps of a scale: how much is left, how bad it burns. */
+const SCALES = ['warehouse/stock/home.ts', 'park/fire/labels.ts']
+
+test('a state has the same colour wherever it stands', () => {
+  const tables = [
+    ...files.map((file) => [file, () => read(file)] as const),
+    ...readdirSync('api', { recursive: true, encoding: 'utf8' }).map(
+      (file) => [file, () => readFileSync(`api/${file}`, 'utf8')] as const,
+    ),
+  ].filter(([file]) => /(?<!\.test)\.ts$/.test(file) && !SCALES.includes(file))
+  const colours = new Map<string, Map<string, string>>()
+  for (const [file, text] of tables)
+    for (const [, key, first, name, second] of text().matchAll(STATE)) {
+      const [state, colour] = [key ?? name!, first ?? second!]
+      if (COLOURS.test(colour)) colours.set(state, (colours.get(state) ?? new Map()).set(colour, file))
+    }
+  expect(colours.size).toBeGreaterThan(100)
+  expect([...colours].filter(([, each]) => each.size > 1)).toEqual([])
+})

@@ -5,7 +5,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { editOf } from '../api/edits'
 import type { Employee } from '../api/org/people'
-import { dayText, daysOfMonth, instantOf, isWorkDay } from '../api/times'
+import { dayText, daysOfMonth, instantOf, isWorkDay, lastDayOf } from '../api/times'
 import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
@@ -272,6 +272,12 @@ test('closing two months late gives the same books as closing each in time', asy
   ] as const) {
     setClock('2026-12-02 10:00')
     const { post, get } = await openPlant(app, company)
+    await post('/hr/emp/enrol')
+    for (const before of (await get('/hr/emps')) as Employee[])
+      await post('/hr/emp/save', {
+        no: before.no,
+        ...editOf(before, { ...before, salary: 6000, join: '2026-12-01' }),
+      })
     const voucher = (vdate: string, summary: string, items: object[]) =>
       post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
     async function spend(amount: number, kind: string, qty: number) {
@@ -293,6 +299,13 @@ test('closing two months late gives the same books as closing each in time', asy
         (await get('/fin/health')).items.find((item: any) => item.mod === '月末结账' && item.voucher)?.voucher
       for (let next = await proposed(); next; next = await proposed())
         await voucher(next.vdate, next.summary, next.items)
+      const unpaid = async () =>
+        (await get('/fin/health')).items.find((item: any) => item.name === '工资' && item.state === 'missing')
+      for (let month = await unpaid(); month; month = await unpaid())
+        await voucher(lastDayOf(month.hint.slice(0, 7)), '计提工资', [
+          { code: '6602', debit: 18_000, credit: 0 },
+          { code: '2211', debit: 0, credit: 18_000 },
+        ])
     }
     await close()
     await spend(10_000, '入库', 125)

@@ -13,7 +13,7 @@ interface Device {
 }
 export type DeviceStatus = '运行' | '待机' | '待检' | '故障' | '维修中' | '停用'
 export const DEVICE_STATES: Record<DeviceStatus, Device> = {
-  运行: { tone: 'green', usable: true, runs: true },
+  运行: { tone: 'blue', usable: true, runs: true },
   待机: { tone: 'gray', usable: true },
   待检: { tone: 'amber', usable: true, unchecked: true },
   故障: { tone: 'red', stopped: true },

@@ -32,15 +32,15 @@ export const STEP_DISPATCH_STATES: Record<StepDispatchState, Work> = {
 
 export type LineDispatchState = '生产中' | '已完工'
 export const LINE_DISPATCH_STATES: Record<LineDispatchState, Work> = {
-  生产中: { tone: 'green', open: true, begun: true },
-  已完工: { tone: 'gray', begun: true },
+  生产中: { tone: 'blue', open: true, begun: true },
+  已完工: { tone: 'green', begun: true },
 }
 
 export type LineState = '运行' | '待机' | '停机维护'
 export const LINE_STATES: Record<LineState, { tone: Tone; runs?: true }> = {
-  运行: { tone: 'green', runs: true },
+  运行: { tone: 'blue', runs: true },
   待机: { tone: 'gray' },
-  停机维护: { tone: 'amber' },
+  停机维护: { tone: 'red' },
 }
 
 interface Request {

@@ -68,6 +68,8 @@ export interface Reminder {
   title: string
   lines: string[]
   view: string
+  /** Red can't wait, and blue needs nothing done. */
+  tone?: 'red' | 'blue'
   /** What stands at its end in place of "去查看". */
   end?: string
   /** How many things wait, for the badge of the tile that leads to them. */

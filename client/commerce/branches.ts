@@ -4,7 +4,7 @@ import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branch
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
-import { button } from '../kit/buttons'
+import { adding, button } from '../kit/buttons'
 import { chips, tabs } from '../kit/choices'
 import type { Colour } from '../kit/colours'
 import { askText } from '../kit/dialogs'
@@ -28,12 +28,12 @@ const TABS = [
   ['stats', '业绩'],
 ] as const
 const COLOURS: Record<BranchStatus, Colour> = {
-  待确认: '#f59e0b',
-  已下单: '#2563eb',
-  生产中: '#8b5cf6',
-  待提货: '#0ea5e9',
-  已完成: '#16a34a',
-  已取消: '#94a3b8',
+  待确认: 'amber',
+  已下单: 'blue',
+  生产中: 'blue',
+  待提货: 'amber',
+  已完成: 'green',
+  已取消: 'gray',
 }
 
 let openTab: (typeof TABS)[number][0] = 'orders'
@@ -116,7 +116,7 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   )
   return [
     entering ? card('新接单', entering) : nothing,
-    ifMay('store.edit', button(newOrder ? '收起表单' : '+ 新接单', toggleForm, newOrder ? '' : 'main')),
+    ifMay('store.edit', adding(newOrder ? '收起表单' : '+ 新接单', toggleForm)),
     chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), reload())),
     rows(
       orders,
@@ -177,7 +177,7 @@ function storesTab(list: Branch[], reload: Reload) {
   return [
     ifMay(
       'store.edit',
-      button('+ 新增门店', () => saveStore(undefined, reload), 'main'),
+      adding('+ 新增门店', () => saveStore(undefined, reload)),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]

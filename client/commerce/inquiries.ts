@@ -18,7 +18,7 @@ import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
-const COLOURS: Record<InquiryStatus, Colour> = { 待报价: '#f59e0b', 已报价: '#2563eb', 已下单: '#16a34a' }
+const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
 const COUNTED = [
   ['待报价', 'wn'],
   ['已报价', ''],

@@ -4,7 +4,7 @@ import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { dayText } from '../../api/times'
-import { actions, button } from '../kit/buttons'
+import { adding, button, ways } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { askText, menu } from '../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../kit/figures'
@@ -23,10 +23,10 @@ import { state } from '../shell/state'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
-  待加工: '#f59e0b',
-  加工中: '#2563eb',
-  已完成: '#16a34a',
-  已结算: '#64748b',
+  待加工: 'amber',
+  加工中: 'blue',
+  已完成: 'green',
+  已结算: 'gray',
 }
 /** Per cent. A higher loss rate is shown in red. */
 const USUAL_LOSS = 3
@@ -41,13 +41,11 @@ export function vOEM() {
     load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders], { reload }) => [
       figures(stats),
-      actions(
-        ifMay(
-          'oem.edit',
-          button('+ 新来料登记', () => addOrder(reload), 'main'),
-        ),
-        button('刷新', reload),
+      ifMay(
+        'oem.edit',
+        adding('+ 新来料登记', () => addOrder(reload)),
       ),
+      ways(button('刷新', reload)),
       card(
         '加工单',
         rows(

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
-import { button } from '../kit/buttons'
+import { adding } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../kit/figures'
@@ -72,11 +72,8 @@ export async function vRosterHome() {
           sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
         },
         card('', html`<div class="form">${choice.fields()}</div>`),
-        card(
-          `排班明细（${shown.length}）`,
-          rows(shown, shiftRow, '无排班记录'),
-          plans && button('＋ 排班', vRosterNew, 'small main'),
-        ),
+        plans ? adding('＋ 排班', vRosterNew) : nothing,
+        card(`排班明细（${shown.length}）`, rows(shown, shiftRow, '无排班记录')),
       ),
     )
   }

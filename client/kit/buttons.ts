@@ -81,6 +81,14 @@ export function ways(...buttons: View[]): TemplateResult {
   return html`<div class="chips ways">${buttons}</div>`
 }
 
+/**
+ * A page's way to something new. It stands in the line of the title, whichever part of the page draws it. A page has one,
+ * or an `actionBar`.
+ */
+export function adding(text: View, act: () => unknown, meanwhile?: string): TemplateResult {
+  return html`<div class="adding">${button(text, act, 'small main', meanwhile)}</div>`
+}
+
 /** The last part of a page: its buttons stay in sight at the bottom while the page scrolls. */
 export function actionBar(...buttons: View[]): TemplateResult {
   return html`<div class="actions bar-below">${buttons}</div>`

@@ -30,7 +30,7 @@ export function tinted(text: View, colour: Colour): TemplateResult {
 /** Nothing to warn of: "0" and "¥0", but not a rate. */
 const isZero = (value: View) => value === 0 || (typeof value === 'string' && /^[¥￥]?0(\.0+)?$/.test(value))
 
-/** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger, both only of more than 0. */
+/** A figure card; the mark `ok` means that all is well, `wn` warns, `dn` means danger. A zero steps back. */
 export function kpi(
   label: View,
   value: View,
@@ -39,8 +39,7 @@ export function kpi(
   mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
   const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
-  const warns = mark === 'wn' || mark === 'dn'
-  const look = warns && unit !== '%' && isZero(value) ? '' : (mark ?? '')
+  const look = unit !== '%' && isZero(value) ? 'zero' : (mark ?? '')
   return html`<div class="kpi ${look} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
     <span class="label">${label}</span
     ><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
@@ -91,6 +90,11 @@ export function progress(value: number, max = 100, colour: Colour = 'blue'): Tem
   >
     <i .style=${`--share: ${percent}%`}></i>
   </div>`
+}
+
+/** A percentage behind a short bar, in a line of text or a table's cell. */
+export function percentBar(percent: number): TemplateResult {
+  return html`<span class="percent"><i .style=${`--share: ${share(percent, 100)}%`}></i>${percent}%</span>`
 }
 
 /** One bar of several parts, each with its percentage of the whole. */

@@ -10,6 +10,7 @@ import type { ScreenName } from './routing'
 const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
   ['chat.view', 'vCommPost'],
   ['crm.view', 'vCRM', 'vCrmCustomers', 'vPortal'],
+  ['device.edit', 'vEquipNew'],
   ['device.view', 'vFaultKB', 'vMaintStats', 'vOEELegacy', 'vRepairStats', 'vSpares'],
   ['erp.view', 'openCustomers', 'vAging', 'vErp', 'vInvNew', 'vQuoteList', 'vRecon', 'vSales', 'vSalesPerf'],
   [

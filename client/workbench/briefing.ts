@@ -9,13 +9,13 @@ export function reminders(list: readonly Reminder[]): View {
   if (!list.length) return nothing
   return html`<div class="briefing">
     ${rows(
-      list.map(({ icon, title, lines, view, end = '去查看' }) =>
+      list.map(({ icon, title, lines, view, tone, end = '去查看' }) =>
         row({
           icon,
           title,
           text: lines.join(' · '),
           end,
-          edge: 'amber',
+          edge: tone ?? 'amber',
           open: () => nav(view),
         }),
       ),

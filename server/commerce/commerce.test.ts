@@ -393,10 +393,15 @@ test('inquiries reach their company, keep their quote, and are limited for a str
   expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])
 })
 
-test('an inquiry that is sent twice counts once, and one that was changed in between is not lost', async () => {
-  const form = { receipt: newToken(), customer: '白女士', phone: '+86 １３９-0000-0002' }
-  for (const product of ['名片', '名片', '海报'])
-    await post(`/factory/portal.html?cid=${OTHER_COMPANY}`, { ...form, product })
+test('an inquiry that is sent again after Back counts once, and one that was changed in between is not lost', async () => {
+  const url = `/factory/portal.html?cid=${OTHER_COMPANY}`
+  let cookie = ''
+  for (const product of ['名片', '名片', '海报']) {
+    const { body, headers } = await app.fastify.inject({ url, headers: { cookie } })
+    cookie = String(headers['set-cookie']).split(';')[0]!
+    const receipt = /name="receipt" value="(.+?)"/.exec(body)![1]!
+    await post(url, { receipt, customer: '白女士', phone: '+86 １３９-0000-0002', product })
+  }
   expect((await ask('GET /portal/orders')).filter(({ customer }) => customer === '白女士')).toMatchObject([
     { product: '海报', phone: '13900000002' },
     { product: '名片' },

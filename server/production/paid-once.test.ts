@@ -90,6 +90,19 @@ test.each(PAID)(
   },
 )
 
+test('a worker who reports more than 整单报工 had counted is paid for all, and only the others are new', async () => {
+  for (const step of [1, 2]) {
+    const { orderFor, again, standing, ways, order, today } = await newPlant([{}, { name: '装配', rate: 2 }])
+    const no = await orderFor(100)
+    await ways.整单报工(40, no)
+    expect(await again('工序报工', 45, no, step)).toEqual([
+      expect.stringMatching(/整单报工 40件.*是同一批吗/),
+    ])
+    expect(await standing(no)).toEqual(step === 1 ? [40, 22.5] : [45, 90])
+    expect([(await order(no)).ops[step - 1].done, await today()]).toEqual([45, step === 1 ? 40 : 45])
+  }
+})
+
 test('pay goes to somebody: an unknown name is asked for, and an empty one is nobody', async () => {
   const { post, get, rt, wages } = await newPlant()
   const report = (name: string) =>

@@ -140,20 +140,22 @@ async function isOfOther(
 }
 
 /**
- * Whether these pieces stand on their work order already, by a report that has paid nobody, such as one on the whole order.
- * Then they are paid, and nothing moves on.
+ * How many of these pieces stand on their work order already, by a `report` that has paid nobody, such as one on the whole
+ * order. They are paid, and only the others move on.
  */
 export async function countedUnpaid(
   change: Booker & { entry?: Entry },
   { order, op, at, name, key }: Target,
   { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
-): Promise<ProcessLog | undefined> {
+): Promise<{ report: ProcessLog; qty: number } | undefined> {
   if (!order || !name) return undefined
   const logs = await PROCESS_LOGS.all(change, { of: order.no })
   const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
-  if (!found || qty > unpaid || unpaid === Infinity) return undefined
-  return isSame || (await isReported(change, found)) ? found : undefined
+  if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
+  return isSame || (await isReported(change, found))
+    ? { report: found, qty: Math.min(qty, unpaid) }
+    : undefined
 }
 
 /** Asks whoever reports pieces without a worker about those that workers have reported since the last such report. */
@@ -166,10 +168,14 @@ export async function askIfPaid(
   const logs = (await PROCESS_LOGS.all(change, { of: order.no })).filter(
     (log) => log.step === WHOLE_ORDER || keyOf(log) === key,
   )
-  const since = logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1).filter((log) => !log.known)
+  const since = newAtStep(logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1))
   const last = since.at(-1)
   if (last && qty <= piecesOf(since, unit)) await isReported(change, last, { drops: true })
 }
+
+/** The reports without the pieces that one without a worker had counted at their step before. */
+export const newAtStep = (logs: readonly ProcessLog[]) =>
+  logs.map((log) => ({ ...log, qty: log.qty - (log.known?.atStep ?? 0) })).filter(({ qty }) => qty)
 
 const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id: stepId }) : step)
 

@@ -307,15 +307,29 @@ test('whoever was told that it is their turn hears that the operation before the
   expect(told.map(({ title }) => title)).toEqual(['▶ 轮到你的工序', '⏸ 还没轮到你的工序'])
 })
 
-test('pieces that a worker was only paid for count once nobody else has counted them', async () => {
-  const { post, rt, no, order, enter, newest, undo } = await openFactory(8480, 100, 2, 600)
-  await enter.整单报工!(40)
-  const report = await newest()
-  const same = { twins: { [`work ${report}`]: 'same' } }
-  await post('/proc/report', { rt, step: 2, qty: 40, wo: no, by: WORKER, ...same }, 'manager')
-  expect(await order(no)).toMatchObject({ done: 40 })
-  await undo(report)
-  expect(await order(no)).toMatchObject({ done: 40 })
-  await undo(await newest())
-  expect(await order(no)).toMatchObject({ done: 0 })
-})
+test.each([
+  // The worker's step and pieces, then what is right for the 40 of the whole order, and what the order has made by then.
+  [1, 40, 0, 0],
+  [2, 40, 0, 40],
+  [2, 40, 30, 40],
+  [2, 45, 0, 45],
+  [2, 45, 60, 60],
+  [1, 45, 30, 30],
+])(
+  'at step %i, a worker’s %i pieces stay when 40 of the whole order are corrected to %i',
+  async (step, qty, right, made) => {
+    const factory = await openFactory(8700 + 100 * step + qty + right, 100, 2, 600)
+    const { post, rt, no, order, enter, newest, undo, today } = factory
+    await enter.整单报工!(40)
+    const report = await newest()
+    const pieces = { rt, step, qty, wo: no, by: WORKER }
+    await post('/proc/report', { ...pieces, twins: { [`work ${report}`]: 'same' } }, 'manager')
+    const passed = async () => (await order(no)).ops[step - 1].done
+    expect([await passed(), (await order(no)).done]).toEqual([qty, step === 2 ? qty : 40])
+    await undo(report, right)
+    expect([await passed(), (await order(no)).done]).toEqual([Math.max(qty, right), made])
+    expect(await today()).toBe(made)
+    await undo(await newest())
+    expect([await passed(), (await order(no)).done]).toEqual([right, right])
+  },
+)

@@ -60,7 +60,7 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
   const right = await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
   // Others may only have been paid for pieces that it had counted.
-  const since = right || log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
+  const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
   for (const each of since.filter(({ known }) => known)) {
     const theirs = await workMovesOf(own, each.no)
     if (theirs) await replace(own, each, theirs, each.qty)
@@ -101,7 +101,7 @@ const correctReport = (
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
-  const { rt, stepId, step, mode, rate, unset, worker: id = '', by: name } = log
+  const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 0
   const scaled = (inputs: StepInput[]) => inputs.map((each) => ({ ...each, qty: round(each.qty * part, 6) }))
   const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
@@ -129,7 +129,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     day: log.date,
     filedBy: log.filedBy,
     report: log.report,
-    pay: { mode, rate, wage, unset },
+    pay: { mode, rate, wage, unset, unpaid },
     corrects: log,
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
@@ -182,7 +182,10 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { usedUp, less, more } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, less: { moved: -moves.pieces, finished: -moves.finished }, more: [] }
-  await moveInDay(change, log, moves, { ...less, bad: -log.bad, reports: -1 })
+  // What only the order had heard of was new at the step.
+  const { onOrder, atStep } = (counted && log.known) || { onOrder: 0, atStep: 0 }
+  const moved = round(less.moved - (onOrder - atStep), 6)
+  await moveInDay(change, log, moves, { ...less, moved, bad: -log.bad, reports: -1 })
   for (const { log: other, ...taken } of more) {
     const theirs = await workMovesOf(change, other.no)
     if (!theirs) continue

@@ -28,6 +28,8 @@ export interface Pay {
   wage: number
   /** Nobody has set a price for the work, so it earned what any piece does. */
   unset?: true
+  /** It earned nothing on purpose. */
+  unpaid?: true
 }
 
 /**
@@ -38,12 +40,13 @@ export async function payFor(reading: InCompany, { qty, hours, ...work }: Earnin
   const step = work.at?.step
   if (step && step.mode !== '计件') {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
-    return { mode: step.mode, rate: step.rate, wage }
+    return { mode: step.mode, rate: step.rate, wage, unpaid: step.unpaid || undefined }
   }
   const named = pieceRate(work, await standardPrices(reading, work))
   if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
   const rate = named ?? PIECE_RATE * piecesIn(work.unit)
-  return { mode: '计件', rate, wage: round(qty * rate), unset: named === undefined || undefined }
+  const [unset, unpaid] = [named === undefined || undefined, named === 0 || undefined]
+  return { mode: '计件', rate, wage: round(qty * rate), unset, unpaid }
 }
 
 /** What the company's library says of this operation. */

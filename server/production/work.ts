@@ -6,7 +6,7 @@ import type { Stored } from '../../api/lists'
 import { exact, round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { isRunning, lastOf, sharesOf } from '../../api/production/orders/rules'
-import type { Consumed, Counted, ProcessLog } from '../../api/production/structure/process-logs'
+import type { Consumed, Counted, Known, ProcessLog } from '../../api/production/structure/process-logs'
 import {
   goodOutput,
   operationsAt,
@@ -30,7 +30,7 @@ import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
 import { addToDay, WHOLE_ORDER } from './output'
-import { askIfPaid, countedUnpaid, sameWork } from './same-work'
+import { askIfPaid, countedUnpaid, newAtStep, sameWork } from './same-work'
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -90,7 +90,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     const same = await sameWork(change, target, entered)
     if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
   } else await askIfPaid(change, target, { qty, unit })
-  const known = by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known }))
+  const known =
+    by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
@@ -203,8 +204,8 @@ interface Reported {
   bad: number
   wage: number
   hours: number
-  /** The report by which these pieces have moved the work order before. */
-  known?: ProcessLog
+  /** How many of these pieces have moved the work order before, and by which report. */
+  known?: { report: ProcessLog; qty: number }
 }
 
 interface Taken {
@@ -216,7 +217,7 @@ interface Taken {
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
   counted?: Counted
-  known?: true
+  known?: Known
 }
 
 /** Counts on what the work belongs to. */
@@ -259,15 +260,16 @@ export async function countOnOrder(
   change: Booker,
   order: Order,
   { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, wage, hours, known }: Reported,
+  { day, unit, qty, bad, wage, hours, known: heard }: Reported,
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
-  const [good, spoilt, whole] = [inOrder(qty), inOrder(bad), inReport(order.qty)]
+  const fresh = round(qty - (heard?.qty ?? 0), 6)
+  const [good, spoilt, whole] = [inOrder(fresh), inOrder(bad), inReport(order.qty)]
   const isConverted = good !== undefined && spoilt !== undefined && whole !== undefined
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // Where the order has no operation for this step, only its last step moves the order.
-  const isCounted = isConverted && !known && (op || isAtEnd)
+  const isCounted = isConverted && (!heard || fresh) && (op || isAtEnd)
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
   if (!isCounted) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage, hours })
@@ -277,17 +279,16 @@ export async function countOnOrder(
   const late = order.inDone || undefined
   const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
   if (!name) return { moved: finished, finished, product, counted }
-  // A report on the whole order has told the day's sums of the last step alone.
-  if (known && (isAtEnd || known.step !== WHOLE_ORDER)) return { moved: 0, finished, product, known: true }
+  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
+  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
-    (log) =>
-      !log.known && (isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER)),
+    (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
-  const moved = Math.max(0, Math.min(qty, round(plan - piecesOf(logged, unit, at), 6)))
-  return { moved, finished, product, counted }
+  const moved = Math.min(qty - (known?.atStep ?? 0), round(plan - piecesOf(newAtStep(logged), unit, at), 6))
+  return { moved: Math.max(0, moved), finished, product, counted, known }
 }
 
 /**

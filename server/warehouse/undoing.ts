@@ -114,8 +114,9 @@ export async function moveBack(
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (movement.as === 'purchase')
-    for (const [at, { sku, cost }] of moved.entries())
-      await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
+    for (const [at, { sku, cost, kind }] of moved.entries())
+      if (kind === '入库')
+        await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
     for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
@@ -145,7 +146,7 @@ async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, 
 }
 
 /** The supplier is owed nothing for goods that never came, also where what was used since has borne a part of their cost. */
-async function owedLess(
+export async function owedLess(
   change: Acting,
   { vid = '', vendor, summary = '', date }: Omit<Movement, 'rel'>,
   { sku, cents }: { sku: string; cents: number },

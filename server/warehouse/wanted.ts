@@ -25,7 +25,7 @@ export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'
 
 interface Orders {
   /** `named` are the numbers in the paper's text. */
-  wanting(reading: InCompany, goods: StockRow, named: readonly string[]): Promise<WantedGoods[]>
+  wanting(reading: InCompany, goods: StockRow, named: readonly string[], text: string): Promise<WantedGoods[]>
   /**
    * Books what leaves the store for this order, and answers what is left there. Answers nothing where the number is none
    * of these orders'.
@@ -53,9 +53,9 @@ export const wanted: Endpoints<WantedApi> = {
   'GET /wms/wanted': {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
-      const { goods, named } = await asked(reading)
+      const { goods, named, text } = await asked(reading)
       return (
-        await Promise.all(orders.map((own) => (goods ? own.wanting(reading, goods, named) : [])))
+        await Promise.all(orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])))
       ).flat()
     },
   },
@@ -73,7 +73,7 @@ export const wanted: Endpoints<WantedApi> = {
 
 async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
   const { sku = '', text = '' } = reading.query
-  return { goods: await stockRowOf(reading, sku), named: numbersIn(text) }
+  return { goods: await stockRowOf(reading, sku), named: numbersIn(text), text }
 }
 
 export const handOut = (change: Acting, no: string, handed: Handed) =>

@@ -20,7 +20,8 @@ export function todoReminder(waiting: Waiting[], board: TodoBoard): Reminder[] {
   const others = board.groups.filter(({ type }) => !reminded.has(type))
   if (!others.length) return []
   const lines = others.map(({ name, count }) => `${name} ${count} 项`)
-  return [{ icon: '📋', title: `${totalOf(others)} 项待办`, lines, view: 'todo' }]
+  const tone = others.some(({ type }) => type === 'alarm') ? 'red' : undefined
+  return [{ icon: '📋', title: `${totalOf(others)} 项待办`, lines, view: 'todo', tone }]
 }
 
 export async function boardOf(

@@ -234,6 +234,11 @@ test('a factory quotes an inquiry, tracks toll work and takes an order at a stor
   await phone.getByLabel('需要什么').fill('画册')
   await tap(phone, '提交询价')
   await sees(phone, '已收到您的询价')
+  await phone.goBack()
+  expect(await phone.getByLabel('需要什么').inputValue()).toBe('画册')
+  await tap(phone, '提交询价')
+  await sees(phone, '已收到您的询价')
+  expect(await owner.send('GET /portal/orders')).toHaveLength(1)
 
   const page = await owner.open('go=portal', { size: 'desktop', theme: 'dark' })
   await tap(page, '报价')

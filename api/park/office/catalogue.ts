@@ -83,7 +83,7 @@ interface TicketState {
 }
 
 export const TICKET_STATES = {
-  待处理: { colour: 'red', open: true, next: ['处理中', '已解决', '已关闭'] },
+  待处理: { colour: 'amber', open: true, next: ['处理中', '已解决', '已关闭'] },
   处理中: { colour: 'amber', open: true, next: ['已解决', '已关闭'] },
   已解决: { colour: 'green', open: false, next: [] },
   已关闭: { colour: 'gray', open: false, next: [] },

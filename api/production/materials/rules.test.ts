@@ -154,6 +154,25 @@ test('parts that draw on one row are short together, and a row in another wareho
   expect(assemblyNeeds(parts, stock, [], 75).map(({ ok }) => ok)).toEqual([true, true, false])
 })
 
+test('a part is taken from the second works’ store where the raw store lacks it', () => {
+  const stock = [
+    { sku: 'P', name: '包装袋', wh: 'WH-01', qty: 10, unit: '个' },
+    { sku: 'P', name: '包装袋', wh: 'WH-06', qty: 90, unit: '个' },
+    { sku: 'B', name: '纸箱', wh: 'WH-06', qty: 90, unit: '个' },
+  ] as StockRow[]
+  const served = (qty: number) =>
+    assemblyNeeds(readParts('包装袋,1,个\n纸箱,1,个'), stock, [], qty).map(({ ok, row }) => [ok, row?.wh])
+  expect(served(10)).toEqual([
+    [true, 'WH-01'],
+    [true, 'WH-06'],
+  ])
+  expect(served(80)).toEqual([
+    [true, 'WH-06'],
+    [true, 'WH-06'],
+  ])
+  expect(served(95).map(([ok]) => ok)).toEqual([false, false])
+})
+
 test.each([
   ['made at the line', [['WH-05', '半成品']], 'WH-05'],
   [

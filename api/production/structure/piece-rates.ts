@@ -29,6 +29,7 @@ export interface Price {
  */
 export function pieceRate(work: Piecework, library: readonly StandardPrice[]): number | Price | undefined {
   const { at, op, name, unit } = work
+  if (at?.step.unpaid) return 0
   const own = at && stepUnit(at.routing, at.step)
   const priced = library.filter(({ wage_type, wage }) => wage_type === 'piece' && wage)
   // An operation keeps the standard price that it began with, also once that has another name.

@@ -32,6 +32,8 @@ export interface ProcessLog {
   wage: number
   /** Nobody had set a price for the work, so it earned what any piece does. */
   unset?: true
+  /** Its step pays nothing, as whoever works there has a salary. */
+  unpaid?: true
   /** The good output. */
   out?: number
   bad: number
@@ -40,8 +42,8 @@ export interface ProcessLog {
   finished: number
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
-  /** A report without a worker had counted these pieces at their step before: this one only pays for them. */
-  known?: true
+  /** How many of its pieces reports without a worker had counted before: this one only pays for them. */
+  known?: Known
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */
@@ -61,6 +63,12 @@ export interface ProcessLog {
   road?: string
   /** What it has counted on its work order; nothing where that took none of it. */
   counted?: Counted
+}
+
+/** In the report's unit. A report on the whole order doesn't count in the day's sums of the steps before the last. */
+export interface Known {
+  onOrder: number
+  atStep: number
 }
 
 /** In the work order's unit. */

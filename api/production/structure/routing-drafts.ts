@@ -70,6 +70,7 @@ export function stepOfDraft(
     yield: draft.yield ?? 100,
     mode,
     rate: draft.rate ?? 0,
+    unpaid: draft.rate === 0 || undefined,
     stdH: draft.stdH ?? 0,
     speed: draft.speed ?? 0,
     speedUnit,

@@ -10,7 +10,7 @@ export const STANDARD_UNITS = 10_000
 /** Yuan for an hour worked at a time-paid step that has no rate. */
 const DEFAULT_HOURLY_RATE = 32
 
-type Pay = Pick<RoutingStep, 'mode' | 'rate' | 'stdH'>
+type Pay = Pick<RoutingStep, 'mode' | 'rate' | 'unpaid' | 'stdH'>
 
 export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
   return round((stdH * qty) / STANDARD_UNITS)
@@ -28,7 +28,8 @@ export function wageOf(step: Pay, qty: number) {
 }
 
 /** The wage when the hours that were really worked are known. */
-export function workedWage({ mode, rate }: Pay, qty: number, hours: number) {
+export function workedWage({ mode, rate, unpaid }: Pay, qty: number, hours: number) {
+  if (unpaid) return 0
   return round(mode === '计件' ? qty * rate : hours * (rate || DEFAULT_HOURLY_RATE))
 }
 

@@ -54,8 +54,10 @@ export interface RoutingStep extends Equipment {
   /** The percentage of the completed quantity that is good output. */
   yield: number
   mode: PayMode
-  /** Yuan for a piece, or for an hour. */
+  /** Yuan for a piece, or for an hour; 0 when not set, or `unpaid`. */
   rate: number
+  /** Whoever works there has a salary, so the work itself earns nothing. */
+  unpaid?: boolean
   /** The hours that 10,000 units take, whatever the routing's base. */
   stdH: number
   /** Units in an hour; 0 when not set. */
@@ -99,6 +101,7 @@ const Step = Type.Object({
   yield: Type.Number({ minimum: 0, maximum: 1000, title: '良率' }),
   mode: OneOf('计价方式', ['计件', '计时']),
   rate: Figure('单价/时薪'),
+  unpaid: Type.Optional(Type.Boolean({ title: '不计工资' })),
   stdH: Figure('标准工时'),
   speed: Figure('产能'),
   speedUnit: Filled('产能单位', 20),

@@ -32,7 +32,7 @@ export interface Order {
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
-  /** What its invoices came to beyond the ordered prices; below 0 where they were lower. */
+  /** What its invoices came to beyond the ordered prices; below 0 where they were lower, or goods went back unpaid. */
   dearer?: number
   /** When it was said to be over, and by whom. What was on the road by then `mayCome` all the same. */
   ended?: { date: string; by: string; mayCome?: boolean }
@@ -46,6 +46,8 @@ export interface OrderLine {
   qty: number
   unit: string
   price: number
+  /** How much of what was accepted went back to the supplier. */
+  back?: number
 }
 
 export interface Shipment {

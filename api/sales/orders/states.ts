@@ -26,7 +26,7 @@ export const SO = { taken: 0, making: 1, made: 2, sent: 3, closed: 4 } as const
 export type ChainOrderStatus = (typeof SO)[keyof typeof SO]
 interface ChainOrderState {
   name: string
-  colour: `#${string}`
+  tone: Tone
   /** The state of its row among all orders. */
   st: OrderState
   /** The customer still waits for it. */
@@ -37,11 +37,11 @@ interface ChainOrderState {
   step?: 0 | 1 | 2 | 3
 }
 export const SO_STATES: Record<ChainOrderStatus, ChainOrderState> = {
-  [SO.taken]: { name: '待生产', colour: '#94a3b8', st: '待排产', open: true, unmade: true, step: 0 },
-  [SO.making]: { name: '生产中', colour: '#3b82f6', st: '生产中', open: true, unmade: true, step: 1 },
-  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true, step: 2 },
-  [SO.sent]: { name: '已发货', colour: '#16a34a', st: '已完成', step: 3 },
-  [SO.closed]: { name: '已关闭', colour: '#64748b', st: '已关闭' },
+  [SO.taken]: { name: '待生产', tone: 'amber', st: '待排产', open: true, unmade: true, step: 0 },
+  [SO.making]: { name: '生产中', tone: 'blue', st: '生产中', open: true, unmade: true, step: 1 },
+  [SO.made]: { name: '已完工', tone: 'green', st: '生产中', open: true, step: 2 },
+  [SO.sent]: { name: '已发货', tone: 'green', st: '已完成', step: 3 },
+  [SO.closed]: { name: '已关闭', tone: 'gray', st: '已关闭' },
 }
 
 /** The same for the chain's work orders. */
@@ -49,15 +49,15 @@ export const WO = { waiting: 0, making: 1, made: 2, closed: 3 } as const
 export type ChainWorkStatus = (typeof WO)[keyof typeof WO]
 interface ChainWorkState {
   name: string
-  colour: `#${string}`
+  tone: Tone
   /** Materials can be issued for it, and goods finished. */
   open?: true
 }
 export const WO_STATES: Record<ChainWorkStatus, ChainWorkState> = {
-  [WO.waiting]: { name: '待产', colour: '#94a3b8', open: true },
-  [WO.making]: { name: '生产中', colour: '#3b82f6', open: true },
-  [WO.made]: { name: '已完工', colour: '#16a34a' },
-  [WO.closed]: { name: '已关闭', colour: '#64748b' },
+  [WO.waiting]: { name: '待产', tone: 'amber', open: true },
+  [WO.making]: { name: '生产中', tone: 'blue', open: true },
+  [WO.made]: { name: '已完工', tone: 'green' },
+  [WO.closed]: { name: '已关闭', tone: 'gray' },
 }
 
 export type ShipmentState = '待发货' | '已发货'

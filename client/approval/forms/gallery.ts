@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../api/approval/flows'
 import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
 import { callout, card, page } from '../../kit/page'
@@ -46,8 +46,8 @@ function draw() {
         back: ['返回', () => doNav('mine')],
         title: '审批设置',
         sub: '模板管理 + 表单设计 + 审批流程',
-        tools: button('+ 新建模板', vTplNew, 'small main'),
       },
+      adding('+ 新建模板', vTplNew),
       search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
       isUnpublished()
         ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')

@@ -21,7 +21,7 @@ import type { Around, Body, Tab } from './office'
 import { shWizard } from './wizard'
 
 const COLOURS: Record<OrderStatus, Colour> = {
-  待接单: 'red',
+  待接单: 'amber',
   已接单: 'blue',
   配送中: 'pur',
   已完成: 'green',

@@ -2,7 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { CompanyFields, CompanyProfile } from '../../../api/enterprise/profiles'
-import { actions, button } from '../../kit/buttons'
+import { actionBar, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { chooseFiles, dataAddress } from '../../kit/files'
@@ -112,7 +112,7 @@ function editor(profile: CompanyProfile) {
     section('基本信息', 'name', 'short', 'code', 'legal', 'industry'),
     section('联系方式', 'phone', 'mail', 'addr'),
     section('企业标识', 'logo'),
-    actions(
+    actionBar(
       button('取消', () => show('vMine')),
       button('保存企业信息', save, 'main'),
     ),

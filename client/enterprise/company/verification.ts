@@ -2,7 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import { button } from '../../kit/buttons'
+import { actionBar, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -109,11 +109,11 @@ function editor(profile: CompanyProfile) {
     'address',
   )
   const detailsCard = card('企业资料（可自行完善）', html`<div class="form">${details}</div>`)
-  if (!verifyEnabled) return [detailsCard, button('保存资料', submit, 'main')]
+  if (!verifyEnabled) return [detailsCard, actionBar(button('保存资料', submit, 'main'))]
   return [
     detailsCard,
     card('资质证照', html`<div class="form">${entries.fields('license', 'letter')}</div>`),
-    button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', submit, 'main'),
+    actionBar(button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', submit, 'main')),
     html`<p class="note">
       认证信息由厂家审核，通过后显示「✓ 已认证」标识。企业资料由本企业自行维护，厂家可协助完善。
     </p>`,

@@ -3,7 +3,7 @@ import { nothing } from 'lit-html'
 import type { EnergyBoard } from '../../../api/equipment/boards'
 import { roundedYuan } from '../../../api/money'
 import { amountsText } from '../../kit/amounts'
-import { button } from '../../kit/buttons'
+import { adding } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -72,7 +72,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
       : nothing,
     ifMay(
       RECORDING,
-      button('＋ 录入抄表数据（车间总表）', () => enterReading(reload), 'main'),
+      adding('＋ 录入抄表数据（车间总表）', () => enterReading(reload)),
     ),
     manual.length
       ? card(

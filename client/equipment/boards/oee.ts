@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
 import type { Amount } from '../../../api/warehouse/units'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { button } from '../../kit/buttons'
+import { adding } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -56,7 +56,7 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: (
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
     ifMay(
       RECORDING,
-      button('＋ 录入设备停机记录', () => enterDay(made(total.output), reload), 'main'),
+      adding('＋ 录入设备停机记录', () => enterDay(made(total.output), reload)),
     ),
     manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
   ]

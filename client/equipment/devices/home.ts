@@ -10,19 +10,20 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { inLargeUnit, roughYuan, sum } from '../../../api/money'
-import { actions, button, link, links } from '../../kit/buttons'
+import { adding, button, link, links, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
-import { row, rows, tiles } from '../../kit/rows'
+import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
-import { ifMay, may } from '../../shell/may'
+import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
+import { tilesTo } from '../../shell/ways-in'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf } from './figures'
 import { deviceTag, utilisation } from './tags'
@@ -86,14 +87,15 @@ function drawHome() {
       ),
       card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
       card('设备台账', [filters(), ledger()]),
-      actions(
-        ifMay(
-          'device.edit',
-          button('＋ 新增设备', () => show('vEquipNew'), 'main'),
-        ),
-        button('🏷 设备二维码', () => show('vEquipQR')),
+      ifMay(
+        'device.edit',
+        adding('＋ 新增设备', () => show('vEquipNew')),
       ),
-      actions(button('⬇ 导出台账', exportLedger), button('🖨 打印台账', printLedger)),
+      ways(
+        button('🏷 设备二维码', () => show('vEquipQR')),
+        button('⬇ 导出台账', exportLedger),
+        button('🖨 打印台账', printLedger),
+      ),
       kpis(
         kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
         kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
@@ -134,7 +136,7 @@ function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
 }
 
 function functions() {
-  const all = [
+  return tilesTo(
     ['🔍', '点检与报修', 'vDevices'],
     ['🗓', '保养计划', 'vMaintPlans'],
     ['📊', 'OEE 效率', 'vOEE'],
@@ -146,9 +148,7 @@ function functions() {
     ['🛠', '维修统计', 'vRepairStats'],
     ['💰', '保养成本', 'vMaintStats'],
     ['📊', '资产报表', 'vAssetRpt'],
-  ] as const
-  const offered = all.filter(([, , screen]) => screen !== 'vEquipNew' || may('device.edit'))
-  return tiles(offered.map(([icon, label, screen]) => ({ icon, label, open: () => show(screen) })))
+  )
 }
 
 function filters() {

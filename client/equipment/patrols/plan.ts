@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, adding, button } from '../../kit/buttons'
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -43,7 +43,7 @@ export async function vInspectPlan() {
         : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
       ifMay(
         MANAGING,
-        button('+ 新增巡检点', () => show('vPlanEdit', -1), 'main'),
+        adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
       ),
       button('📋 巡检单类型模板管理', () => show('vTplMgr')),
     ),
@@ -189,7 +189,7 @@ export async function vTplMgr() {
       { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },
       html`<div class="two">${PATROL_FORMS.map(typeCard)}</div>`,
       note('新增的检查项在巡检点重新「保存配置」后生效'),
-      ifMay(MANAGING, button('+ 新增巡检单类型', addForm, 'main')),
+      ifMay(MANAGING, adding('+ 新增巡检单类型', addForm)),
     ),
   )
 }

@@ -1,7 +1,7 @@
 /** The last 30 days' inspections and samplings, as the back end adds them up. */
 import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
-import { button } from '../../kit/buttons'
+import { adding } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { amountsText, figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, kpi, kpis, rateText, toned } from '../../kit/figures'
@@ -43,7 +43,7 @@ export function vAIQC() {
       card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
-        button('＋ 录入抽检记录', () => enterSampling(reload), 'main'),
+        adding('＋ 录入抽检记录', () => enterSampling(reload)),
       ),
       board.manual.length
         ? card(

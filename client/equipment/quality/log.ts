@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { passRate, resultOf } from '../../../api/equipment/quality/rules'
 import { goodRate } from '../../../api/warehouse/units'
-import { button, ways } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -50,11 +50,8 @@ export async function vQCHome() {
             button(`待检 ${counted?.pending ?? 0}`, () => show('vQCInsp', true)),
           ),
         ),
-        card(
-          `质检记录（${QUALITY_LOG.length}）`,
-          rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录'),
-          button('＋ 质检记录', () => enterRecord(draw), 'small main'),
-        ),
+        adding('＋ 质检记录', () => enterRecord(draw)),
+        card(`质检记录（${QUALITY_LOG.length}）`, rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录')),
       ),
     )
   }

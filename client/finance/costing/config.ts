@@ -12,7 +12,7 @@ import {
   PRESETS,
   UNITS,
 } from '../../../api/finance/costing/choices'
-import { actions, button } from '../../kit/buttons'
+import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -160,8 +160,8 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
       ),
     ),
     ifMay('fin.edit', [
-      actions(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
-      actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz'))),
+      button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz')),
+      actionBar(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
     ]),
   ]
 }

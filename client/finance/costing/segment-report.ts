@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { round } from '../../../api/money'
-import { piecesIn } from '../../../api/warehouse/units'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -24,9 +23,9 @@ export function reportSegment(
   const { kW, men, spd, isWeb, mpp } = rating
   const estimate = spd ? round(wo.qty / spd) : 0
   const made = (meters: number) => piecesOf(rating, meters, wo.unit)
-  const one = piecesIn(wo.unit) > 1 ? wo.unit : '件'
+  const counted = `· ${wo.unit}`
   const reckoned = (meters: number) =>
-    html`走料 ${meters} m ÷ ${mpp} m/${one} ≈ <b>${made(meters)}</b> ${one}`
+    html`走料 ${meters} m ÷ ${mpp} m/${wo.unit} ≈ <b>${made(meters)}</b> ${wo.unit}`
   // The hours and metres as they were last seen, which tells which of the two the user has changed.
   let seen: { run_hours?: number; meters?: number } = isWeb
     ? { run_hours: 1, meters: metersIn(rating, 1) }
@@ -44,9 +43,13 @@ export function reportSegment(
           }),
       meters: field.number('走料米数（可反填）', { value: seen.meters, min: 0, when: () => isWeb }),
       good_qty: isWeb
-        ? field.number('合格件数（系统按米数算，可修正）', { value: made(seen.meters!), min: 0 })
-        : field.number('产出数量', { value: wo.qty, min: 0 }),
-      bad_qty: field.number('不良数量', { value: 0, min: 0 }),
+        ? field.number('合格件数（系统按米数算，可修正）', {
+            value: made(seen.meters!),
+            min: 0,
+            note: counted,
+          })
+        : field.number('产出数量', { value: wo.qty, min: 0, note: counted }),
+      bad_qty: field.number('不良数量', { value: 0, min: 0, note: counted }),
       man_count: field.number(`实际人数（默认按配置 ${men} 人）`, { value: men, min: 0 }),
     },
     ({ run_hours, meters }): void => {
@@ -99,7 +102,7 @@ export function reportSegment(
         html`<div class="cost-box">
           ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
           ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} ${wo.unit}/h`)}
-          ${isWeb ? line('每件用纸', `${mpp} m/${one}`) : nothing}
+          ${isWeb ? line('每件用纸', `${mpp} m/${wo.unit}`) : nothing}
         </div>`,
         isWeb
           ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]

@@ -6,7 +6,7 @@ import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
-import { button, decision, link } from '../../kit/buttons'
+import { adding, button, decision, link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -140,7 +140,7 @@ export function vStaffCost() {
           '',
           `共 ${claims.length} 单 · 待审批 ${waiting} 单`,
         ),
-        button('＋ 填写报销单', () => openQuickClaim(), 'main'),
+        adding('＋ 填写报销单', () => openQuickClaim()),
         kpisInLine(
           kpi('待审批', waiting, '', '', 'wn'),
           kpi('已通过', count('已通过'), '', '', 'ok'),

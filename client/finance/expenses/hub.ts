@@ -14,7 +14,7 @@ import {
   yearMonths,
 } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -74,8 +74,6 @@ export async function vCost(tab?: Tab): Promise<void> {
   if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
   shownTab = tab ?? shownTab
   const view = chosenHere({ most: PAGE })
-  /** Needs the budget, so it is there once that has come. */
-  let claim: (() => unknown) | undefined
   await service({
     frame: (content) =>
       page(
@@ -83,7 +81,6 @@ export async function vCost(tab?: Tab): Promise<void> {
           back: ['返回工作台', () => nav('wk')],
           title: '费控中心',
           sub: '预算 · 报销 · 费用分析',
-          tools: claim && ifMay(BUDGETING, button('＋ 新增费用报销', claim, 'small main')),
         },
         content,
       ),
@@ -99,10 +96,13 @@ export async function vCost(tab?: Tab): Promise<void> {
     content([book, viewed, claims, allRequests], { redraw, reload }) {
       const openTab = (next: Tab) => ((shownTab = next), redraw(), revealTab())
       const reloadOn = (next: Tab) => ((shownTab = next), reload().then(revealTab))
-      claim = () => newExpense(book, () => reloadOn('待审批'))
       const requests = allRequests.filter(({ st }) => stateOf(st).waits)
       const hub = { book, viewed, claims, requests, reload, openTab, reloadOn }
       return [
+        ifMay(
+          BUDGETING,
+          adding('＋ 新增费用报销', () => newExpense(book, () => reloadOn('待审批'))),
+        ),
         figures(hub),
         alertPanel(hub),
         chipRow(hub),

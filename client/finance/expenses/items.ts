@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { actionBar, button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts, page, spread } from '../../kit/page'
@@ -33,7 +33,10 @@ export function vItems() {
     load: () => apiGet('/expense/items'),
     content: (items, { reload }) => [
       rows(items, (item) => itemRow(item, reload), '还没有费用科目'),
-      ifMay(BUDGETING, actionBar(button('＋ 新增科目', () => addItem(reload), 'main'))),
+      ifMay(
+        BUDGETING,
+        adding('＋ 新增科目', () => addItem(reload)),
+      ),
     ],
   })
 }

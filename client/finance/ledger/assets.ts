@@ -6,7 +6,7 @@ import type { Asset } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, adding, button, ways } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
@@ -23,7 +23,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { depreciate } from './depreciation'
-import { backToHub, bookPeriod, headLine, longYuan } from './pieces'
+import { backToHub, bookPeriod, headLine } from './pieces'
 
 type Reload = () => unknown
 
@@ -38,18 +38,17 @@ export function vFinAssets() {
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
-          kpi('原值合计', longYuan(sum.origin), '', '购置成本'),
-          kpi('净值', longYuan(sum.net), '', '账面价值', 'ok'),
-          kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
+          kpi('原值合计', yuan(sum.origin), '', '购置成本'),
+          kpi('净值', yuan(sum.net), '', '账面价值', 'ok'),
+          kpi('月折旧', yuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
-        ifMay(
-          BOOKKEEPING,
-          actions(
-            button('+ 新增资产', edit, 'main'),
+        ifMay(BOOKKEEPING, [
+          adding('+ 新增资产', () => edit()),
+          ways(
             button('计提折旧', () => depreciate(reload)),
             button('导入设备', () => importMachines(reload)),
           ),
-        ),
+        ]),
         list.length
           ? rows(list, (asset) => assetRow(asset, () => openAsset(asset, edit)))
           : empty(

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, adding, button } from '../../kit/buttons'
 import { monthFilter } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
@@ -21,7 +21,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { bookInvoices } from './invoice-booking'
-import { backToHub, headLine, longYuan } from './pieces'
+import { backToHub, headLine } from './pieces'
 
 type Reload = () => unknown
 
@@ -45,18 +45,17 @@ export function vFinInvoices() {
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
-          kpi('价税合计', longYuan(sum.total), '', `含税 ${fmt(sum.tax)}`),
+          kpi('价税合计', yuan(sum.total), '', `含税 ${fmt(sum.tax)}`),
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
-        ifMay(
-          BOOKKEEPING,
+        ifMay(BOOKKEEPING, [
+          adding('+ 录入发票', () => edit()),
           actions(
-            button('+ 录入发票', edit, 'main'),
             button('查验', () => verifyWaiting(waiting, reload)),
             button('入账', () => bookInvoices(reload)),
           ),
-        ),
+        ]),
         monthFilter('开票月份', shownMonth, pick),
         dated
           ? callout(

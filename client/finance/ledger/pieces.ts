@@ -3,7 +3,7 @@ import { tinted } from '../../kit/figures'
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, yuan } from '../../../api/money'
+import { round } from '../../../api/money'
 import { ymd } from '../../kit/dates'
 import type { View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
@@ -33,9 +33,6 @@ export function amountText(amount = 0) {
   const text = cents.format(Math.abs(round(amount)))
   return amount < 0 ? `(${text})` : text
 }
-
-/** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
-export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
 
 /** As `amountText`, and red when negative. */
 export const signedAmount = (amount: number) =>

@@ -6,7 +6,7 @@ import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
 import { tag, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -30,7 +30,10 @@ export function voucherList(list: Voucher[], period: string, reload: () => unkno
       list.length
         ? nothing
         : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
-      ifMay(BOOKKEEPING, button('+ 新建凭证', edit, 'small main')),
+    ),
+    ifMay(
+      BOOKKEEPING,
+      adding('+ 新建凭证', () => edit()),
     ),
     list.length
       ? rows(list, (voucher) => voucherRow(voucher, may(BOOKKEEPING) ? () => edit(voucher) : undefined))

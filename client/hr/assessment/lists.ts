@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
 import { shortTime } from '../../../api/times'
-import { actions, button, buttons } from '../../kit/buttons'
+import { actions, adding, button, ways } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -46,14 +46,14 @@ export async function vAssess() {
           kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
           kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
         ),
-        buttons(
-          ifMay(
-            'hr.edit',
-            button('+ 新增考核单', () => show('vAssessNew'), 'small main'),
-          ),
-          button('🏆 月度排名', () => show('vAssessRank'), 'small'),
-          button('⚙️ 规则模板', () => show('vKRules'), 'small'),
-          button('📊 考核统计', () => show('vAssessStat'), 'small'),
+        ifMay(
+          'hr.edit',
+          adding('+ 新增考核单', () => show('vAssessNew')),
+        ),
+        ways(
+          button('🏆 月度排名', () => show('vAssessRank')),
+          button('⚙️ 规则模板', () => show('vKRules')),
+          button('📊 考核统计', () => show('vAssessStat')),
         ),
         card('考核记录', [
           chips(filters, filter, (chosen) => ((filter = chosen), draw())),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/lists'
-import { actions, button, buttons, link } from '../../kit/buttons'
+import { adding, button, buttons, link } from '../../kit/buttons'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, note, notes, page, stack } from '../../kit/page'
@@ -52,7 +52,10 @@ export async function vKRules() {
         sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
       },
       html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
-      ifMay('hr.edit', actions(button('+ 新增考核类型', () => show('vKTypeNew'), 'main'))),
+      ifMay(
+        'hr.edit',
+        adding('+ 新增考核类型', () => show('vKTypeNew')),
+      ),
       notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
     ),
   )

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
 import { isCoord } from '../../../api/hr/attendance-rules'
-import { actionBar, actions, button, buttons } from '../../kit/buttons'
+import { actionBar, adding, button, buttons } from '../../kit/buttons'
 import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -49,7 +49,10 @@ export async function vAttGroup() {
       { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
       callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
       html`<div class="two">${ATTENDANCE_GROUPS.map(groupCard)}</div>`,
-      ifMay('hr.edit', actions(button('+ 新增考勤组', () => show('vAttGroupEdit'), 'main'))),
+      ifMay(
+        'hr.edit',
+        adding('+ 新增考勤组', () => show('vAttGroupEdit')),
+      ),
     ),
   )
 }

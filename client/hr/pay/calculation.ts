@@ -15,7 +15,7 @@ import {
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { amountsText } from '../../kit/amounts'
-import { actions, button, link } from '../../kit/buttons'
+import { actionBar, actions, button, link } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -216,7 +216,7 @@ export async function vAttendBoard() {
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),
       may('hr.edit') && people.length
-        ? actions(button('🧮 按此数据自动核算', calculateByWork, 'main'))
+        ? actionBar(button('🧮 按此数据自动核算', calculateByWork, 'main'))
         : nothing,
     ),
   )

@@ -45,6 +45,12 @@ export async function vSalary() {
   const unpaid = slips.filter(isUnpaid)
   const confirmed = slips.filter(({ st }) => PAYSLIP_STATES[st].confirmed).length
   const toPay = unpaid.filter(({ own, payable }) => !own && payable).length
+  const pay = button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small')
+  const reckon = button(
+    '✍ 部门工资核算 / 提交核算',
+    () => show('vSalaryCalc'),
+    unpaid.length && !toPay ? 'small main' : 'small',
+  )
   c(
     page(
       {
@@ -64,16 +70,13 @@ export async function vSalary() {
         kpi('实发总额', ...inLargeUnit(net), `待发 ${unpaid.length} 人`),
         kpi('已确认', confirmed, '人', `已发未签 ${slips.length - unpaid.length - confirmed} 人`),
       ),
+      // What is due comes first: the calculation, then the payment.
       buttons(
-        ifMay(
-          'hr.edit',
-          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small'),
-        ),
+        ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
         button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
           button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
           button('🧮 重算个税', () => recalculateTax(month), 'small'),
-          button('✍ 部门工资核算 / 提交核算', () => show('vSalaryCalc'), 'small'),
         ]),
       ),
       card(

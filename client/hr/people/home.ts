@@ -3,23 +3,22 @@ import { contractOf, contractState, isWorking } from '../../../api/org/employee-
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
-import { RUNS_COMPANY } from '../../../api/rights'
 import { monthBefore, thisMonth } from '../../../api/times'
-import { button, buttons } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, page, stack } from '../../kit/page'
-import { entrances, row, rows, tapped } from '../../kit/rows'
+import { row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
-import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
+import { entrancesTo } from '../../shell/ways-in'
 import {
   backToHr,
   contractTag,
@@ -70,18 +69,18 @@ export async function vHr() {
         ),
         card(
           '管理入口',
-          entrances(
-            ['⏰', '考勤统计', '今日到岗 · 部门出勤', () => show('vAttStat')],
-            ['📝', '请假审批', `待批 ${counts.leaves} 单`, () => show('vLeaveApprove')],
-            ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, () => show('vTransfer')],
-            ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, () => show('vAttGroup')],
-            ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, () => show('vAssess')],
-            ['📁', '档案调出', `调出中 ${counts.archives} 份`, () => show('vArchive')],
-            ['🏢', '组织架构', '公司 · 部门 · 岗位', () => show('vOrg')],
-            ['🏗', '架构管理', '增删部门 / 岗位', () => show('vOrgMgr')],
-            may(RUNS_COMPANY) && ['🔑', '人员账户', '账号 · 角色 · 状态', () => show('vAccount')],
-            ['🌙', '加班审批', `待批 ${counts.overtime} 单`, () => show('vOvertime')],
-            ['💰', '工资管理', '本月待发放', () => show('vSalary')],
+          entrancesTo(
+            ['⏰', '考勤统计', '今日到岗 · 部门出勤', 'vAttStat'],
+            ['📝', '请假审批', `待批 ${counts.leaves} 单`, 'vLeaveApprove'],
+            ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, 'vTransfer'],
+            ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, 'vAttGroup'],
+            ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, 'vAssess'],
+            ['📁', '档案调出', `调出中 ${counts.archives} 份`, 'vArchive'],
+            ['🏢', '组织架构', '公司 · 部门 · 岗位', 'vOrg'],
+            ['🏗', '架构管理', '增删部门 / 岗位', 'vOrgMgr'],
+            ['🔑', '人员账户', '账号 · 角色 · 状态', 'vAccount'],
+            ['🌙', '加班审批', `待批 ${counts.overtime} 单`, 'vOvertime'],
+            ['💰', '工资管理', '本月待发放', 'vSalary'],
           ),
         ),
         card(
@@ -98,6 +97,7 @@ export async function vHr() {
             },
           ),
         ),
+        myScope().all ? adding('➕ 新增员工', () => show('vEmpNew')) : nothing,
         card(
           '员工档案（点击查看）',
           stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),
@@ -179,10 +179,9 @@ function reminder(employee: Employee) {
 
 function tools() {
   if (!myScope().all) return callout('👀 当前为只读视图，员工档案的增删改需管理层权限', 'gray')
-  return buttons(
-    button('➕ 新增员工', () => show('vEmpNew'), 'small main'),
-    button('📥 批量导入', () => show('vEmpImport'), 'small'),
-    button('📤 导出档案', exportEmployees, 'small'),
+  return ways(
+    button('📥 批量导入', () => show('vEmpImport')),
+    button('📤 导出档案', exportEmployees),
   )
 }
 

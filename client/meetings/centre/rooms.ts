@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
-import { actionBar, actions, button, link } from '../../kit/buttons'
+import { actionBar, adding, button, link } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -19,13 +19,10 @@ import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts 
 
 export function roomsToManage(centre: Centre) {
   return [
-    ifMay(
-      'office.edit',
-      actions(
-        button('＋ 新增会议室', () => editRoom(centre), 'main'),
-        centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms(centre)),
-      ),
-    ),
+    ifMay('office.edit', [
+      adding('＋ 新增会议室', () => editRoom(centre)),
+      centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms(centre)),
+    ]),
     centre.rooms.length
       ? html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`
       : card('', empty('还没有会议室', nothing, '🏛')),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { HISTORY, sessionState, SESSION, type SessionState } from '../../../api/meetings/rules'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, adding, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -19,11 +19,11 @@ import { editSession } from './editor'
 import { block, type Centre, sizeText, names } from './pieces'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
-  cancel: ['已取消', '#94a3b8'],
-  done: ['已结束', '#64748b'],
-  live: ['进行中', '#059669'],
-  over: ['待结束', '#b45309'],
-  todo: ['未开始', '#2563eb'],
+  cancel: ['已取消', 'gray'],
+  done: ['已结束', 'gray'],
+  live: ['进行中', 'blue'],
+  over: ['待结束', 'amber'],
+  todo: ['未开始', 'gray'],
 }
 
 const stateTag = (session: Session) => tag(...STATES[sessionState(session)])
@@ -37,7 +37,7 @@ export function sessionsTab(centre: Centre) {
   const group = (title: string, list: Session[]) =>
     list.length ? card(title, rows(list.map((session) => sessionRow(centre, session)))) : nothing
   return [
-    button('＋ 发起会议', () => editSession(centre), 'main'),
+    adding('＋ 发起会议', () => editSession(centre)),
     group('进行中 / 待结束', running),
     group('即将开始', coming),
     running.length || coming.length

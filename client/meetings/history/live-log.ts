@@ -1,7 +1,7 @@
 /** "直播记录": the streams that ended on this device. */
 import { html } from 'lit-html'
 import { sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
@@ -37,7 +37,7 @@ function draw() {
         kpi('累计时长', total),
         kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
       ),
-      button('＋ 发起新直播', () => show('vLive'), 'main'),
+      adding('＋ 发起新直播', () => show('vLive')),
       html`<div class="log-rows">
         ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
       </div>`,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { numberWithUnit } from '../../../api/numbers'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
@@ -59,7 +59,7 @@ function draw() {
             '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
             link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
           ]),
-      button('＋ 预约会议', () => show('vMeetNew'), 'main'),
+      adding('＋ 预约会议', () => show('vMeetNew')),
       MEETINGS.length
         ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
         : card('', empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),

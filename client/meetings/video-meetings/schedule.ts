@@ -13,8 +13,8 @@ export interface Slot {
 const MINUTE = 60_000
 
 const STATES = {
-  wait: { key: 'wait', label: '待开始', colour: 'amber' },
-  live: { key: 'live', label: '进行中', colour: 'green' },
+  wait: { key: 'wait', label: '待开始', colour: 'gray' },
+  live: { key: 'live', label: '进行中', colour: 'blue' },
   done: { key: 'done', label: '已结束', colour: 'gray' },
 } as const
 

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
 import { type AnnouncementState, isDraft } from '../../../api/messaging/states'
 import { backendAddress } from '../../kit/backend'
-import { actionBar, actions, button, link } from '../../kit/buttons'
+import { actionBar, actions, adding, button, link, ways } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, notes, page, type View } from '../../kit/page'
@@ -42,11 +42,14 @@ export async function vAnnList() {
         title: '📢 通知公告',
         sub: `${count} 条 ｜ 我未读 ${unread}`,
       },
-      html`<div class="buttons">
-        ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
-        ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
-        ${may({ role: 'manager', module: 'notice', edit: true }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
-      </div>`,
+      mayPublish ? adding('+ 发布公告', () => show('vAnnEdit')) : nothing,
+      ways(
+        button('📋 公告模板', () => show('vAnnTpl')),
+        ifMay(
+          { role: 'manager', module: 'notice', edit: true },
+          button('📊 阅读统计', () => show('vAnnStats')),
+        ),
+      ),
       rows(list, announcementRow, '还没有公告'),
       listReach.more('查看更早的公告', list.length < count),
     ),

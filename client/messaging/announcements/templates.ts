@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate } from '../../../api/messaging/announcements'
-import { actionBar, button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -38,7 +38,7 @@ export async function vAnnTpl() {
           }),
         '还没有模板',
       ),
-      mayPublish ? actionBar(button('+ 新增模板', () => show('vAnnTplEdit'), 'main')) : nothing,
+      mayPublish ? adding('+ 新增模板', () => show('vAnnTplEdit')) : nothing,
     ),
   )
 }

@@ -1,6 +1,6 @@
 /** The community's sections, as the administrator arranges them. */
 import type { Section } from '../../../api/messaging/community'
-import { actionBar, button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
@@ -35,7 +35,7 @@ export async function vCommSections() {
         '停用后该板块不再出现在发布选项，历史动态保留',
         '仅管理员可进入本页设置',
       ),
-      actionBar(button('+ 新增板块', () => show('vCommSecEdit'), 'main')),
+      adding('+ 新增板块', () => show('vCommSecEdit')),
     ),
   )
 }

@@ -9,7 +9,8 @@ const shown = () => document.querySelector<HTMLElement>('#content')!.dataset.scr
 
 test('each kind of notice opens a screen, with and without a record, whatever the reader’s role', async () => {
   const priced = ['采购', '采购单', '报价']
-  const onlyText = { admin: ['info'], staff: ['info', '放行', '企业认证', ...priced] }
+  const forLeaders = ['放行', '企业认证', '平台审核', '预算']
+  const onlyText = { admin: ['info'], staff: ['info', ...forLeaders, ...priced] }
   for (const role of ['admin', 'staff'] as const) {
     Object.assign(state, { role, perms: ['*'] })
     for (const kind of NOTICE_KINDS) {
@@ -18,7 +19,7 @@ test('each kind of notice opens a screen, with and without a record, whatever th
         await subjectOf(kind, record)?.()
         const name = `${kind} ${record} ${role}`
         if (onlyText[role].includes(kind)) expect(shown(), name).toBeUndefined()
-        else expect(screens, name).toHaveProperty(shown()!)
+        else expect(Object.keys(screens), name).toContain(shown())
       }
     }
   }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { shortDay } from '../../../api/times'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, adding, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
@@ -51,7 +51,7 @@ export async function vWorklog() {
           title: '📝 工作日志',
           sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
         },
-        actions(button('+ 写今日日志', () => show('vWorklogEdit'), 'main')),
+        adding('+ 写今日日志', () => show('vWorklogEdit')),
         chips(tabs, openTab, (tab) =>
           tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()),
         ),

@@ -3,7 +3,7 @@ import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Stored } from '../../../api/lists'
 import { rowsOf } from '../../../api/messaging/work-log-rules'
-import { actionBar, button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { notes, page } from '../../kit/page'
@@ -33,7 +33,7 @@ export async function vWorklogTpl() {
       },
       rows(WORK_LOG_FIELDS, fieldRow, '还没有字段'),
       notes('模板字段决定"写日志"页面显示哪些填写项', '已提交的历史日志内容不受影响', '仅管理员/主管可修改'),
-      actionBar(button('+ 新增字段', () => editField(), 'main')),
+      adding('+ 新增字段', () => editField()),
     ),
   )
 }

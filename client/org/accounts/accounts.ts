@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { ACCOUNT_STATES } from '../../../api/org/states'
 import { dayText } from '../../../api/times'
-import { actions, button, decision, link, links } from '../../kit/buttons'
+import { actions, adding, button, decision, link, links, ways } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
@@ -66,10 +66,8 @@ function draw() {
         kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
         kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
       ),
-      actions(
-        button('＋ 新增账号 / 管理员', () => show('vAcctNew'), 'main'),
-        button('🛡 安全中心', () => show('vSecurity')),
-      ),
+      adding('＋ 新增账号 / 管理员', () => show('vAcctNew')),
+      ways(button('🛡 安全中心', () => show('vSecurity'))),
       card(
         '账号列表',
         html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}

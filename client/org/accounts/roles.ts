@@ -5,7 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
-import { actionBar, actions, button, link, links } from '../../kit/buttons'
+import { actionBar, adding, button, link, links, ways } from '../../kit/buttons'
 import { chips, search, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
@@ -102,13 +102,10 @@ export function showTab(tab: typeof openTab) {
 
 function rolesTab() {
   return [
-    ifMay(
-      RUNS_COMPANY,
-      actions(
-        button('+ 新建角色', () => editRole(0), 'main'),
-        button('⚡ 推荐岗位角色', showRoleTemplates),
-      ),
-    ),
+    ifMay(RUNS_COMPANY, [
+      adding('+ 新建角色', () => editRole(0)),
+      ways(button('⚡ 推荐岗位角色', showRoleTemplates)),
+    ]),
     ROLES.map(({ id, name, note, perms, isOwner }) =>
       card(
         [name, isOwner ? tag('唯一', 'pur') : nothing],
@@ -377,7 +374,7 @@ const LOG_MODULES = [
   ['员工', '员工'],
   ['角色', '角色'],
 ] as const
-const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'green', 角色: 'pur' }
+const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'gray', 角色: 'pur' }
 
 export async function transferOwnership() {
   const candidates = MEMBERS?.list.filter((member) => !member.isOwner) ?? []

@@ -5,7 +5,7 @@ import type { Reply } from '../../../api/contract'
 import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import type { ServerDept } from '../../../api/org/people'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { ask, askText, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -53,7 +53,7 @@ function draw(move: MoveForm) {
     html`<h2 class="part">部门与岗位</h2>`,
     DEPTS.map((dept) => deptPanel(dept, redraw)),
     ifMay('hr.edit', [
-      button('+ 新增部门', () => addDepartment(redraw)),
+      adding('+ 新增部门', () => addDepartment(redraw)),
       card(
         '人员归属调整',
         move.view('确认调整', (values) => moveEmployee(values, move, redraw)),

@@ -1,6 +1,6 @@
 /** The user's own files, kept on this device, encrypted where the security settings say so. */
 import { nothing } from 'lit-html'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
 import { today } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
@@ -67,7 +67,7 @@ function draw() {
         sub: '个人文件存储 · 本地保存',
         tools: onlyHere(),
       },
-      button('＋ 上传文件', upload, 'main', '正在保存…'),
+      adding('＋ 上传文件', upload, '正在保存…'),
       ...filters(searched, shownKind, (query, kind) => {
         ;[searched, shownKind] = [query, kind]
         draw()

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round, roundPrice, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
-import { actionBar, button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpisInLine, tag } from '../../kit/figures'
@@ -33,13 +33,10 @@ export function vStoreStock() {
       page(
         { back: backTo('返回工作台', 'vDashboard'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
-        ifMay(
-          'store.edit',
-          actionBar(
-            button('＋ 新增品类', () => openItemForm(reload), 'main'),
-            button('从采购单生成', () => bookFromPurchases(reload)),
-          ),
-        ),
+        ifMay('store.edit', [
+          adding('＋ 新增品类', () => openItemForm(reload)),
+          button('从采购单生成', () => bookFromPurchases(reload)),
+        ]),
       ),
     load: () => apiGet('/store/stock/list'),
     content: ({ kinds, warnCount, totalVal, list }, { redraw, reload }) => [

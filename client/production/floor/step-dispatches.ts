@@ -5,7 +5,7 @@ import { yuan } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -44,7 +44,7 @@ export async function vStepDispatch() {
       ),
       ifMay(
         PLANNING,
-        button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main'),
+        adding('＋ 新建派工单', () => show('vStepDispatchNew')),
       ),
       rows(orders.rows, orderRow, '暂无派工单'),
       dispatchesReach.more('查看更早的派工单', orders.more),

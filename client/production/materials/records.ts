@@ -19,7 +19,7 @@ declare module '../../shell/state' {
 export const STEP_RUN_STATE = mirror('stepStates')
 export const ASSEMBLY_ROUTINGS = mirror('assemblyRoutings')
 
-export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }
+export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'blue', 待机: 'gray', 异常: 'red' }
 
 export function stepState(lineId: string, step: Pick<LineStep, 'id'>): RunState {
   return STEP_RUN_STATE.by('key').get(stepKey(lineId, step))?.st ?? '待机'

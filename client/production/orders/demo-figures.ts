@@ -13,8 +13,8 @@ const MACHINES = [
 ] as const
 
 const SCHEDULE = [
-  { no: 'MO-2411-01', op: '胶印', code: '#01', progress: '68%', st: '生产中', colour: 'green' },
-  { no: 'MO-2411-02', op: '烫金', code: '#02', progress: '40%', st: '生产中', colour: 'green' },
+  { no: 'MO-2411-01', op: '胶印', code: '#01', progress: '68%', st: '生产中', colour: 'blue' },
+  { no: 'MO-2411-02', op: '烫金', code: '#02', progress: '40%', st: '生产中', colour: 'blue' },
   { no: 'MO-2411-03', op: '模切', code: '#03', progress: '100%', st: '待质检', colour: 'blue' },
   { no: 'MO-2411-04', op: '胶印', code: '#01', progress: '0%', st: '等待', colour: 'amber' },
 ] as const

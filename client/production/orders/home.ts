@@ -10,7 +10,7 @@ import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
-import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
+import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
@@ -156,7 +156,7 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
           [worded('机台'), (each) => current(each)?.machine ?? each.machine],
-          ['进度', (each) => `${percentDone(current(each) ?? each)}%`, 'n'],
+          ['进度', (each) => percentBar(percentDone(current(each) ?? each)), 'n'],
           ['状态', statusTag],
         ],
         {

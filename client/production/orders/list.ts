@@ -7,7 +7,7 @@ import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
 import { link, links } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
-import { fmt, kpi, kpis, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
@@ -85,10 +85,10 @@ function workOrderTable(workOrders: WorkOrder[]) {
       [
         '已完成',
         (each) =>
-          named(
-            toned(fmt(each.done), each.done >= each.qty && 'green'),
-            `${percentDone(each)}%${spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : ''}`,
-          ),
+          named(toned(fmt(each.done), each.done >= each.qty && 'green'), [
+            percentBar(percentDone(each)),
+            spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : nothing,
+          ]),
         'n',
       ],
       [worded('机台/班组'), ({ machine, team }) => named(machine, team)],
@@ -113,7 +113,9 @@ function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
     ifMay('mes.edit', [
       isInHand ? link('领料', () => show('vPickNew', no)) : nothing,
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
-      isInHand && !open ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+      isInHand && (!open || done > (receipt?.qty ?? 0))
+        ? link('成品入库', () => show('vFinishIn', no))
+        : nothing,
     ]),
     inDone ? html`<span class="note">${receipt ? '已入库' : '已结束'}</span>` : nothing,
   )

@@ -157,7 +157,7 @@ async function askPrice(order: WorkOrder, name: string, library: StandardOperati
   const answer = await askText(`${asked.why}\n每${asked.unit}多少元？`)
   if (answer === null) return null
   const rate = typedNumber(answer)
-  if (rate > 0) return rate
+  if (rate >= 0 && answer.trim()) return rate
   await say('请输入有效工价')
   return null
 }

@@ -7,15 +7,14 @@ import { asOptions } from '../../kit/choices'
 import { fmt, tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked } from '../../kit/page'
-import { entrances } from '../../kit/rows'
 import { DEVICES } from '../../equipment/devices/records'
 import { DEPTS } from '../../org/departments/departments'
 import { asStored } from '../../shell/demo-words'
 import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
-import { backTo, show, type PlainScreen } from '../../shell/routing'
-import { mayOpen } from '../../shell/screen-rights'
+import { backTo, type PlainScreen } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { entrancesTo } from '../../shell/ways-in'
 import { LINES } from '../structure/records'
 import './orders.css'
 
@@ -47,14 +46,10 @@ export type Entry = readonly [icon: string, title: string, text: string, screen:
 
 /** Ways into those screens that the user may open, in the industry's words. */
 export function entries(list: readonly (Entry | false)[]) {
-  return entrances(
+  return entrancesTo(
     ...list
       .filter((each) => each !== false)
-      .filter(([, , , screen]) => mayOpen(screen))
-      .map(
-        ([icon, title, text, screen]) =>
-          [icon, worded(title), worded(text), () => show(screen as 'vMes')] as const,
-      ),
+      .map(([icon, title, text, screen]) => [icon, worded(title), worded(text), screen] as const),
   )
 }
 

@@ -249,7 +249,8 @@ function submitReport(output: Output) {
 
 export async function vFinishIn(woNo: string) {
   const [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
-  const { done, unit, receipt: before } = workOrder
+  const { done, unit, receipt: before, st } = workOrder
+  const { open } = WORK_ORDER_STATES[st]
   const shown = { received: before?.qty ?? 0 }
   const rest = round(done - shown.received, 6)
   const receipt = form({
@@ -271,10 +272,10 @@ export async function vFinishIn(woNo: string) {
       card(
         '',
         receipt.view('确认入库', (values) =>
-          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest, unit),
+          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, { rest, unit, open }),
         ),
       ),
-      button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
+      open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     ),
   )
 }
@@ -287,7 +288,10 @@ async function endReceipts(no: string, rest: string) {
   })
 }
 
-async function submitReceipt(receipt: NewReceipt, awaited: number, unit: string) {
+async function submitReceipt(
+  receipt: NewReceipt,
+  { rest: awaited, unit, open }: { rest: number; unit: string; open?: boolean },
+) {
   const rest = round(awaited - receipt.qty, 6)
   const far = `本次入库 ${fmt(receipt.qty)} ${unit}，待入库只有 ${fmt(awaited)} ${unit}\n确认按实际数量入库？`
   if (!(await isMeant(receipt.qty, awaited, far))) return false
@@ -297,6 +301,10 @@ async function submitReceipt(receipt: NewReceipt, awaited: number, unit: string)
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
       `质检：${receipt.quality}\n\n` +
-      (rest > 0 ? `还有 ${fmt(rest)} ${unit} 待入库` : '工单已完成，订单进度更新'),
+      (rest > 0
+        ? `还有 ${fmt(rest)} ${unit} 待入库`
+        : open
+          ? '其余的报工后再入库'
+          : '工单已完成，订单进度更新'),
   })
 }

@@ -5,7 +5,7 @@ import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum, Prepayment } from '../../../api/purchasing/hub/records'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
@@ -57,11 +57,11 @@ function draw([totals, { list, more }, owed]: Loaded): void {
       {
         ...hubHead(),
         sub: '采购单 · 验收单 · 付款单 三单匹配',
-        tools: ifMay(
-          BUYING,
-          button('＋ 新建采购单', () => orderForm(totals), 'small main'),
-        ),
       },
+      ifMay(
+        BUYING,
+        adding('＋ 新建采购单', () => orderForm(totals)),
+      ),
       figures(totals),
       transitPanel(totals.transit),
       warehouseNote(owed),

@@ -73,6 +73,7 @@ export async function vPoDetail(no: string) {
           '付款金额 = 验收合格数量 × 单价，未验收部分不付款',
           '验收合格数不能超过采购数量',
           '付款单必须关联采购单与验收单，全程可追溯',
+          '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
         ),
       ),
       actionBar(
@@ -182,8 +183,8 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
   }
 }
 
-function orderedLine({ name, price, unit, qty, received, toReceive }: Line) {
-  const accepted = `已验收 ${fmt(received)} ${unit}`
+function orderedLine({ name, price, unit, qty, received, toReceive, back }: Line) {
+  const accepted = `已验收 ${fmt(received)} ${unit}${back ? `，已退回 ${fmt(back)} ${unit}` : ''}`
   const isWhole = !exceeds(qty, received)
   return html`<div>
     ${pair(html`<b>${name}</b>`, `${yuan(price)}/${unit}`)}

@@ -123,11 +123,11 @@ function orderTable(lines: Purchase[]) {
 }
 
 const COLOURS: Record<PurchaseState, Colour> = {
-  待审批: 'blue',
+  待审批: 'amber',
   已下单: 'blue',
   部分到货: 'amber',
   已入库: 'green',
-  已驳回: 'blue',
+  已驳回: 'red',
 }
 
 function nextStep(line: Purchase) {

@@ -6,7 +6,7 @@ import { roundedYuan } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
-import { actions, button } from '../../kit/buttons'
+import { actions, adding, button } from '../../kit/buttons'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -55,7 +55,10 @@ export function vMRP() {
     content({ list }, { redraw, reload }) {
       const calculation = unsaved.get(thisCompany())
       return [
-        ifMay(MRP_EDIT, actions(button('+ 新建生产计划', () => newPlan(redraw)))),
+        ifMay(
+          MRP_EDIT,
+          adding('+ 新建生产计划', () => newPlan(redraw)),
+        ),
         calculation ? calculated(calculation, redraw, reload) : nothing,
         calculation || list.length
           ? nothing

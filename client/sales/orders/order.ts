@@ -7,7 +7,7 @@ import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
-import { button, decision } from '../../kit/buttons'
+import { actionBar, button, decision } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { barRow } from '../../kit/figures'
@@ -15,7 +15,7 @@ import { card, empty, facts, page, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inTrade } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { ifMay } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -52,7 +52,10 @@ export async function openOrder(id: string) {
       card('备注', html`<p class="lines">${note || '—'}</p>`),
       state.role === 'staff'
         ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-        : card('订单操作', orderActions(id)),
+        : [
+            card('订单操作', orderActions()),
+            ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main'))),
+          ],
     ),
   )
 }
@@ -84,7 +87,7 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   ]
 }
 
-function orderActions(id: string) {
+function orderActions() {
   // An order has no review of its own, so only the demonstration shows these two.
   const review = decision(
     ['驳回改价', () => say('演示：已驳回，退回销售改价')],
@@ -92,6 +95,5 @@ function orderActions(id: string) {
   )
   return html`<div class="buttons">
     ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
-    ${may(DISPATCHING) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
   </div>`
 }

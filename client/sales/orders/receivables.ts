@@ -7,7 +7,7 @@ import { percent, roundedYuan } from '../../../api/money'
 import type { Receipted } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
-import { actions, button } from '../../kit/buttons'
+import { actions, adding, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
@@ -52,11 +52,11 @@ export function vAR(first = 30) {
         kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', rateText(percent(sum.received, sum.total), sum.total), '', '已收/总额'),
       ),
+      ifMay(
+        BOOKKEEPING,
+        adding('+ 应收单', () => editReceivable(reload)),
+      ),
       actions(
-        ifMay(
-          BOOKKEEPING,
-          button('+ 应收单', () => editReceivable(reload), 'main'),
-        ),
         ifMay(
           RECEIVING,
           button('回款登记', () => show('vPayNew')),

@@ -120,7 +120,8 @@ function toggleSide() {
 }
 
 function applySideFold() {
-  const folded = device.get('ly_side_col') === '1'
+  // On a tablet, the page needs the room more than the names beside the signs.
+  const folded = (device.get('ly_side_col') ?? (innerWidth < 1100 ? '1' : '0')) === '1'
   $('#side')!.classList.toggle('folded', folded)
   showFold(folded)
 }

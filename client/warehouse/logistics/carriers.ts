@@ -10,7 +10,7 @@ import {
   LICENCES,
   CARRIER_TYPES,
 } from '../../../api/warehouse/logistics/rules'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -41,13 +41,10 @@ export async function vLogiHome() {
         kpi('运输中', moving, '单'),
         kpi('累计运费', yuan(fee), '', '含历史单'),
       ),
-      ifMay(
-        'wms.edit',
-        actions(
-          button('＋ 录入物流商', () => show('vLogiVendorNew')),
-          button('🔍 询价发货', () => show('vLogiOrderNew'), 'main'),
-        ),
-      ),
+      ifMay('wms.edit', [
+        adding('＋ 录入物流商', () => show('vLogiVendorNew')),
+        actions(button('🔍 询价发货', () => show('vLogiOrderNew'), 'main')),
+      ]),
       rows([
         row({
           title: '📋 发货单记录',

@@ -5,7 +5,7 @@ import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import { routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
-import { button } from '../../kit/buttons'
+import { actionBar, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag } from '../../kit/figures'
@@ -109,7 +109,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
             ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
           </div>`,
         ),
-        button('🔍 查询比价', compare, 'main'),
+        chosen ? button('🔍 查询比价', compare) : actionBar(button('🔍 查询比价', compare, 'main')),
         compared,
         chosen ? confirmation(chosen) : nothing,
       ),

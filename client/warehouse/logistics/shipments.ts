@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
-import { actions, busy, button } from '../../kit/buttons'
+import { actionBar, actions, adding, busy, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
@@ -43,7 +43,7 @@ export async function vLogiOrders() {
       },
       ifMay(
         'wms.edit',
-        button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
+        adding('＋ 新建发货单', () => show('vLogiOrderNew')),
       ),
       rows(newest, shipmentRow, may('wms.edit') ? '暂无发货单，点上方新建' : '暂无发货单'),
       ordersReach.more('查看更早的发货单', more),
@@ -53,7 +53,7 @@ export async function vLogiOrders() {
 
 const COLOURS: Record<LogisticsState, Colour> = {
   待接单: 'amber',
-  已接单: 'green',
+  已接单: 'blue',
   运输中: 'blue',
   已签收: 'green',
 }
@@ -103,7 +103,9 @@ export async function vLogiOrderDetail(id: number) {
           button('删除', () => removeOrder(id), 'danger'),
         ),
       ),
-      mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
+      mayAdvance(order)
+        ? actionBar(button(`推进状态（${order.st}）`, () => advance(order), 'main'))
+        : nothing,
     ),
   )
 }

@@ -6,7 +6,7 @@ import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
-import { actions, button, link, links, ways } from '../../kit/buttons'
+import { actions, adding, button, link, links, ways } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, notes, page } from '../../kit/page'
@@ -52,11 +52,11 @@ export async function vMaterials() {
             ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
             : kpi('档案金额', '🔒', '', '需授权查看'),
         ),
+        ifMay(
+          'wms.edit',
+          adding('＋ 新增原料', () => show('vMatNew')),
+        ),
         ways(
-          ifMay(
-            'wms.edit',
-            button('＋ 新增原料', () => show('vMatNew'), 'main'),
-          ),
           button('🏷 类别管理', () => show('vMatCat')),
           button('⏳ 保质期预警', () => show('vLotExpiry')),
           button('🧩 BOM 配方', () => show('vBOM')),

@@ -4,7 +4,7 @@ import { round, sum } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
-import { button, decision, link, links } from '../../kit/buttons'
+import { actionBar, button, decision, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
@@ -103,7 +103,7 @@ export async function vWhCheck() {
             ),
             keptNote(shelf(head.draft.wh), () => draw()),
           ]),
-          button('提交盘点单', submit, 'main'),
+          actionBar(button('提交盘点单', submit, 'main')),
         ]),
         card('历史盘点单', history(refresh)),
       ),

@@ -7,7 +7,6 @@ import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
-import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
 import { worded } from '../../shell/industry-words'
@@ -18,6 +17,7 @@ import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { tilesTo } from '../../shell/ways-in'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
@@ -70,11 +70,11 @@ export async function vWms() {
       button(`📦 领料单（${picks.waiting} 单待发料）`, () => show('vPickAdmin')),
       card(
         '',
-        tiles([
+        tilesTo(
           tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
-          ...(may('prices') ? [tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`)] : []),
+          tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
           // Who may not see prices still takes the goods in there.
           ...(may('prices') || may('wms.edit')
             ? [tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`)]
@@ -82,7 +82,7 @@ export async function vWms() {
           tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
-        ]),
+        ),
       ),
       card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock(scarce))),
       card(
@@ -103,7 +103,7 @@ export async function vWms() {
 }
 
 function tile(icon: unknown, name: string, screen: PlainScreen, figure: string) {
-  return { icon, label: html`${name}<small class="under">${figure}</small>`, open: () => show(screen) }
+  return [icon, html`${name}<small class="under">${figure}</small>`, screen] as const
 }
 
 const smart = (icon: string) => html`${icon}<i class="count">AI</i>`

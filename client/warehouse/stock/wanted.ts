@@ -23,6 +23,7 @@ export async function askForOrder(sku: string, handed: number, text = '') {
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
+      if (way === '退货') return [no, `退回 ${whose}（采购单 ${no}）`] as const
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
       return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}${missing}`] as const
     }),

@@ -6,7 +6,7 @@ import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { button, buttons, ways } from '../../kit/buttons'
+import { adding, button, buttons, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -66,11 +66,11 @@ export async function vWarehouses() {
         overallUse(rate),
         kpi('低库存', low.size, '项', '需补货', 'wn'),
       ),
+      ifMay(
+        'wms.edit',
+        adding('＋ 新增仓库', () => show('vWhNew')),
+      ),
       ways(
-        ifMay(
-          'wms.edit',
-          button('＋ 新增仓库', () => show('vWhNew'), 'main'),
-        ),
         button('🔁 跨仓调拨', () => show('vWMove')),
         button('📋 库存盘点', () => show('vWhCheck')),
         button('📈 周转分析', () => show('vStockTurn')),

@@ -4,12 +4,12 @@ import type { FastifyInstance } from 'fastify'
 import { barePhone } from '../../../api/phones'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
-import { newToken } from '../../base/caller'
 import type { Database } from '../../base/database'
 import { checkedDay } from '../../base/days'
 import { networkOf, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Markup, markup } from '../../base/markup'
+import { receiptFor } from '../../base/receipts'
 import { notifyThoseWho } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { edit } from '../inquiries'
@@ -46,16 +46,20 @@ export function serveInquiry(pages: FastifyInstance, { sql, change }: Database) 
     return company ?? refuse('询价链接不正确，请向商家核对', 404)
   }
 
-  pages.get<Asked>(PATH, async ({ query }, reply) => {
+  pages.get<Asked>(PATH, async (request, reply) => {
+    const { query } = request
     const { id, name } = await companyOf(query)
     const thanks = markup`<p class="told">✅ 已收到您的询价，我们会尽快联系您</p><a class="go" href="?cid=${id}">再询一单</a>`
-    return send(reply, inquiryPage(name, query.sent ? thanks : inquiryForm({ receipt: newToken() })))
+    return send(
+      reply,
+      inquiryPage(name, query.sent ? thanks : inquiryForm({ receipt: receiptFor(request, reply) })),
+    )
   })
 
   pages.post<Asked>(PATH, async ({ query, body: form, ip }, reply) => {
     const { id, name } = await companyOf(query)
     // A customer who goes back and changes the form sends the same receipt with another inquiry.
-    const receipt = hash('sha256', receiptOf(form) + JSON.stringify(form), 'base64url')
+    const receipt = hash('sha256', receiptOf(form) + JSON.stringify([id, form]), 'base64url')
     const phone = barePhone(form.phone)
     const { customer = '', product = '', qty = '', spec = '', need_date = '', remark = '' } = form
     const refusal = await refusalOf(async () => {

@@ -140,9 +140,8 @@ async function bookChecks(reading: InCompany, balancesNow: Balances) {
 async function closingChecks(reading: Acting, balances: Balances) {
   const period = thisMonth()
   const [sales, overhead] = [balances.get('6001')!, balances.get('5101')!]
-  // A month is closed in the first days of the next one.
-  const last = monthBefore(period)
-  const before = await balancesOf(reading, last)
+  const past = new Map<string, Balances>()
+  for (const month of closableMonths()) past.set(month, await balancesOf(reading, month))
   const { worth, booked: inBooks, causes, rests } = await stockGap(reading, balances)
   const isSettled = !causes.length && !rests.length
   // Where the stock is kept and settled, sales without a cost were no goods but services.
@@ -158,6 +157,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
       `${month} 有收入而没有结转成本，利润偏高`,
       isSettled ? { period: month } : { action: 'stockGap', actionName: '补凭证' },
     ]
+  const lackCost: (Finding | false)[] = []
+  for (const [month, of] of past) lackCost.push(await lacksCost(month, of))
   const ofOverhead = await leftToCarry(reading, 5101)
   const inWork = await leftToCarry(reading, 5001)
   const owed = await owedInAll(reading)
@@ -171,11 +172,11 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const closing = checks('月末结账', 'vouchers', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
-      await lacksCost(last, before),
+      ...lackCost,
       !sales.credit && ['na', `${period} 还没有销售收入`],
       await lacksCost(period, balances),
     ),
-    工资: await wagesCheck(reading, last, before),
+    工资: await wagesCheck(reading, past),
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
@@ -210,7 +211,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
     ),
   })
   // Whoever closes late still hears of them. What left before the books began stands in the opening balances.
-  const [since] = [monthBefore(period, 3), await openedIn(reading)].toSorted().toReversed()
+  const [since] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const unbilled = await unbilledGoods(reading, `${since}-01`)
   const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
   const shipped = checks('月末结账', 'vAR', '登记应收', {
@@ -237,18 +238,26 @@ async function closingChecks(reading: Acting, balances: Balances) {
   return [...(pairs.length ? twice : []), ...closing, ...shops, ...toll, ...shipped, ...stock]
 }
 
+/** A month is closed in the first days of the next one, or later. Its wages can be paid for so long. */
+const closableMonths = () => [3, 2, 1].map((back) => monthBefore(thisMonth(), back))
+
 /** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */
-async function wagesCheck(reading: InCompany, month: string, balances: Balances): Promise<Finding> {
-  if (balances.get(WAGES_OWED)!.credit > 0) return ['ok', `${month} 的工资已记账`]
-  const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
-  const isOpen =
-    employees.some((each) => each.salary && workedIn(each, month)) && (await unpaidMonth(reading, month))
-  if (!isOpen) return ['na', '没有待记账的工资']
-  return [
-    'missing',
-    `${month} 的工资还没有发放，人事发放后才记入该月`,
-    { action: 'vSalary', actionName: '去发放' },
-  ]
+async function wagesCheck(reading: InCompany, months: ReadonlyMap<string, Balances>): Promise<Finding> {
+  let booked = ''
+  for (const [month, balances] of months) {
+    if (balances.get(WAGES_OWED)!.credit > 0) {
+      booked = month
+      continue
+    }
+    const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+    if (employees.some((each) => each.salary && workedIn(each, month)) && (await unpaidMonth(reading, month)))
+      return [
+        'missing',
+        `${month} 的工资还没有发放，人事发放后才记入该月`,
+        { action: 'vSalary', actionName: '去发放' },
+      ]
+  }
+  return booked ? ['ok', `${booked} 的工资已记账`] : ['na', '没有待记账的工资']
 }
 
 /** What customers pay in the shops, and what those buy and spend, is booked by a tap at the month's end. */

@@ -14,7 +14,7 @@ import type { InCompany } from '../../base/lists'
 import { correctedBy } from '../../warehouse/uninvoiced'
 import { ITEMS } from '../expenses/records'
 import { knownOf } from './invoice-facts'
-import { refuseGone, withPurposes } from './invoice-purposes'
+import { paidBefore, refuseGone, withPurposes } from './invoice-purposes'
 import { chosen, invoicesOf, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
@@ -73,7 +73,9 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         // What was paid with no tax to deduct is booked by its payment.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !purpose.pays }, paidBy)
+        await putInvoice(change, { ...invoice, expense_id, taxOnly: !purpose.pays })
+        await change.sql`update fin_invoices set paid_by = ${paidBy}, paid_cents = ${paidBefore(invoice, purpose)}
+          where company = ${change.session.company} and id = ${invoice.id}`
       }
       const vno = posted?.vno ?? first.purpose.paid!.vno
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)

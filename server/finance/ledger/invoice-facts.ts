@@ -121,7 +121,7 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
   const claimed = await sql<{
     voucher: number
     cents: number
-  }>`select paid_by as voucher, total_cents as cents
+  }>`select paid_by as voucher, paid_cents as cents
     from fin_invoices where company = ${session.company} and paid_by <> 0`
   for (const { voucher, cents } of claimed) {
     const own = paid.filter((each) => each.voucher === voucher)

@@ -68,7 +68,8 @@ test('two invoices that were paid by hand one by one deduct their taxes and are 
   await book(ids)
   expect(await ends()).toEqual(taxed)
 
-  // The next month's bill of the same amount is another one: nobody has paid it yet.
+  // The next month's bill of the same amount is another one, also once the first were verified: nobody has paid it yet.
+  await post('/fin/invoice/verify', { ids })
   const next = await enter('电信', 100, 13, '办公费')
   expect(await offers()).toEqual([['费用 办公费']])
   await book([next])
@@ -238,6 +239,50 @@ test('an invoice follows its payment by hand to the claim that takes its place, 
     await book([id])
   }
   expect(await ends()).toEqual({ 6602: 100, 6601: 100, 2221: -26, 1001: -226 })
+})
+
+// In sheets of 113, and yuan. Each invoice is booked by itself, so that the records alone tell what is left.
+test.each([
+  ['a deposit', [30], [1130]],
+  ['two of three parts', [30], [1000, 1500]],
+  ['all of one delivery in parts, and nothing of the other', [50, 30], [1883, 1883, 1884]],
+  ['a deposit that nearly covers the last invoice', [60, 10], [1017]],
+])('goods that were paid by hand in parts are paid once: %s', async (_, bought, paid) => {
+  const { voucher, enter, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  for (const sheets of bought) await books.buy(steel, sku, sheets, 113)
+  for (const yuan of paid) await voucher('2202', '1002', yuan, '付金桥钢材货款')
+  for (const sheets of bought) await book([await enter('金桥钢材', sheets * 100, sheets * 13)])
+  // The next delivery costs as much as a deposit did, which is used up.
+  await books.buy(steel, sku, 10, 113)
+  await book([await enter('金桥钢材', 1000, 130)])
+  const sheets = bought.reduce((one, other) => one + other, 10)
+  expect(await ends()).toEqual({ 1403: sheets * 100, 2221: -sheets * 13, 1002: -sheets * 113 })
+})
+
+test.each([
+  ['dearer', 3100, 403],
+  ['cheaper', 2950, 383.5],
+])('a deposit is not paid again where the goods were %s than ordered', async (_, amount, tax) => {
+  const { voucher, enter, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  await books.buy(await books.supplier('金桥钢材'), sku, 30, 113)
+  await voucher('2202', '1002', 1017, '付金桥钢材定金')
+  await book([await enter('金桥钢材', amount, tax)])
+  expect(await ends()).toEqual({ 1403: amount, 2221: -tax, 1002: -amount - tax })
+})
+
+test('a payment keeps its account and its tax while an invoice has booked the tax', async () => {
+  const { voucher, enter, book, ends, post } = await opened()
+  const { id } = await voucher('6602', '1002', 226, '付快递费')
+  await book([await enter('快递', 200, 26, '运输费用')])
+  const line = (code: string, debit: number, credit = 0) => ({ code, debit, credit })
+  const was = { items: [line('6602', 226), line('1002', 0, 226)] }
+  const change = (...items: object[]) => post('/fin/voucher', { id, was, now: { items } })
+  await expect(change(line('6601', 226), line('1002', 0, 226))).rejects.toThrow('已按这笔付款入账')
+  await change(line('6602', 226), line('1001', 0, 226))
+  expect(await ends()).toEqual({ 6602: 200, 2221: -26, 1001: -226 })
 })
 
 const img = 'data:image/png;base64,AAAA'

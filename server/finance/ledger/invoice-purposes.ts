@@ -220,14 +220,22 @@ function forGoods(total: number, tax: number, account: Account, before: readonly
     return { key: account.name ? key : `${key} of nobody`, text, settles, pays, tax, account }
   }
   const dearer = goods('goods', `，涨价 ${difference}`, open, total)
-  const settled = before.find(({ cents }) => cents === more) ?? before.find(({ cents }) => cents > more)
-  if (more > 0 && settled) {
-    const known = goods('rest', `，其余 ${difference} 已付过或折让（${settled.vno}）`, open, open)
-    return settled.cents === more ? [known, dearer] : [dearer, known]
+  const little = total * LITTLE
+  if (more > 0 && before.length) {
+    const exact = before.find(({ cents }) => cents === more)
+    const paid = exact ?? before.find(({ cents }) => cents > more) ?? before[0]!
+    const earlier = sum(before, ({ cents }) => cents)
+    const part = exact || earlier > more + little ? more : earlier
+    const gap = roundedYuan(toYuan(Math.abs(more - part)))
+    const price = part === more ? '' : part < more ? `，涨价 ${gap}` : `，差额 ${gap} 不用再付`
+    const how = `，其余 ${roundedYuan(toYuan(part))} 已付过或折让（${paid.vno}）${price}`
+    const rest = { ...goods('rest', how, open, total - part), paid }
+    return exact || more > little ? [rest, dearer] : [dearer, rest]
   }
   if (more > 0) return [dearer]
   const part = goods('goods', more ? `，其余 ${difference} 另付` : '', total, total)
-  const isLittle = more && -more <= total * LITTLE
+  // An earlier payment without its invoice may be a deposit for what is left.
+  const isLittle = more && -more <= little && !before.length
   return isLittle ? [goods('whole', `，差额 ${difference} 不用再付`, open, total), part] : [part]
 }
 
@@ -248,7 +256,7 @@ export function withPurposes(
     const taken = all.get(invoice)!.filter(({ key }) => left.every((each) => each.key !== key))
     const wanted = left.find(({ key }) => isChosen(invoice) && key === uses[invoice.id])
     const purpose = wanted ?? left[0]!
-    take(purpose, toCents(invoice.total), known)
+    take(purpose, invoice, known)
     return { invoice, purposes: [...left, ...taken], purpose, isGone: isChosen(invoice) && !wanted }
   })
   return found.toSorted((one, other) => invoices.indexOf(one.invoice) - invoices.indexOf(other.invoice))
@@ -260,13 +268,18 @@ export function refuseGone(found: ReturnType<typeof withPurposes>) {
   if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
 }
 
-function take({ account, settles, ahead, paid, on, key }: Purpose, total: number, known: Known) {
+/** How much of an invoice had left the bank before it is booked, in cents. */
+export const paidBefore = ({ total }: FinanceInvoice, { pays, ahead }: Purpose) =>
+  toCents(total) - pays + (ahead?.cents ?? 0)
+
+function take(purpose: Purpose, invoice: FinanceInvoice, known: Known) {
+  const { account, settles, ahead, paid, on, key } = purpose
   if (account) account.owed -= settles
-  if (account && !on) account.arrived -= total
+  if (account && !on) account.arrived -= toCents(invoice.total)
   const payee = ahead && known.accounts.get(foldedName(ahead.who ?? ''))
   if (payee && ahead.code === PAYABLE) payee.owed += ahead.cents
   if (payee && ahead.code === PREPAID) payee.ahead -= ahead.cents
-  if (paid) draw(known.paid, paid, total)
+  if (paid) draw(known.paid, paid, paidBefore(invoice, purpose))
   known.assets = known.assets.filter(({ id }) => key.split(' by ')[0] !== `asset ${id}`)
 }
 

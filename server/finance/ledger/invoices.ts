@@ -42,6 +42,9 @@ export const invoiceTables = [
   `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
   // The voucher that had paid an invoice before it was booked.
   `alter table fin_invoices add column paid_by bigint not null default 0`,
+  // How much of it that voucher had paid.
+  `alter table fin_invoices add column paid_cents bigint not null default 0;
+  update fin_invoices set paid_cents = total_cents where paid_by <> 0`,
 ]
 
 const TYPES = new Map([
@@ -214,16 +217,12 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
   }
 }
 
-export async function putInvoice(
-  { sql, session }: InCompany,
-  { expense_id, ...invoice }: FinanceInvoice,
-  paidBy = 0,
-) {
+export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
   const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, taxDue: undefined })
-  await sql`insert into fin_invoices (company, id, number, voucher, paid_by, status, total_cents, tax_cents, data)
-    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${paidBy}, ${invoice.status},
+  await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
-    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, paid_by = excluded.paid_by,
+    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
 }
 

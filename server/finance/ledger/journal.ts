@@ -7,7 +7,7 @@ import {
   type VouchersApi,
 } from '../../../api/finance/ledger/vouchers'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { CASH_SUBJECTS, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { ById, Id, Saving } from '../../../api/schemas'
@@ -154,6 +154,11 @@ async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draft
   }
   if (differs(({ credit = 0 }) => credit) && (await booksInvoices(change, old.id)))
     refuse('发票凭证的金额不能修改，请删除后重新入账')
+  const moved = ({ code, debit = 0, credit = 0 }: VoucherLine) => `${code} ${debit - credit}`
+  const kept = new Set(draft.lines.map(moved))
+  const isOther = before.some((line) => !CASH_SUBJECTS.includes(line.code) && !kept.has(moved(line)))
+  if (isOther || differs(({ code, debit = 0, credit = 0 }) => (code === TAX_PAYABLE ? debit - credit : 0)))
+    await refuseIfTaxed(change, old.id)
 
   // The editor shows no departments and memos, so each line keeps those of the old line with its subject.
   const lines = draft.lines.map((line) => {

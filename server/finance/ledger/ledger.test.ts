@@ -227,7 +227,7 @@ describe('fixed assets', () => {
     expect((await call('GET /fin/asset/list')).data!.list[1]).toMatchObject({ net_value: 0, acc_dep: 12_000 })
   })
 
-  test('on New Year’s Day, the old year’s missing depreciation and cost of sales are still told', async () => {
+  test('in the new year, the old year’s missing depreciation and cost of sales are still told', async () => {
     await save('2021-12-20', transfer('1002', '6001', 900))
     await call('POST /fin/asset/save', { ...asset, buy_date: '2021-10-10' })
     vi.useFakeTimers({ toFake: ['Date'], now: new Date('2022-01-01T09:00:00+08:00') })
@@ -239,6 +239,8 @@ describe('fixed assets', () => {
       await run(period)
     }
     expect(await found('本期折旧')).toMatchObject({ state: 'ok' })
+    vi.setSystemTime(new Date('2022-03-01T09:00:00+08:00'))
+    expect(await found('销售成本')).toMatchObject({ state: 'missing', period: '2021-12' })
     vi.useRealTimers()
   })
 

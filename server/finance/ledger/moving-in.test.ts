@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { thisMonth } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
@@ -64,3 +64,43 @@ test('debts, stock and books agree once the old lists are in, and goods from bef
     ['库存商品', 0, 192],
   ])
 })
+
+test.each([
+  ['before', 'ok', 700],
+  ['after', 'part', 700],
+])(
+  'an advance from before the books, entered %s the bills, asks for no further bill',
+  async (order, state, bal) => {
+    const { post, get } = await openCompany(app, order === 'before' ? 54 : 55)
+    const name = '河东制锁厂'
+    const { id: party } = await post('/archive/add', {
+      kind: 'customer',
+      name,
+      contact: '',
+      tel: '',
+      addr: '',
+      tag: '',
+    })
+    const text = `1122\t${name}\t1000\t0\n2203\t${name}\t0\t300\n4001\t实收资本\t0\t700`
+    await post('/fin/opening/import', { text, replace: true })
+    const at = dayText(-40)
+    const enter = [
+      () => post('/sales/payment/save', { party, amount: 300, at, way: '银行转账', note: '' }),
+      () =>
+        post('/ar/save', {
+          customer: name,
+          amount: 1000,
+          received: 0,
+          order_no: '',
+          invoice_no: '',
+          bill_date: at,
+          due_date: '',
+        }),
+    ]
+    for (const each of order === 'before' ? enter : enter.toReversed()) await each()
+    expect((await get('/ar/list')).sum).toMatchObject({ count: 1, bal })
+    const debts = (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
+    expect([debts.state, debts.action]).not.toContain('openingBills')
+    expect(debts.state).toBe(state)
+  },
+)

@@ -1,5 +1,5 @@
 /** What customers owed when the books began belongs among the receivables, too: there it is collected. */
-import { sum, toYuan, yuan } from '../../../api/money'
+import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
@@ -10,6 +10,8 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
 import { changeBill } from '../../sales/orders/bills'
+import { PAYMENTS } from '../../sales/orders/records'
+import { receiptKey } from './automatic'
 import { openedIn } from './balances'
 import { balancesByParty } from './parties'
 
@@ -28,12 +30,30 @@ export async function unbilledOpenings(reading: InCompany) {
     const name = foldedName((party && (await CUSTOMERS.get(reading, party))?.name) || customer)
     billed.set(name, (billed.get(name) ?? 0) + Number(cents))
   }
+  for (const { cus, cents } of await settledBefore(reading))
+    billed.set(foldedName(cus), (billed.get(foldedName(cus)) ?? 0) + cents)
   const debtors = await balancesByParty(reading, RECEIVABLE)
   return opened.flatMap(({ who, cents }) => {
     const owed = debtors.get(foldedName(who))?.end ?? 0
     const missing = Math.min(Number(cents), owed - (billed.get(foldedName(who)) ?? 0))
     return missing > 0 ? [{ who, missing }] : []
   })
+}
+
+/** What payments from before the books have settled without a voucher: those bills were there, too. */
+async function settledBefore(reading: InCompany) {
+  const { sql, session } = reading
+  const opened = await openedIn(reading)
+  const payments = (await PAYMENTS.all(reading)).filter(({ at }) => at.slice(0, 7) < opened)
+  const settled = []
+  for (const { no, cus, amount, advance } of payments) {
+    const [booked] = await sql<{ cents: number | null }>`
+      select sum(debit - credit) as cents from fin_lines as line join fin_vouchers as voucher
+        on voucher.company = line.company and voucher.id = line.voucher
+      where line.company = ${session.company} and code = '2203' and source_key like ${`${receiptKey(no)} %`}`
+    settled.push({ cus, cents: toCents(amount) - toCents(advance) - Number(booked?.cents ?? 0) })
+  }
+  return settled
 }
 
 export async function billOpenings(change: Acting) {

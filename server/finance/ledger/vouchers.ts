@@ -168,7 +168,7 @@ async function takeOut(
       and id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})`
     await sql`update fin_invoices set paid_by = ${id},
         voucher = case when voucher = ${voucher.id} then ${id} else voucher end
-      where company = ${session.company} and paid_by = ${voucher.id} and total_cents <> ${voucher.paid ?? 0}`
+      where company = ${session.company} and paid_by = ${voucher.id} and paid_cents <> ${voucher.paid ?? 0}`
   }
   await takeBack(change, voucher, summary)
 }
@@ -182,7 +182,7 @@ async function invoicesPaidBy(change: Posting, { id, paid }: Twin, lines: Vouche
   const bearers = (await linesOf(change, id)).filter(({ debit }) => debit > 0)
   if (!bearers.some(({ code }) => lines.some((line) => line.code === code && line.debit))) return []
   const invoices = await sql<{ id: number }>`update fin_invoices set paid_by = 0
-    where company = ${session.company} and paid_by = ${id} and total_cents = ${paid} returning id`
+    where company = ${session.company} and paid_by = ${id} and paid_cents = ${paid} returning id`
   return invoices.map((invoice) => invoice.id)
 }
 

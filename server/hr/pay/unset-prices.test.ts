@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { thisMonth } from '../../../api/times'
+import { sum } from '../../../api/money'
+import { employeesOf } from '../../org/employees'
 import { shareTestApp } from '../../testing/app'
 import { openPlant } from '../../testing/plant'
+import { pieceWork } from './pieces'
 
 const app = await shareTestApp()
 
@@ -25,4 +28,23 @@ test('pay and margins name the steps that were paid before anybody had set their
   })
   const basis = await get(`/hr/pay/basis?month=${thisMonth()}`)
   expect(basis.flatMap(({ unset = [] }: { unset?: string[] }) => unset)).toEqual(['焊接'])
+})
+
+test('a price of 0 is a price: whoever works there has a salary', async () => {
+  const steps = [
+    { rate: 0, unpaid: true },
+    { name: '装配', rate: 0 },
+  ]
+  const { post, inside, ways, wages } = await openPlant(app, 7161, '货架', steps)
+  await post('/hr/emp/enrol')
+  const earned = () =>
+    inside(async (change) => {
+      const employees = await employeesOf(change.sql, change.session.company)
+      const workOf = await pieceWork(change, thisMonth(), employees)
+      return sum(employees, ({ no }) => workOf(no).wages)
+    })
+  await ways.工序报工(100, '', 1)
+  expect([await wages(), await earned()]).toEqual([0, 0])
+  await ways.工序报工(100, '', 2)
+  expect([await wages(), await earned()]).toEqual([12, 12])
 })

@@ -1,4 +1,5 @@
 /** Links through which visitors register without an account, and the public pages behind them. */
+import { hash } from 'node:crypto'
 import type { FastifyInstance, FastifyReply } from 'fastify'
 import { nameFault } from '../../../api/names'
 import { Invitation, type InvitationsApi } from '../../../api/park/access/visitors'
@@ -7,6 +8,7 @@ import { hashOf, mayUse, newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { pruning } from '../../base/jobs'
+import { receiptFor } from '../../base/receipts'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
   ENTRIES,
@@ -62,11 +64,13 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
       return send(reply.code(404), messagePage(error.msg))
     })
 
-    pages.get<{ Params: { token: string } }>('/visit/:token', async ({ params }, reply) => {
-      const invited = await invitationOf(sql, params.token)
+    pages.get<{ Params: { token: string } }>('/visit/:token', async (request, reply) => {
+      const invited = await invitationOf(sql, request.params.token)
       return send(
         reply,
-        formPage(invited, newToken(), { visit_at: timeText().slice(0, 16).replace(' ', 'T') }),
+        formPage(invited, receiptFor(request, reply), {
+          visit_at: timeText().slice(0, 16).replace(' ', 'T'),
+        }),
       )
     })
 
@@ -74,42 +78,49 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
       '/visit/:token',
       { bodyLimit: 10_000 },
       async ({ params: { token }, body }, reply) => {
-        // The form brings the secret of its own visit, so a form that is sent twice registers once.
         const receipt = /^[\w-]{43}$/.exec(body?.get('receipt') ?? '')?.[0] ?? newToken()
         const entries = Object.fromEntries(
           ENTRIES.map(({ name }) => [name, body?.get(name)?.trim() ?? '']),
         ) as Entries
-        const again = await change(({ sql }) => register(sql, token, receipt, entries))
-        return again ? send(reply.code(400), again) : reply.redirect(`/visit/pass/${receipt}`, 303)
+        // The pass belongs to the form and its visitor, so a form that is sent twice registers once.
+        const { visit_at: _, ...visitor } = entries
+        const pass = hash('sha256', JSON.stringify([receipt, token, visitor]), 'base64url')
+        const problem = await change(({ sql }) => register(sql, token, pass, entries))
+        if (!problem) return reply.redirect(`/visit/pass/${pass}`, 303)
+        return send(reply.code(400), formPage(await invitationOf(sql, token), receipt, entries, problem))
       },
     )
 
-    pages.get<{ Params: { receipt: string } }>('/visit/pass/:receipt', async ({ params }, reply) => {
+    pages.get<{ Params: { pass: string } }>('/visit/pass/:pass', async ({ params }, reply) => {
       const [visit] = await sql<Hosted & { company_name: string }>`
         select v.*, c.name as company_name, m.name as host_today from visitors v join companies c on c.id = v.company
         left join members m on m.company = v.company and m.user_id = v.host_id
-        where v.receipt = ${hashOf(params.receipt)}`
+        where v.receipt = ${hashOf(params.pass)}`
       return send(reply, passPage(withHostToday(visit ?? refuse('没有找到这次来访的登记，请联系接待人'))))
     })
   })
 }
 
-/** Registers the visitor, or answers the form again with what is wrong. */
-async function register(sql: Sql, token: string, receipt: string, entries: Entries) {
-  const [known] = await sql`select id from visitors where receipt = ${hashOf(receipt)}`
-  if (known) return undefined
-  const invited = await invitationOf(sql, token)
-  const problem = problemOf(entries)
-  if (problem) return formPage(invited, receipt, entries, problem)
-  const { company, host, host_id } = invited
+/** Registers the visitor, or answers what is wrong. Until the host has decided, sending the form again corrects the time. */
+async function register(sql: Sql, token: string, pass: string, entries: Entries) {
   const visit_at = entries.visit_at.replace('T', ' ').slice(0, 16) || undefined
+  const [known] = await sql`select id from visitors where receipt = ${hashOf(pass)}`
+  const invited = known ? undefined : await invitationOf(sql, token)
+  const problem = problemOf(entries)
+  if (problem) return problem
+  if (!invited) {
+    if (visit_at)
+      await sql`update visitors set visit_at = ${visit_at} where receipt = ${hashOf(pass)} and approve_status = 0`
+    return undefined
+  }
+  const { company, host, host_id } = invited
   const visit = await addVisit(sql, company, {
     ...entries,
     idcard: '',
     visit_at,
     host,
     host_id,
-    receipt: hashOf(receipt),
+    receipt: hashOf(pass),
   })
   await sql`update visitor_invitations set used = used + 1 where token = ${hashOf(token)}`
   await tellHost(sql, visit)

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { DAY } from '../../../api/times'
+import { DAY, dayText } from '../../../api/times'
 import { sharePark, standIn } from '../../testing/park'
 import { escalateVisits } from './escalation'
 
@@ -94,7 +94,7 @@ test('the public page escapes, keeps what was typed, registers a form once, and 
     note: '<b>三点</b>',
     days: 400,
   })
-  const { body: form } = await app.inject(url)
+  const { body: form, headers } = await app.inject(url)
   expect([days, form.includes('<b>'), form.includes('<script'), form.length < 5000]).toEqual([
     30,
     false,
@@ -115,6 +115,12 @@ test('the public page escapes, keeps what was typed, registers a form once, and 
     send({ receipt, name: '<i>赵' }),
   ])
   expect(second.headers.location).toBe(first.headers.location)
+  // Back leads to the same form, in which the time can be corrected.
+  const { body: back } = await app.inject({ url, headers: { cookie: `a=b; ${headers['set-cookie']}` } })
+  expect(back).toContain(receipt)
+  const visit_at = `${dayText(1)}T15:00`
+  expect((await send({ receipt, name: '<i>赵', visit_at })).headers.location).toBe(first.headers.location)
+  expect((await app.inject(first.headers.location!)).body).toContain(visit_at.replace('T', ' '))
   expect((await staff.must('GET /park/access/visitor/approve/list')).pending).toBe(1)
 
   const { id, qr } = await visitorOf('<i>赵')

@@ -235,7 +235,7 @@ test('material that was picked for an order which is then closed is free again, 
   expect(await cost()).toBe(0)
 })
 
-test('material that lies at a second works is issued, picked and used from there', async () => {
+test('material that lies at a second works is issued, picked, used and assembled from there', async () => {
   const { inside, post, get } = await openCompany(app, 705)
   const { id: second } = await post('/wms/warehouse/save', newStore('二厂原料仓', '原料'))
   await inside(async (change) => {
@@ -275,4 +275,7 @@ test('material that lies at a second works is issued, picked and used from there
   const again = await post('/floor/pick/request', { ...station, inputs: taking }, 'staff')
   await expect(post('/floor/pick/issue', { no: again.no, wh: 'WH-01' })).rejects.toThrow('库存不足')
   expect((await get('/floor/picks/store')).waiting).toHaveLength(1)
+
+  await post('/asm/line', { fg: 'G1', qty: 60, wh: '' })
+  expect(await held()).toEqual([5, 790])
 })

@@ -254,7 +254,7 @@ async function rateAsked(
 ) {
   const { rate: wage } = change.body
   const asked = priceAsked(work, ordered, await standardPrices(change, work))
-  return asked && { wage: wage || refuse(`${asked.why}\n请填写每${asked.unit}的工价`), unit: asked.unit }
+  return asked && { wage: wage ?? refuse(`${asked.why}\n请填写每${asked.unit}的工价`), unit: asked.unit }
 }
 
 /** The worker who is responsible for an operation; nobody where the name is no worker's, or that of several. */

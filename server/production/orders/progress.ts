@@ -65,10 +65,16 @@ async function isWanted(reading: InCompany, workOrder: WorkOrder) {
   return !order || ORDER_STATES[order.st].open
 }
 
-/** Stores a work order that has moved on. Once it is finished, all that was laid at the line for it has been used up. */
+/**
+ * Stores a work order that has moved on. Once it is finished, all that was laid at the line for it has been used up, and
+ * nothing more is awaited where its goods were received as they were made.
+ */
 export async function keepMoved(change: Booker, workOrder: WorkOrder) {
-  const usedUp = WORK_ORDER_STATES[workOrder.st].open ? [] : await useUp(change, workOrder.no)
-  return WORKORDERS.put(change, usedUp.length ? { ...workOrder, usedUp } : workOrder)
+  const { no, st, done, receipt, inDone } = workOrder
+  if (WORK_ORDER_STATES[st].open) return WORKORDERS.put(change, workOrder)
+  const usedUp = await useUp(change, no)
+  const isReceived = inDone || Boolean(receipt && receipt.qty >= done)
+  return WORKORDERS.put(change, { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) })
 }
 
 export interface WorkReport {

@@ -57,7 +57,7 @@ export async function uncountReport(change: InCompany, log: Log & { counted: Cou
   })
   const changed = (each: Log): Taken => {
     const [before, after] = [was.taken.get(each.no) ?? NOTHING, now.taken.get(each.no) ?? NOTHING]
-    const own = each.counted?.good ? each.qty / each.counted.good : 1
+    const own = each.counted?.good ? (each.qty - (each.known?.onOrder ?? 0)) / each.counted.good : 1
     const more = (of: keyof Taken) => round((after[of] - before[of]) * own, 6)
     return { moved: more('moved'), finished: more('finished') }
   }

@@ -13,7 +13,7 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
-import { rest } from '../../../api/purchasing/amounts'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -164,13 +164,17 @@ export const steps: Endpoints<StepsApi> = {
       const { no, qty, wh, quality } = change.body
       const workOrder = await workOrderOf(change, no)
       if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
-      if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工，不能入库')
+      const { done, unit } = workOrder
+      const isOpen = WORK_ORDER_STATES[workOrder.st].open
+      const ready = rest(done, workOrder.receipt?.qty ?? 0)
+      if (isOpen && !ready) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
+      if (isOpen && exceeds(qty, ready))
+        refuse(`该工单报工完成、还没入库的只有 ${figureText(ready)} ${unit}\n多出的请先报工`)
       if (quality === '不合格') refuse('质检不合格，不能入库\n请走返工或报废流程')
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 
-      const { unit } = workOrder
       const sku = await goodsCode(change, workOrder)
       const mat = (await stockRowOf(change, sku))?.name ?? goodsName(change, workOrder)
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
@@ -188,7 +192,7 @@ export const steps: Endpoints<StepsApi> = {
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       await WORKORDERS.put(change, {
         ...workOrder,
-        inDone: received >= workOrder.done,
+        inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
       })
       await tellReceived(change, workOrder, receipt)

@@ -96,6 +96,21 @@ test('two workers report and both submit the receipt: the goods arrive once', as
   expect(notices).toEqual(['📥 成品已入库', '🏭 新工单派工'])
 })
 
+test('finished pieces are received while the others are still made', async () => {
+  const no = await dispatch({ id: 'A-4411' }, 10)
+  await pick(no, 1)
+  await post('wo/report', { no, qty: 4 })
+  expect((await receive(no, 5)).msg).toContain('只有 4 副')
+  await receive(no, 4)
+  expect((await receive(no, 1)).msg).toBe('该工单尚未完工，不能入库')
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ st: '生产中', inDone: false, receipt: { qty: 4 } })
+  await post('wo/report', { no, qty: 3 })
+  await receive(no, 3)
+  // The rest is spoilt, so nothing more is awaited.
+  await post('wo/report', { no, qty: 0, bad: 3 })
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ st: '已完工', inDone: true, receipt: { qty: 7 } })
+})
+
 test('work orders of one product share a code for their goods, and another product gets its own', async () => {
   const codes = []
   for (const order of [{ id: 'A-7777', pg: 60 }, { id: 'B-7777', prod: '大红春联 35cm' }, { id: 'A-7777' }]) {

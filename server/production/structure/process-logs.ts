@@ -94,10 +94,11 @@ async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
       cents = process_totals.cents + excluded.cents, newest = excluded.newest`
 }
 
-async function addToMonth({ sql, session }: InCompany, { worker, date, qty, unit, rate, wage }: ProcessLog) {
+async function addToMonth({ sql, session }: InCompany, { worker, ...log }: ProcessLog) {
+  const { date, qty, unit, rate, wage, unpaid } = log
   if (!worker) return
   const pieces = exact(qty * piecesIn(unit))
-  const [cents, unpriced] = rate ? [toCents(wage), 0] : [0, pieces]
+  const [cents, unpriced] = rate || unpaid ? [toCents(wage), 0] : [0, pieces]
   await sql`insert into month_wages (company, month, worker, unit, pieces, cents, unpriced)
     values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${measureOf(unit)}, ${pieces}, ${cents}, ${unpriced})
     on conflict (company, month, worker, unit) do update set pieces = month_wages.pieces + excluded.pieces,

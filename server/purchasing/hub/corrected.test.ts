@@ -140,3 +140,34 @@ test('an invoice is paid in three parts, by the order that it is for', async () 
   await expect(request(other, '20000001', 2000)).rejects.toThrow('已用于付款单')
   await books.expectAlike()
 })
+
+test('accepted goods go back to their supplier, before and after they are paid for', async () => {
+  const po = await order()
+  await receive(po, 100)
+  const sendBack = (qty: number) =>
+    post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-01', qty, loc: '', rel: '', by: '', order: po })
+  const wanted = (text: string) => get(`/wms/wanted?${new URLSearchParams({ sku, text })}`)
+  expect(await wanted(`退供应商 ${po}`)).toContainEqual(expect.objectContaining({ no: po, named: true }))
+  expect(await wanted(po)).not.toContainEqual(expect.objectContaining({ no: po }))
+
+  const { no } = await request(po, '40000001', 2000)
+  await sendBack(10)
+  keep(month, { 1403: -200, 2202: 200 })
+  expect(await payment(no)).toMatchObject({ amt: 1800 })
+  await pay(no, 1800)
+  await books.expectAlike()
+
+  await sendBack(5)
+  keep(month, { 1403: -100, 1123: 100 })
+  await books.expectAlike()
+  const credit = async () => (await get('/pur/prepay/sums'))[supId].balance
+  const before = await credit()
+  await expect(sendBack(86)).rejects.toThrow('只有 85 张')
+
+  // The second ones have stayed after all.
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  keep(month, { 1403: 100, 1123: -100 })
+  await books.expectAlike()
+  expect(await credit()).toBe(before - 100)
+  expect((await get(`/pur/po/detail?no=${po}`)).order.items).toMatchObject([{ back: 10 }])
+})

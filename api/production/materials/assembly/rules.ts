@@ -76,9 +76,9 @@ export function readParts(text: string): Part[] {
 export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
 
 /**
- * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store and all
- * others in the raw store. Parts that draw on one row are enough only when it holds all that they need together. A part
- * is `unfit` where its need can't be converted to the unit of its row.
+ * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store, all others
+ * in the raw store, or else in one that holds enough of them. Parts that draw on one row are enough only when it holds all
+ * that they need together. A part is `unfit` where its need can't be converted to the unit of its row.
  */
 export function assemblyNeeds(
   parts: readonly Part[],
@@ -89,13 +89,17 @@ export function assemblyNeeds(
   const needs = parts.map((part) => {
     const kind = kindOf(part, stock)
     const wantWh = storeOf({ kind })
-    const row = servingRow(stock, part, wantWh)
+    const need = round(part.per * qty, 6)
+    const row = servingRow(stock, part, wantWh, ({ sku, unit, qty }) => {
+      const taken = inUnit(need, part.unit, unit, weightFor(weights, sku).kg)
+      return taken !== undefined && taken <= qty
+    })
     const { unit = part.unit, qty: held = 0 } = row ?? {}
     const { kg } = weightFor(weights, row?.sku ?? '')
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? 0
-    const need = round(part.per * qty, 6)
     const taken = inUnit(need, part.unit, unit, kg)
-    const [okWh, unfit] = [row?.wh === wantWh, taken === undefined ? unit : undefined]
+    const okWh = row !== undefined && (row.wh === LINE_STORE) === (wantWh === LINE_STORE)
+    const unfit = taken === undefined ? unit : undefined
     return {
       ...part,
       kind,

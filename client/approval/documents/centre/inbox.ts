@@ -41,7 +41,7 @@ export function approvalChatItem() {
 export function circulatedCards(draw: () => void) {
   if (!inbox?.mine.length && !inbox?.others.length) return nothing
   const { mine, others, copied } = inbox
-  const isOpen = String(device.read('ly_foldcc', 0)) !== '1'
+  const isOpen = String(device.read('ly_foldcc', 1)) !== '1'
   function toggleCc(open: boolean) {
     if (open === isOpen) return
     device.write('ly_foldcc', open ? 0 : 1)

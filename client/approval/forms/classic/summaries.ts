@@ -1,7 +1,7 @@
 /** Each flow's record of its conditional approval. It is a summary for readers: documents go by the nodes. */
 import { html } from 'lit-html'
 import type { Flow } from '../../../../api/approval/model'
-import { actions, button, link } from '../../../kit/buttons'
+import { actionBar, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'
@@ -99,7 +99,7 @@ export async function vCondMgr() {
           'amber',
         ),
         html`<div class="two">${FLOWS.map(panel)}</div>`,
-        actions(button('保存条件设置', saveConditions, 'main')),
+        actionBar(button('保存条件设置', saveConditions, 'main')),
         note(
           '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
         ),

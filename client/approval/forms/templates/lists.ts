@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
-import { actions, button, link, links } from '../../../kit/buttons'
+import { actions, adding, button, link, links } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, note, notes, page } from '../../../kit/page'
@@ -77,7 +77,7 @@ function drawList() {
     page(
       { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
       html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
-      button('+ 新增单据类型', addTemplate, 'main'),
+      adding('+ 新增单据类型', addTemplate),
       note(
         '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
       ),

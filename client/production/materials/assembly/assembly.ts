@@ -136,7 +136,8 @@ function needsTable(title: string, needs: PartNeed[]) {
   if (!needs.length) return nothing
   const lacks = ({ okWh, unfit, short }: PartNeed) =>
     !okWh ? '该仓无货' : unfit ? `库存按「${unfit}」计量` : `缺 ${fmt(short)}`
-  const status = (need: PartNeed) => (need.ok ? toned('够', 'green') : toned(lacks(need), 'red'))
+  const enough = ({ row, wantWh }: PartNeed) => (row!.wh === wantWh ? '够' : `够（${whOf(row!.wh).name}）`)
+  const status = (need: PartNeed) => (need.ok ? toned(enough(need), 'green') : toned(lacks(need), 'red'))
   return html`<div class="mat-part">
     <h3>${title}</h3>
     ${table(needs, [

@@ -8,7 +8,7 @@ import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
 import { together } from '../../../../api/warehouse/units'
 import { figuresText } from '../../../kit/amounts'
-import { actions, button, ways } from '../../../kit/buttons'
+import { actions, adding, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -275,12 +275,10 @@ export async function vSemiLedger() {
           { none: '暂无流水' },
         ),
       ),
-      actions(
-        ifMay('mes.edit', [
-          button('＋ 录入产出', () => show('vSemiIn'), 'main'),
-          button('🔧 去组装', () => show('vAsmLine')),
-        ]),
-      ),
+      ifMay('mes.edit', [
+        adding('＋ 录入产出', () => show('vSemiIn')),
+        actions(button('🔧 去组装', () => show('vAsmLine'))),
+      ]),
     ),
   )
 }

@@ -15,7 +15,7 @@ import {
   partsOfSteps,
   readParts,
 } from '../../../../api/production/materials/assembly/rules'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, adding, button } from '../../../kit/buttons'
 import { fmt, tag, toned } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
@@ -50,7 +50,7 @@ export async function vAsmSetup() {
             rows(ASSEMBLY_ROUTINGS, (routing) => routingRow(routing, goods), '暂无组装工艺'),
             ifMay(
               'mes.edit',
-              button('＋ 新建组装工艺', () => show('vAsmEdit', ''), 'main'),
+              adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),
             ),
           ]
         : noRegister(),

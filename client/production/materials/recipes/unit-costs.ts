@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { percent, round } from '../../../../api/money'
 import { LABOUR_RATE } from '../../../../api/production/materials/assembly/rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/production/materials/recipes/costs'
-import { button } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, notes, page } from '../../../kit/page'
@@ -44,7 +44,7 @@ export async function vSemiCost() {
       goods.length
         ? [
             html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
-            ifMay('mes.edit', button('采用自动推算值（更新手工价）', adopt, 'main')),
+            ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
           ]
         : card('', empty('暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。')),
       notes(

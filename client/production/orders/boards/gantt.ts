@@ -5,6 +5,7 @@ import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
+import { percentBar } from '../../../kit/figures'
 import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
@@ -31,7 +32,7 @@ interface Bar {
 export async function vGantt() {
   const [occupied] = await ready([LINES], apiGet('/prod/gantt'))
   const axis = Array.from({ length: DAYS }, (_, days) => monthDay(dayText(days)))
-  const dayAt = (column: number) => axis[Math.min(column, DAYS - 1)]
+  const dayAt = (column: number) => monthDay(dayText(column))
   const bars = LINES.flatMap((line): Bar[] => {
     const workOrder = occupied.find(({ lineId }) => lineId === line.id)?.workOrder
     return workOrder ? [{ line, workOrder, ...barOf(workOrder, dayText()) }] : []
@@ -69,7 +70,7 @@ export async function vGantt() {
             ['开工', ({ start }) => dayAt(start)],
             ['交期', ({ start, days }) => dayAt(start + days - 1)],
             ['天数', ({ days }) => `${days} 天`, 'n'],
-            ['进度', ({ workOrder }) => `${percentDone(workOrder)}%`, 'n'],
+            ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
             ['状态', ({ workOrder }) => statusTag(workOrder)],
           ],
           { none: '产线上没有未完工的工单' },
@@ -81,11 +82,13 @@ export async function vGantt() {
 }
 
 function drawBar({ line, workOrder, start, days }: Bar) {
-  const text = `${workOrder.no} ${percentDone(workOrder)}%`
+  const done = percentDone(workOrder)
+  const text = `${workOrder.no} ${done}%`
+  const shown = Math.max(1, Math.min(days, DAYS - start))
   return html`<button
     class=${BAR[line.st]}
     title=${text}
-    .style=${`left: ${start * DAY_WIDTH}px; width: ${days * DAY_WIDTH - 4}px`}
+    .style=${`left: ${start * DAY_WIDTH}px; width: ${shown * DAY_WIDTH - 4}px; --done: ${(done * days) / shown}%`}
     @click=${() => show('vWorkOrders')}
   >
     ${text}

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { card, empty, notes } from '../../../kit/page'
@@ -35,11 +35,10 @@ export function vSchedHome() {
 }
 
 function ordersView() {
-  return card(
-    `全部工单（${PLANNED_ORDERS.length}）`,
-    rows(PLANNED_ORDERS, orderCard, '暂无工单'),
-    button('＋ 新建工单', () => openOrderForm(vSchedHome), 'small main'),
-  )
+  return [
+    adding('＋ 新建工单', () => openOrderForm(vSchedHome)),
+    card(`全部工单（${PLANNED_ORDERS.length}）`, rows(PLANNED_ORDERS, orderCard, '暂无工单')),
+  ]
 }
 
 function orderCard(order: PlannedOrder) {

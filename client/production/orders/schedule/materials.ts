@@ -1,7 +1,7 @@
 /** The schedule's own stock of materials. */
 import { html } from 'lit-html'
 import { sum, yuan } from '../../../../api/money'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { askText, sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
@@ -57,11 +57,8 @@ function draw() {
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
       ['🎯', 'MRP', '算料 · 采购', 'vMRP'],
     ]),
-    card(
-      '物料清单',
-      rows(LOCAL_MATERIALS, materialCard, '暂无物料'),
-      button('＋ 新增物料', openMaterialForm, 'small main'),
-    ),
+    adding('＋ 新增物料', openMaterialForm),
+    card('物料清单', rows(LOCAL_MATERIALS, materialCard, '暂无物料')),
     card('库存流水', rows(LOCAL_MOVEMENTS.slice(0, 20), movementRow, '暂无流水')),
   )
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { gangUp } from '../../../../api/production/structure/imposition'
 import type { GangOrder, GangResult, PlatePlan } from '../../../../api/production/structure/plate-plans'
-import { actions, button, link } from '../../../kit/buttons'
+import { actionBar, button, link } from '../../../kit/buttons'
 import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
@@ -58,7 +58,7 @@ export function vPlate() {
         { back: ['返回工作台', () => doNav('wk')], title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
         card('大版规格', sheetFields()),
         card('订单明细（成品尺寸 mm）', orderFields()),
-        actions(
+        actionBar(
           button('计算拼版', calculate, 'main'),
           button('保存方案', () => savePlan(reload)),
         ),

@@ -7,7 +7,7 @@ import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText, shortDay } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { empty, card, page } from '../../../kit/page'
@@ -58,7 +58,7 @@ export async function vLineDispatch() {
       rows(LINES, lineRow, empty(leading('还没有生产线，请管理员先在「车间产线配置」里新增', 'vLineSetup'))),
       ifMay(
         PLANNING,
-        button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),
+        adding('＋ 新建派工单', () => show('vDispatchNew')),
       ),
       card(
         `派工单（${count}）`,
@@ -130,7 +130,7 @@ export async function vLineDispatchDetail(id: string) {
       rows(own, dispatchRow, '暂无派工'),
       ifMay(
         PLANNING,
-        button('＋ 给本线派工', () => show('vDispatchNew', id), 'main'),
+        adding('＋ 给本线派工', () => show('vDispatchNew', id)),
       ),
     ),
   )

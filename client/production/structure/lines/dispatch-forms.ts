@@ -6,7 +6,7 @@ import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { button } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt } from '../../../kit/figures'
@@ -126,7 +126,7 @@ function draw(dispatching: Dispatching) {
           ),
         )}
       </div>`,
-      button('确认派工', () => saveDispatch(dispatching), 'main'),
+      actionBar(button('确认派工', () => saveDispatch(dispatching), 'main')),
     ),
   )
 }

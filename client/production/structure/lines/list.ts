@@ -6,9 +6,9 @@ import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { actions, button } from '../../../kit/buttons'
+import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
@@ -61,13 +61,11 @@ export async function vLines() {
         }),
       ]),
       rows(LINES, lineRow, '还没有生产线'),
-      actions(
-        ifMay(
-          PLANNING,
-          button('＋ 新增产线', () => show('vLineNew'), 'main'),
-        ),
-        button('📅 排程甘特图', () => show('vGantt')),
+      ifMay(
+        PLANNING,
+        adding('＋ 新增产线', () => show('vLineNew')),
       ),
+      actions(button('📅 排程甘特图', () => show('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
   )
@@ -154,7 +152,7 @@ function operations(ops: Operation[]) {
     ['工序', ({ name }) => name, 'name'],
     [worded('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
-    ['进度', (op) => `${percentDone(op)}%`, 'n'],
+    ['进度', (op) => percentBar(percentDone(op)), 'n'],
     ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
   ])
 }

@@ -2,7 +2,7 @@
 import { sum } from '../../../../api/money'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
-import { actions, button } from '../../../kit/buttons'
+import { actions, adding, button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -34,7 +34,7 @@ export async function vLineSetup() {
       ),
       heading(`生产线（${LINES.length}）`),
       rows(LINES, lineRow, '还没有生产线'),
-      button('＋ 新增生产线', () => show('vLnEdit'), 'main'),
+      adding('＋ 新增生产线', () => show('vLnEdit')),
     ),
   )
 }

@@ -10,7 +10,7 @@ import type {
   LineCosts,
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, adding, button, link, ways } from '../../../kit/buttons'
 import { ask, askText } from '../../../kit/dialogs'
 import { toned } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
@@ -37,13 +37,10 @@ export async function vFactories() {
         title: '🏭 工厂与产线',
         sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
       },
-      ifMay(
-        PLANNING,
-        actions(
-          button('＋ 添加工厂', () => openNodeForm({ level: 'factory' }), 'main'),
-          button('⚡ 设电价', () => setKwhPrice(price)),
-        ),
-      ),
+      ifMay(PLANNING, [
+        adding('＋ 添加工厂', () => openNodeForm({ level: 'factory' })),
+        ways(button('⚡ 设电价', () => setKwhPrice(price))),
+      ]),
       factories.length
         ? factories.map((factory) => factoryCard(factory, price))
         : card(

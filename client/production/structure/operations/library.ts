@@ -4,7 +4,7 @@ import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
-import { actions, button } from '../../../kit/buttons'
+import { actions, adding, button, ways } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { callout, empty, page } from '../../../kit/page'
@@ -35,11 +35,9 @@ export async function vIndRouting() {
         sub: `${list.length} 道 · 行业：${industryName || '未设置'} · 用于计件工资核算`,
       },
       ifMay(PLANNING, [
-        actions(
-          button('＋ 添加工序', () => operationDialog(), 'main'),
+        adding('＋ 添加工序', () => operationDialog()),
+        ways(
           button('📦 套用行业模板', applyIndustry),
-        ),
-        actions(
           button('💰 批量设工价', editWages),
           button('🏷 物料属性', () => openMaterialProperties(industry)),
         ),

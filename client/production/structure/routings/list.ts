@@ -3,7 +3,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { button, ways } from '../../../kit/buttons'
+import { adding, button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -39,12 +39,13 @@ export async function vRouting() {
         ),
         button('🏭 工序在岗看板', () => show('vStepBoard')),
         button('📄 批量导出工序二维码', () => show('vQrBatch')),
+        button('📚 行业标准工序', () => show('vIndRouting')),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
       ifMay(
         PLANNING,
-        button('＋ 新建工艺路线', () => show('vRtEdit'), 'main'),
+        adding('＋ 新建工艺路线', () => show('vRtEdit')),
       ),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),

@@ -169,7 +169,11 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
       required: true,
     }),
     mode: field.select('计价方式', ['计件', '计时'], { value: step.mode ?? '计件', none: false }),
-    rate: figure('单价/时薪', step.rate),
+    rate: field.number('单价/时薪', {
+      value: step.rate || (step.unpaid ? 0 : undefined),
+      hint: '0 = 不计工资',
+      min: 0,
+    }),
     stdH: figure('标准工时', step.stdH),
   }
 }

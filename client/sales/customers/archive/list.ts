@@ -15,7 +15,7 @@ import {
   isOnTeam,
 } from '../../../../api/sales/customers/party-rules'
 import { shortDay } from '../../../../api/times'
-import { button, link } from '../../../kit/buttons'
+import { adding, link } from '../../../kit/buttons'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
@@ -85,7 +85,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
         figures(kind, totals),
         chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
         search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
-        button(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind), 'main'),
+        adding(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind)),
         rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
         restComing(!isWhole),
         foot(from),

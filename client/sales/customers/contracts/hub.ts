@@ -7,7 +7,7 @@ import type { Employee } from '../../../../api/org/people'
 import { byDaysLeft, isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { button } from '../../../kit/buttons'
+import { adding, button, ways } from '../../../kit/buttons'
 import { search, tabs } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tinted } from '../../../kit/figures'
@@ -84,10 +84,8 @@ export async function vContractsHub() {
           tab,
           choose,
         ),
-        html`<div class="buttons">
-          ${tab === 'labor' ? nothing : button('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier'), 'small main')}
-          ${button('🔍 合同审查', () => show('vCtrReview'), 'small')}
-        </div>`,
+        tab === 'labor' ? nothing : adding('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier')),
+        ways(button('🔍 合同审查', () => show('vCtrReview'))),
         tab === 'labor'
           ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
           : [

@@ -8,7 +8,7 @@ export const REGISTER_TYPES = ['印刷订单', '采购合同', '服务合同', '
 
 type RegisterState = '执行中' | '已到期' | '已完成'
 interface Meaning {
-  tone: 'blue' | 'green' | 'red'
+  tone: 'blue' | 'green' | 'gray'
   running?: true
   expired?: true
   /** The button that moves the contract on, and where to. */
@@ -16,7 +16,7 @@ interface Meaning {
 }
 export const REGISTER_STATES: Record<RegisterState, Meaning> = {
   执行中: { tone: 'blue', running: true, next: ['✔ 完成', '已完成'] },
-  已到期: { tone: 'red', expired: true, next: ['▶ 开启', '执行中'] },
+  已到期: { tone: 'gray', expired: true, next: ['▶ 开启', '执行中'] },
   已完成: { tone: 'green', next: ['↺ 重开', '执行中'] },
 }
 

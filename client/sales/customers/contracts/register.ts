@@ -1,7 +1,7 @@
 /** The screen of the device's own register of contracts. */
 import { sum, yuan } from '../../../../api/money'
 import { DUE_DAYS, isDueSoon } from '../../../../api/sales/customers/contract-rules'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -46,11 +46,8 @@ export function vContractHome() {
         kpi('执行中', running.length),
         due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
       ),
-      card(
-        '合同清单',
-        rows(CONTRACTS, contractRow, '暂无合同'),
-        button('＋ 新增合同', vContractNewDlg, 'small main'),
-      ),
+      adding('＋ 新增合同', vContractNewDlg),
+      card('合同清单', rows(CONTRACTS, contractRow, '暂无合同')),
     ),
   )
 }

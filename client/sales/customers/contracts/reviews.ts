@@ -3,7 +3,7 @@ import { RUNS_COMPANY } from '../../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
-import { actions, button } from '../../../kit/buttons'
+import { adding, button, ways } from '../../../kit/buttons'
 import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, fold, notes, page } from '../../../kit/page'
@@ -28,10 +28,8 @@ export function vCtrReviewList() {
           title: '📋 审查记录',
           sub: '多轮审查留档 · 法务/领导审核进度',
         },
-        actions(
-          button('＋ 新建合同审查', () => show('vCtrReview'), 'main'),
-          may(RUNS_COMPANY) ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
-        ),
+        adding('＋ 新建合同审查', () => show('vCtrReview')),
+        may(RUNS_COMPANY) ? ways(button('⚙️ 流程配置', () => show('vCtrFlowSet'))) : nothing,
         content,
       ),
     load: () => apiGet('/ctrreview/list'),

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { callout, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -42,7 +42,7 @@ export function vCrmCustomers() {
     content: (found, { reload }) => [
       ifMay(
         'crm.edit',
-        button('+ 新增客户', () => editMainFields(undefined, reload), 'main'),
+        adding('+ 新增客户', () => editMainFields(undefined, reload)),
       ),
       rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
       customers.more(found, reload),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import { yuan } from '../../../../api/money'
 import type { CrmDashboard, CrmRow } from '../../../../api/sales/customers/crm'
-import { button } from '../../../kit/buttons'
+import { adding } from '../../../kit/buttons'
 import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { loading, page, spread, type View } from '../../../kit/page'
@@ -92,6 +92,12 @@ export function vCRM(wanted?: Tab) {
       return [
         tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
+          ? ifMay(
+              'crm.edit',
+              adding('+ 新增', () => editCustomer(undefined, changed)),
+            )
+          : nothing,
+        tab === 'cust'
           ? html`<form
               role="search"
               class="crm-search"
@@ -99,10 +105,6 @@ export function vCRM(wanted?: Tab) {
             >
               ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || reload())}
               <button class="btn">搜索</button>
-              ${ifMay(
-                'crm.edit',
-                button('+ 新增', () => editCustomer(undefined, changed), 'main'),
-              )}
             </form>`
           : nothing,
         loaded === tab ? draw(changed) : loading(),

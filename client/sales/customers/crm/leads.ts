@@ -3,7 +3,7 @@ import { nothing } from 'lit-html'
 import type { Stored } from '../../../../api/lists'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
 import { LEAD_STATES } from '../../../../api/sales/customers/states'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
 import { tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -17,14 +17,16 @@ import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {
-  return card(
-    `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
-    rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
+  return [
     ifMay(
       'crm.edit',
-      button('+ 新增线索', () => editLead(undefined, reload), 'small main'),
+      adding('+ 新增线索', () => editLead(undefined, reload)),
     ),
-  )
+    card(
+      `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
+      rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
+    ),
+  ]
 }
 
 function leadRow(lead: Lead, reload: Reload) {

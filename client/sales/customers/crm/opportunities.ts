@@ -4,7 +4,7 @@ import { editOf } from '../../../../api/edits'
 import { CRM_STAGES, type Funnel, type Stage, STAGE_KEYS } from '../../../../api/sales/customers/crm-rules'
 import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
-import { button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { hue, hueStyle } from '../../../kit/colours'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, tinted } from '../../../kit/figures'
@@ -33,7 +33,7 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
   return [
     ifMay(
       'crm.edit',
-      button('+ 新建商机', () => editOpportunity(undefined, reload), 'main'),
+      adding('+ 新建商机', () => editOpportunity(undefined, reload)),
     ),
     found.length ? nothing : card('', empty('还没有商机')),
     found.map((stage) => {

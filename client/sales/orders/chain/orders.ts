@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
-import { actions, button } from '../../../kit/buttons'
+import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
 import { dueDay } from '../../../kit/due-day'
@@ -33,12 +33,12 @@ const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不�
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
   function draw(order: ListedOrder) {
     const { id, customer_name, order_no, dd, item_count, amount, status } = order
-    const { name, colour } = SO_STATES[status]
+    const { name, tone } = SO_STATES[status]
     return row({
       key: order_no,
       title: customer_name || '—',
       text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
-      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
+      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showOrder(id), 'small'),
         order.makeable
@@ -56,7 +56,10 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     })
   }
   return [
-    ifMay('chain.edit', actions(button('+ 新建销售订单', () => newOrder(reload), 'main'))),
+    ifMay(
+      'chain.edit',
+      adding('+ 新建销售订单', () => newOrder(reload)),
+    ),
     rows(orders, draw, '还没有销售订单'),
   ]
 }

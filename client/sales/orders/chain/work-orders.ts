@@ -43,16 +43,16 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
     status,
     unissued,
   }: WorkOrderSummary) {
-    const { name, colour, open } = WO_STATES[status]
+    const { name, tone, open } = WO_STATES[status]
     return row({
       key: wo_no,
       title: product_name,
       text: [
         `${wo_no} · ${customer_name}`,
         html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
-        progress(done_qty, qty, colour),
+        progress(done_qty, qty, tone),
       ],
-      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, colour)),
+      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showWorkOrder(id), 'small'),
         open && (unissued || status === WO.waiting)

@@ -7,11 +7,11 @@ import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { paidShare, shareOf } from '../../../../api/sales/orders/rules'
 import { shortDay } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { adding } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
-import { entrances, row, rows } from '../../../kit/rows'
+import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
@@ -20,6 +20,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, chosenHere, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { entrancesTo } from '../../../shell/ways-in'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/demo-words'
 
@@ -42,18 +43,18 @@ export async function openCustomers() {
           back: backTo('返回', 'vErp'),
           title: '👥 客户档案',
           sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
-          tools: ifMay(
-            'erp.edit',
-            button('＋ 新增客户', () => show('vCustomerNew'), 'small main'),
-          ),
         },
+        ifMay(
+          'erp.edit',
+          adding('＋ 新增客户', () => show('vCustomerNew')),
+        ),
         totals ? figures(totals) : nothing,
         search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
         card(
           '销售管理',
-          entrances(
-            ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
-            ['💵', '回款登记', '登记到账并更新客户应收', () => show('vPayNew')],
+          entrancesTo(
+            ['💰', '成品销售', '订单 · 发货 · 回款', 'vSales'],
+            ['💵', '回款登记', '登记到账并更新客户应收', 'vPayNew'],
           ),
         ),
         card('客户列表', [

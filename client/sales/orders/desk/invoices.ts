@@ -7,7 +7,7 @@ import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, link } from '../../../kit/buttons'
+import { adding, link } from '../../../kit/buttons'
 import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -48,11 +48,11 @@ export async function vInvoices() {
         back: may('erp.view') ? toHub() : backTo('返回费控中心', 'vCost'),
         title: '🧾 发票管理',
         sub: '开票 · 税率 · 客户抬头',
-        tools: ifMay(
-          'erp.edit',
-          button('＋ 新增开票', () => show('vInvNew'), 'small main'),
-        ),
       },
+      ifMay(
+        'erp.edit',
+        adding('＋ 新增开票', () => show('vInvNew')),
+      ),
       kpis(
         kpi('发票总数', totals.all, '张', '含待开票'),
         kpi('已开票', totals.issued, '张', '开票完成'),

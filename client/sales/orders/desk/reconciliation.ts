@@ -3,7 +3,7 @@ import { csvText } from '../../../../api/csv'
 import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Turnover } from '../../../../api/sales/orders/desk'
 import { reconciled } from '../../../../api/sales/orders/rules'
-import { actions, button } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/buttons'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { copyText } from '../../../kit/links'
 import { callout, card, page } from '../../../kit/page'
@@ -21,7 +21,7 @@ type Line = Turnover & ReturnType<typeof reconciled>
 
 const nameOf = ({ name, label }: Turnover) => label ?? firstWord(name)
 
-const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
+const COLOURS = { 已结清: 'green', 正常: 'green', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
 export async function vRecon() {
@@ -86,7 +86,7 @@ export async function vRecon() {
         '逾期应收提醒',
         late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
       ),
-      actions(
+      actionBar(
         button('⬇ 导出对账单', () => exportReconciliation(lines)),
         ifMay(
           'erp.edit',

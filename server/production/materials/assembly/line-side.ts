@@ -169,7 +169,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         ...made,
         semi: { sku: needs[0]!.row!.sku, ...amount(needs[0]!) },
         fg: { sku, name, qty, unit },
-        items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.wantWh })),
+        items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.row!.wh })),
         artCode: routing?.code ?? '',
         energy: routing && hourlyFigures(routing),
         pickSemi: semis.map(amount),

@@ -8,6 +8,9 @@ import { typed } from '../../../../kit/drawing'
 import { note } from '../../../../kit/page'
 import { type Control, type Entry, figureOf } from './entry'
 
+/** These cells hold a few digits; the others hold words, and get more room. */
+const SHORT = /日期|数量|单价|金额|单位/
+
 /** `amounts` are the fields that take over each new total, which `totalled` hears. */
 export function detailTable(
   { cols }: Field,
@@ -55,7 +58,7 @@ export function detailTable(
     return html`<div
         class="detail-table ${columns.length > 3 ? 'many' : ''}"
         id=${id}
-        .style=${`--columns: ${columns.length}`}
+        .style=${`--columns: ${columns.map((title) => (SHORT.test(title) ? '2fr' : '3fr')).join(' ')}`}
       >
         ${columns.map((title) => html`<span>${title}</span>`)}<span></span> ${rows.map(line)}
       </div>

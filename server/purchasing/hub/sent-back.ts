@@ -1,0 +1,122 @@
+/**
+ * Accepted goods that go back to their supplier, by a paper of the store that names their order. Nobody pays for them any
+ * more, and what was paid already is there for the supplier's next bill.
+ */
+import { round, toCents, yuan } from '../../../api/money'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
+import type { Order, OrderFile, OrderLine } from '../../../api/purchasing/hub/records'
+import { dayText } from '../../../api/times'
+import type { WantedGoods } from '../../../api/warehouse/wanted'
+import { refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
+import { postOffset } from '../../finance/ledger/automatic'
+import { documentNumber } from '../../warehouse/document-log'
+import { bookStock } from '../../warehouse/stock'
+import { inStockUnit } from '../../warehouse/stock-units'
+import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
+import { whoWants } from '../../warehouse/wanted'
+import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
+import { followReceipts, payee } from './requests'
+import { tellBuyersAndPayers } from './telling'
+
+/** After so many orders, nobody sends goods back. */
+const LATELY = 100
+
+whoWants({
+  async wanting(reading, { sku }, numbers, text) {
+    if (!text.includes('退')) return []
+    const rows = await reading.sql<{ data: string }>`select data from hub_orders
+      where company = ${reading.session.company} and notes > 0 order by place desc limit ${LATELY}`
+    return rows.flatMap(({ data }): WantedGoods[] => {
+      const { no, sup, items }: Order = JSON.parse(data)
+      const named = numbers.includes(no) || undefined
+      return items.some((item) => item.sku === sku) ? [{ no, whose: sup, way: '退货', unit: '', named }] : []
+    })
+  },
+
+  async handOut(change, po, { row, qty, by }) {
+    if (!(await orderByNumber(change, po))) return undefined
+    const file = await fileOf(change, po)
+    const { sku, name, wh, unit } = row
+    const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
+    const { received } = orderLines(file).find((line) => line.name === item.name)!
+    const left = rest(received, item.back ?? 0)
+    if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${item.unit}，退回的不能更多`)
+
+    const no = await documentNumber(change)
+    const { sup } = file.order
+    const movement = { ...bookedFor(file.order), summary: `退回供应商 ${no} ${sup}` }
+    const goods = { sku, wh, unit, qty: -qty, paid: -worth }
+    const { lines } = await bookStock(change, [goods], {
+      ...movement,
+      no,
+      by,
+      rel: `${po} 退回供应商 ${sup}`,
+      undo: `sentBack ${po}`,
+    })
+    const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
+    await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
+
+    const { payable, settled } = orderFigures(file)
+    const unpaid = Math.min(worth, rest(payable, settled))
+    const credit = round(worth - unpaid)
+    if (credit) {
+      const paper = { date: dayText(), way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
+      const prepaid = { supId: file.order.supId, sup, po, amt: credit, used: 0, by: change.session.name }
+      const key = await PREPAYMENTS.newKey(change, monthly('PRE'))
+      await PREPAYMENTS.put(change, { no: key, ...prepaid, ...paper, proof: [] })
+      await postOffset(change, { amount: -credit, summary: movement.summary, party: payee(file.order) })
+    }
+    await keepBack(change, file, { item, returned, unpaid })
+    const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
+    await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)
+    return after
+  },
+})
+
+onUndo('sentBack', async (change, po, papers) => {
+  const [{ no, sku, qty, unit, cost }] = papers
+  const file = await fileOf(change, po)
+  const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
+  const { supId, sup } = file.order
+  const credit = (await PREPAYMENTS.all(change, { of: supId })).find(({ serial }) => serial === no)
+  if (credit?.used)
+    refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
+  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}` }
+  await moveBack(change, papers, movement)
+  await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
+  if (credit) {
+    await PREPAYMENTS.remove(change, credit.no)
+    await postOffset(change, { amount: credit.amt, summary: movement.summary, party: payee(file.order) })
+  }
+  await keepBack(change, file, { item, returned: -returned, unpaid: round((credit?.amt ?? 0) - worth) })
+})
+
+const bookedFor = ({ supId: vid, sup: vendor }: Order) => ({ as: 'purchase' as const, vid, vendor })
+
+/** The order's line of these goods, with so much of them in its unit and at its price. */
+async function partOf(
+  reading: InCompany,
+  { order }: OrderFile,
+  { sku, ...goods }: { sku: string; qty: number; unit: string },
+) {
+  const item = order.items.find((each) => each.sku === sku) ?? refuse(`${order.no} 没有采购这种物料`)
+  const returned = await inStockUnit(reading, goods, { sku, unit: item.unit })
+  return { item, returned, worth: round(returned * item.price) }
+}
+
+/** `unpaid` is what of the goods' worth nobody has to pay any more; below 0 it is owed again. */
+async function keepBack(
+  change: Acting,
+  file: OrderFile,
+  { item, returned, unpaid }: { item: OrderLine; returned: number; unpaid: number },
+) {
+  const { order } = file
+  const items = order.items.map((each) =>
+    each === item ? { ...each, back: round((each.back ?? 0) + returned, 6) || undefined } : each,
+  )
+  const dearer = round((order.dearer ?? 0) - unpaid)
+  await saveOrder(change, await followReceipts(change, { ...file, order: { ...order, items, dearer } }))
+}
