@@ -121,6 +121,7 @@ const OTHERS = [
   'POST /park/access/visitor/approve',
   'POST /ctrreview/confirm', // Hands in.
   'POST /pur/pay/confirm', // Records a payment that was made.
+  'POST /fin/alike/decide', // Tells whether two vouchers are the same.
   'POST /meet/approve', // Whoever keeps a room may use it.
 ]
 

@@ -2,9 +2,9 @@
  * 200 people at work, at first alone, and then while 50 phones watch one video, somebody downloads a backup again and
  * again, and 100 connections ask for the video and take nothing.
  */
-import { execFileSync } from 'node:child_process'
+import { execFileSync, fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
+import { once, setMaxListeners } from 'node:events'
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { get } from 'node:http'
 import { connect } from 'node:net'
@@ -25,19 +25,26 @@ const VIDEO = 20_000_000
 const PACE = 2_000_000
 const OWNER = PEOPLE[0]!.id
 
-const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-try {
-  const data = await filled(folder, 1)
-  const video = await keepVideo(data.folder)
-  for (const engine of ['SQLite', 'PostgreSQL'] as const) {
-    await onCopy(engine, data.folder, async (port, pid) => {
-      tellAnswers(`200 people on ${engine}`, await crowd([port], [FILLED]))
-      row('  memory', `${memoryOf(pid)} MB`, '')
-    })
-    await onCopy(engine, data.folder, (port, pid) => besideDownloads(port, pid, video))
+// The downloads run in a process of their own, or the people would wait for each other there.
+const [, script = '', port, video] = process.argv
+if (video) await download(Number(port), video)
+else await measure()
+
+async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+  try {
+    const data = await filled(folder, 1)
+    const video = await keepVideo(data.folder)
+    for (const engine of ['SQLite', 'PostgreSQL'] as const) {
+      await onCopy(engine, data.folder, async (port, pid) => {
+        tellAnswers(`200 people on ${engine}`, await crowd([port], [FILLED]))
+        row('  memory', `${memoryOf(pid)} MB`, '')
+      })
+      await onCopy(engine, data.folder, (port, pid) => besideDownloads(port, pid, video))
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
   }
-} finally {
-  rmSync(folder, { recursive: true, force: true })
 }
 
 /** What the people enter stays in the copy, so that each crowd begins with the same day. */
@@ -62,14 +69,16 @@ async function onCopy(
 }
 
 async function besideDownloads(port: number, pid: number, video: string) {
-  const load = downloads(port, video)
+  const load = fork(script, [`${port}`, video])
   let most = 0
   const watching = setInterval(() => (most = Math.max(most, memoryOf(pid))), 2000)
   try {
     tellAnswers('The same beside the downloads', await crowd([port], [FILLED]))
   } finally {
     clearInterval(watching)
-    const { videos, backups } = await load.end()
+    load.send('end')
+    const [{ videos, backups }] = await once(load, 'message')
+    load.kill()
     row('  memory', `${most} MB`, 'at most 1,500 MB')
     row('  videos and backups taken', `${videos} + ${backups}`, '')
   }
@@ -87,12 +96,13 @@ function memoryOf(pid: number) {
   return Math.round(Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid}`])) / 1000)
 }
 
-/** Goes on until `end`, which answers how much was taken. */
-function downloads(port: number, video: string) {
+/** Goes on until it is told to end, and answers how much was taken. */
+async function download(port: number, video: string) {
   const headers = { authorization: `Bearer ${tokenOf(FILLED, OWNER)}`, 'content-type': 'application/json' }
   const taken = { videos: 0, backups: 0 }
   const over = new AbortController()
   const { signal } = over
+  setMaxListeners(Infinity, signal)
 
   /** Takes the whole answer, no faster than a phone where a pace is given. */
   async function take(path: string, pace = Infinity) {
@@ -113,7 +123,7 @@ function downloads(port: number, video: string) {
     }
   }
 
-  async function download() {
+  async function backUp() {
     const data = JSON.stringify({ store: '客户'.repeat(6_000_000) })
     const origin = `http://127.0.0.1:${port}/api/backup`
     const body = JSON.stringify({ data, note: '手动备份' })
@@ -137,13 +147,11 @@ function downloads(port: number, video: string) {
     }
   }
 
-  const all = [download(), ...Array.from({ length: 50 }, watch), ...Array.from({ length: 100 }, stall)]
-  const ended = Promise.allSettled(all)
-  return {
-    async end() {
-      over.abort()
-      await ended
-      return taken
-    },
-  }
+  process.once('message', () => over.abort())
+  await Promise.allSettled([
+    backUp(),
+    ...Array.from({ length: 50 }, watch),
+    ...Array.from({ length: 100 }, stall),
+  ])
+  process.send!(taken)
 }

@@ -42,7 +42,7 @@ export class LongEnvelope {
   constructor(readonly json: AsyncIterable<string>) {}
 }
 
-const PIECE = 1_000_000
+export const PIECE = 1_000_000
 
 /** The bytes from the first to the last, each piece read when the one before has been taken. */
 export async function* piecesOf(read: ReadPiece, first: number, last: number) {

@@ -15,7 +15,7 @@ import type { Acting } from '../base/lists'
 import { employeesOf } from '../org/employees'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 import { hasVoiceGateway, placeCall } from '../outside/voice'
-import { keepFile } from '../shell/files'
+import { copyChatFile } from '../shell/files'
 import { checkWords, EVERYONE, postMessage } from './chats'
 import { audit } from '../base/audit'
 import { notify } from './notices'
@@ -159,10 +159,4 @@ async function phoneOf({ sql, session }: Acting, user: number) {
   const record = (await employeesOf(sql, session.company)).find(({ userId }) => userId === user)
   const [account] = await sql<{ phone: string | null }>`select phone from users where id = ${user}`
   return [record?.ph, account?.phone].find((phone) => isPhone(phone ?? ''))
-}
-
-async function copyChatFile({ sql, session }: Acting, address: string) {
-  const [file] = await sql<{ type: string; name: string; bytes: Uint8Array }>`
-    select type, name, bytes from files where company = ${session.company} and id = ${address.replace('/api/files/', '')}`
-  return keepFile(sql, session, { ...(file ?? refuse('文件不存在或已删除')), chat: true })
 }

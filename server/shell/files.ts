@@ -4,6 +4,7 @@ import { type Caller, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, File, LongFile, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
+import { PIECE } from '../base/replies'
 import { countSpace } from '../base/space'
 
 /** The table of files was first made together with two others, which nothing uses any more. */
@@ -23,6 +24,14 @@ export const filesTables = [
   `create table used_space (company bigint primary key, bytes bigint not null);
   insert into used_space (company, bytes) select company, sum(length(bytes)) from files group by company`,
   `alter table files add column of_chat bigint not null default 0`,
+  // To read any part of a blob, SQLite reads all of it. So the bytes of a long file stand here, a million in each row.
+  `create table file_pieces (file text not null, place bigint not null, bytes blob not null, primary key (file, place));
+  with recursive places (file, place, size) as (
+    select id, 0, length(bytes) from files where length(bytes) > 1000000
+    union all select file, place + 1, size from places where (place + 1) * 1000000 < size)
+  insert into file_pieces (file, place, bytes)
+    select file, place, substr(bytes, place * 1000000 + 1, 1000000) from places join files on id = file;
+  update files set bytes = substr(bytes, 1, 0) where length(bytes) > 1000000`,
 ]
 
 export const files: Endpoints<FilesApi> = {
@@ -36,28 +45,38 @@ export const files: Endpoints<FilesApi> = {
   'GET /files/:id': {
     right: 'everyone',
     async run({ sql, params: { id } }) {
-      const [file] = await sql<{ type: string; name: string; size: number }>`
-        select type, name, length(bytes) as size from files where id = ${id}`
-      const { type, name, size } = file ?? refuse('文件不存在或已删除', 404)
-      if (size > LONG) return new LongFile(type, size, (from, most) => pieceOf(sql, id, from, most), name)
+      const { type, name, size } = (await findFile(sql, id)) ?? refuse('文件不存在或已删除', 404)
+      if (size > PIECE) return new LongFile(type, size, (from) => pieceOf(sql, id, from / PIECE), name)
       const [whole] = await sql<RawFile>`select bytes from files where id = ${id}`
       return whole ? new File(type, whole.bytes, name) : refuse('文件不存在或已删除', 404)
     },
   },
 }
 
-/** A longer file is read piece by piece. */
-const LONG = 1_000_000
+/** What is known of a file, without reading it. */
+export async function findFile(sql: Sql, id: string) {
+  const [file] = await sql<{
+    company: number
+    user_id: number
+    type: string
+    name: string
+    of_chat: number
+    size: number
+  }>`select company, user_id, type, name, of_chat,
+      length(bytes) + (select coalesce(sum(length(bytes)), 0) from file_pieces where file = files.id) as size
+    from files where id = ${id}`
+  return file
+}
 
 /** The pieces that were read last. Many open the same video at once, such as one that an announcement shows. */
 const pieces = new Map<string, Promise<Uint8Array>>()
 const MOST_PIECES = 48
 
-function pieceOf(sql: Sql, id: string, from: number, most: number) {
-  const key = `${id} ${from}`
+function pieceOf(sql: Sql, id: string, place: number) {
+  const key = `${id} ${place}`
   const piece =
     pieces.get(key) ??
-    sql<RawFile>`select substr(bytes, ${from + 1}, ${most}) as bytes from files where id = ${id}`.then(
+    sql<RawFile>`select bytes from file_pieces where file = ${id} and place = ${place}`.then(
       ([found]) => found?.bytes ?? refuse('文件不存在或已删除', 404),
     )
   pieces.delete(key)
@@ -82,9 +101,25 @@ export async function keepFile(
   const { type, bytes } = 'data' in file ? decode(file.data) : file
   await countSpace(sql, company, bytes.length)
   const id = newToken()
+  const none = new Uint8Array()
+  const [short, long] = bytes.length > PIECE ? [none, bytes] : [bytes, none]
   await sql`insert into files (id, company, user_id, type, name, bytes, created_at, of_chat)
-    values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${bytes}, ${Date.now()}, ${'chat' in file})`
+    values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${short}, ${Date.now()}, ${'chat' in file})`
+  for (let from = 0; from < long.length; from += PIECE)
+    await sql`insert into file_pieces (file, place, bytes)
+      values (${id}, ${from / PIECE}, ${long.subarray(from, from + PIECE)})`
   return `/api/files/${id}`
+}
+
+/** A message that is forwarded gets a file of its own, which stays when the first one is recalled. */
+export async function copyChatFile({ sql, session }: Acting, address: string) {
+  const id = address.replace('/api/files/', '')
+  const [file] = await sql<Required<RawFile>>`
+    select type, name, bytes from files where company = ${session.company} and id = ${id}`
+  const { type, name, bytes } = file ?? refuse('文件不存在或已删除')
+  const long = await sql<RawFile>`select bytes from file_pieces where file = ${id} order by place`
+  const whole = Buffer.concat([bytes, ...long.map((piece) => piece.bytes)])
+  return keepFile(sql, session, { type, name, bytes: whole, chat: true })
 }
 
 /** Refuses addresses under which this company has stored nothing. */
@@ -100,9 +135,11 @@ export async function checkStored({ sql, session }: Acting, addresses: readonly 
 /** Deletes a file that `keepFile` stored for this company. Any other address is ignored. */
 export async function dropFile(sql: Sql, company: number, address: string) {
   const id = address.replace('/api/files/', '')
-  const [gone] = await sql<{ size: number }>`
-    delete from files where company = ${company} and id = ${id} returning length(bytes) as size`
-  if (gone) await countSpace(sql, company, -gone.size)
+  const file = await findFile(sql, id)
+  if (file?.company !== company) return
+  await sql`delete from files where id = ${id}`
+  await sql`delete from file_pieces where file = ${id}`
+  await countSpace(sql, company, -file.size)
 }
 
 /** Deletes a file that this user uploaded for a chat. A message may name any address, so no other file goes. */

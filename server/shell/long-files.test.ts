@@ -1,9 +1,11 @@
 /** Files and backups that are longer than what is held for each reader. */
 import { randomBytes } from 'node:crypto'
 import { connect } from 'node:net'
-import { expect, test } from 'vitest'
-import { COMPANY, shareTestApp } from '../testing/app'
-import { keepFile } from './files'
+import { expect, onTestFinished, test } from 'vitest'
+import { findCaller } from '../base/caller'
+import { openDatabase } from '../base/database'
+import { COMPANY, freshDatabase, shareTestApp } from '../testing/app'
+import { copyChatFile, dropFile, filesTables, findFile, firstTables, keepFile } from './files'
 
 const app = await shareTestApp()
 const bytes = randomBytes(3_500_000)
@@ -25,6 +27,44 @@ test.each([
   const { status, range: answered, body } = await read(range)
   expect([status, answered]).toEqual(range ? [206, `bytes ${first}-${last}/3500000`] : [200, undefined])
   expect(body.equals(bytes.subarray(first, last + 1))).toBe(true)
+})
+
+test('a long file is copied and deleted whole', async () => {
+  const change = app.database.change
+  const session = (await findCaller(app.database.sql, `Bearer ${app.staff}`))!
+  const copy = await change((change) => copyChatFile({ ...change, session }, address))
+  expect((await app.fastify.inject(copy)).rawPayload.equals(bytes)).toBe(true)
+
+  await change(({ sql }) => dropFile(sql, COMPANY, copy))
+  const id = copy.replace('/api/files/', '')
+  expect(await app.database.sql`select place from file_pieces where file = ${id}`).toEqual([])
+  expect((await app.fastify.inject(address)).rawPayload.equals(bytes)).toBe(true)
+})
+
+test('long files that were stored whole are kept piece by piece after an upgrade', async () => {
+  const place = await freshDatabase()
+  const database = await openDatabase(place)
+  onTestFinished(async () => {
+    await database.close()
+    await place.drop()
+  })
+  const sizes = { short: 1_000_000, even: 2_000_000, long: 3_500_000 }
+  await database.migrate({ records: firstTables, files: filesTables.slice(0, 2) })
+  await database.change(async ({ sql }) => {
+    for (const [id, size] of Object.entries(sizes))
+      await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
+        values (${id}, 1, 1, '', '', ${bytes.subarray(0, size)}, 0)`
+  })
+  await database.migrate({ records: firstTables, files: filesTables })
+  for (const [id, size] of Object.entries(sizes)) {
+    expect((await findFile(database.sql, id))?.size).toBe(size)
+    const stored = await database.sql<{ bytes: Uint8Array }>`select bytes from files where id = ${id}`
+    const pieces = await database.sql<{ bytes: Uint8Array }>`
+      select bytes from file_pieces where file = ${id} order by place`
+    expect(pieces).toHaveLength(size > 1_000_000 ? Math.ceil(size / 1_000_000) : 0)
+    const whole = Buffer.concat([...stored, ...pieces].map((piece) => piece.bytes))
+    expect(whole.equals(bytes.subarray(0, size))).toBe(true)
+  }
 })
 
 test('whoever takes nothing is read no more than a few pieces, and is closed', async () => {

@@ -99,9 +99,18 @@ export function watchQuery(endpoint: AnyEndpoint) {
   return names
 }
 
-const BAD_NUMBERS = [0, -1, 1.5, Number.MAX_SAFE_INTEGER, 1e300]
+const BAD_NUMBERS = [null, 0, -1, 1.5, Number.MAX_SAFE_INTEGER, 1e300]
 /** The last one is too long for an index, and can't be compressed to fit. */
-const BAD_TEXTS = ['', 'abc', '9999-99-99', 'a\0b', 'a\ud83d', '__proto__', randomBytes(1600).toString('hex')]
+const BAD_TEXTS = [
+  null,
+  '',
+  'abc',
+  '9999-99-99',
+  'a\0b',
+  'a\ud83d',
+  '__proto__',
+  randomBytes(1600).toString('hex'),
+]
 
 /** As they stand in an address, where a text often becomes a number. */
 export const BAD_IN_ADDRESS = [

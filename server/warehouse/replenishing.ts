@@ -97,7 +97,7 @@ function askedIn(list: string, name: string) {
   const own = list.split(/ ; | ｜ |\n/).filter((line) => line.startsWith(`${name} `))
   return sum(own, (line) => {
     const text = line.slice(name.length + 1).replaceAll(',', '')
-    const [, qty = 0] = /([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
+    const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
     return Number(qty) || 0
   })
 }

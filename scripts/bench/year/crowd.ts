@@ -113,7 +113,7 @@ const MANAGERS: Task[] = [
         no: `DP-${any(5000)}`,
         seq: 1,
         qty: 1,
-        by: { id: '', name: '工人1' },
+        by: { id: '', name: '员工1' },
         ...SEEN_ALL,
       }),
   ],

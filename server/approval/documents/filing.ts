@@ -13,7 +13,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
-import { keepPictures } from '../../shell/files'
+import { findFile, keepPictures } from '../../shell/files'
 import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
 import { handOn, moveInvoice, useForClaim } from './invoices'
@@ -189,12 +189,11 @@ async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocu
     const files: Attachment[] = []
     for (const { url } of given.filter((each) => each.field === field.l)) {
       const id = url.replace('/api/files/', '')
-      const [file] = await sql<Omit<Attachment, 'url'>>`select name, type, length(bytes) as size from files
-        where id = ${id} and company = ${session.company} and user_id = ${session.user} and of_chat = 0`
-      files.push({
-        ...(file ?? refuse(`「${field.l}」的文件没有上传成功，请重新选择`)),
-        url: `/api/files/${id}`,
-      })
+      const file = await findFile(sql, id)
+      if (file?.company !== session.company || file.user_id !== session.user || file.of_chat)
+        return refuse(`「${field.l}」的文件没有上传成功，请重新选择`)
+      const { name, type, size } = file
+      files.push({ name, type, size, url: `/api/files/${id}` })
     }
     const fault = field.t === '附件' && attachmentsFault(field, files)
     if (fault) refuse(fault)
