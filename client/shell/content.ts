@@ -7,7 +7,8 @@ import { trail } from './trail'
 
 /** The view, and the opening that drew it. */
 let sight: { opening?: Opening; view?: unknown } = {}
-let replaced: (typeof sight & { steps: typeof trail; scrollY: number; hasNoBar: HTMLElement['hidden'] }) | undefined
+let replaced:
+  (typeof sight & { steps: typeof trail; scrollY: number; hasNoBar: HTMLElement['hidden'] }) | undefined
 
 export const isInSight = (opening?: Opening) => sight.opening === opening
 
