@@ -179,6 +179,17 @@ test('no past month moves when something is changed today', async () => {
 
 type Plant = Awaited<ReturnType<typeof openPlant>>
 
+/** Delivers 100 shelves for ¥2,000, which are paid at once, and answers the bill. */
+async function deliver({ post, get, chain }: Plant) {
+  const { wo_id } = await chain()
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  const [order] = (await get('/so/list')).list
+  await post('/so/deliver', { order_id: order.id })
+  const [bill] = (await get('/ar/list')).list
+  await post('/ar/receive', { id: bill.id, amount: '2000' })
+  return bill
+}
+
 /** Each is entered on the last day of the year. Answers how it is approved, corrected or taken back. */
 const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknown>>> = {
   async 'a count is approved'({ post }) {
@@ -224,6 +235,10 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const { no } = await post('/sales/payment/save', paid)
     return () => post('/sales/payment/undo', { no })
   },
+  async 'the amount of a paid delivery is corrected'(plant) {
+    const bill = await deliver(plant)
+    return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+  },
   async 'overtime is approved'({ post }) {
     const { no } = await post('/hr/ot/submit', { date: '2026-12-31', hours: 3, reason: '' }, 'manager')
     return () => post('/hr/ot/decide', { no, ok: true })
@@ -267,6 +282,18 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   const company = 7910 + 2 * Object.keys(corrections).indexOf(name)
   const late = await playTurnOfYear(company, happens, '2027-01-03 10:00')
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
+})
+
+test('a discount that is agreed in January leaves December alone', async () => {
+  const agree = (amount: number) => async (plant: Plant) => {
+    const { id } = await deliver(plant)
+    const edit = { was: { amount: 2000 }, now: { amount, difference: 'today' } }
+    return () => plant.post('/ar/save', { id, ...edit })
+  }
+  const [december, january] = await playTurnOfYear(7982, agree(1500), '2027-01-03 10:00')
+  const [before, after] = await playTurnOfYear(7983, agree(2000), '2027-01-03 10:00')
+  expect(december).toEqual(before)
+  expect(january).not.toEqual(after)
 })
 
 test('what a night shift reports after midnight is paid with the month in which its worker has punched', async () => {

@@ -19,7 +19,11 @@ export interface Receivable {
 }
 
 /** As the page lists it. */
-export type ListedReceivable = Receivable & Static<TObject<typeof PaidBack>> & { label: string }
+export interface ListedReceivable extends Receivable, Static<TObject<typeof PaidBack>> {
+  label: string
+  /** Somebody typed it, so that no delivery has booked it. */
+  typed: boolean
+}
 
 export type ReceivableSums = Record<
   'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count',
@@ -34,6 +38,11 @@ export const ReceivableFields = Type.Object({
   invoice_no: Text('发票号', 40),
   bill_date: Text('开单日', 10),
   due_date: Text('到期日', 10),
+  /**
+   * Where the amount of an earlier month's delivery changes: a mistake is corrected in the month of the bill, as it is
+   * without this, and what came later, such as a discount, belongs to today.
+   */
+  difference: Type.Optional(OneOf('差额记在', ['billed', 'today'])),
 })
 export type ReceivableFields = Static<typeof ReceivableFields>
 /** What a customer has paid so far, or what was paid of a bill that belongs to no customer's record. */

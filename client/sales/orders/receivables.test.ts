@@ -5,19 +5,27 @@ import { show } from '../../shell/routing'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage } from '../../testing/page'
 
-test('a receipt is proposed whole, into the bank and today', async () => {
+/** The page with one bill of that day. */
+async function openBill(bill_date: string) {
   openPage(screens)
   enter()
   const sums = { total: 5000, received: 0, bal: 5000, overdue: 0, overdue_cnt: 0, count: 1 }
-  const dates = { bill_date: '', due_date: '', overdue: false, overdue_days: 0 }
+  const dates = { bill_date, due_date: '', overdue: false, overdue_days: 0 }
   const bill = { id: 7, customer: '北岸', label: '北岸', amount: 5000, received: 0, bal: 5000, back: 300 }
-  const texts = { order_no: 'SO-1', invoice_no: '', ...dates }
+  const texts = { order_no: 'SO-1', invoice_no: '', typed: false, ...dates }
   const sent = answer({
     'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0 },
     'GET /ar/aging': { buckets: [] },
+    'GET /ar/receipts': [],
     'POST /ar/receive': { status: 1 },
+    'POST /ar/save': { id: 7 },
   })
   await show('vAR')
+  return sent
+}
+
+test('a receipt is proposed whole, into the bank and today', async () => {
+  const sent = await openBill('')
   await page.getByRole('button', { name: '收款' }).click()
   await expect.element(page.getByLabelText('收款金额', { exact: true })).toHaveValue('5000')
   await page.getByLabelText('收款金额', { exact: true }).fill('2000')
@@ -28,4 +36,24 @@ test('a receipt is proposed whole, into the bank and today', async () => {
       'POST /ar/receive',
       { id: 7, amount: '2000', way: '银行转账', at: dayText(), seen: { back: 300 } },
     ])
+})
+
+test('whoever changes the amount of an earlier month says where the difference belongs', async () => {
+  const difference = page.getByRole('radiogroup', { name: '差额记在' })
+  const amount = page.getByLabelText('应收金额', { exact: true })
+  await openBill(dayText())
+  await page.getByRole('button', { name: '编辑' }).click()
+  await amount.fill('4000')
+  await expect.element(difference).not.toBeInTheDocument()
+
+  const sent = await openBill('2026-01-31')
+  await page.getByRole('button', { name: '编辑' }).click()
+  await expect.element(difference).not.toBeInTheDocument()
+  await amount.fill('4000')
+  await difference.getByText('今天').click()
+  await page.getByRole('button', { name: '保存' }).click()
+  const now = { amount: 4000, difference: 'today' }
+  await expect
+    .poll(() => sent.find(([key]) => key === 'POST /ar/save'))
+    .toEqual(['POST /ar/save', { id: 7, was: { amount: 5000 }, now }])
 })

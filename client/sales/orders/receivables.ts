@@ -7,6 +7,7 @@ import { percent, roundedYuan } from '../../../api/money'
 import type { Receipted } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
+import { thisMonth } from '../../../api/times'
 import { actions, adding, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ymd } from '../../kit/dates'
@@ -141,7 +142,7 @@ export const billFor = (known: Partial<Receivable>) => editReceivable(() => show
 
 async function editReceivable(
   reload: Reload,
-  held?: Receivable,
+  held?: ListedReceivable,
   known: Partial<Receivable> | undefined = held,
 ) {
   // The sheet opens at once; its suggestions follow.
@@ -151,9 +152,18 @@ async function editReceivable(
     const typed: string = entry.draft.customer
     return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
   }
+  const isLate = held && !held.typed && held.bill_date && held.bill_date.slice(0, 7) < thisMonth()
   const entry = form({
     customer: field.text('客户', { value: known?.customer, required: true, max: 100, suggest: suggested }),
     amount: field.amount('应收金额', { value: known?.amount, required: true, above: 0 }),
+    difference: field.one(
+      '差额记在',
+      [
+        ['billed', '开单当月（录错了，更正）'],
+        ['today', '今天（退货，或后来商定的折让）'],
+      ],
+      { required: true, when: (): boolean => !!isLate && entry.draft.amount !== held.amount },
+    ),
     received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
     order_no: field.text('单据号', { value: known?.order_no, max: 40 }),
     invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),

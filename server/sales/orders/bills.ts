@@ -247,16 +247,21 @@ export async function lastSaleChange({ sql, session }: InCompany, { id }: Bill) 
 
 /**
  * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, is lower by now, or turns out to
- * be somebody else's, settles that customer's other bills.
+ * be somebody else's, settles that customer's other bills. `day` is that of the mistake that is corrected.
  */
-export async function changeBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
+export async function changeBill(
+  change: InCompany,
+  before: Bill | undefined,
+  after: Bill | undefined,
+  day?: string,
+) {
   const payer = before?.party
   const same = payer === after?.party ? after : undefined
   const freed = payer ? before.receipted - (same?.receipted ?? 0) : 0
   const kept = same ?? (after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after)
   await replaceBill(change, before, kept)
   if (payer && freed) {
-    await giveBack(change, payer, freed)
+    await giveBack(change, payer, freed, day)
     await useAdvances(change, payer)
   }
   if (after) await useAdvances(change, after.party)
@@ -281,15 +286,16 @@ async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer
 onNewCustomer(takeOverBills)
 
 /** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
-async function giveBack(change: InCompany, party: string, cents: number) {
+async function giveBack(change: InCompany, party: string, cents: number, day?: string) {
   let left = cents
   for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
-    const { no, cus } = payment
+    const { no, cus, at } = payment
     await postNewAdvance(change, {
       no,
+      date: day && at > day ? at : day,
       amount: toYuan(part),
       summary: `${no} ${cus} 转为预收款`,
       party: partyOf(payment),

@@ -11,7 +11,7 @@ import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -19,6 +19,7 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
@@ -92,10 +93,16 @@ const isWrittenOff = async (reading: InCompany, bill: Bill) =>
  * Goods that came back, or another price, change what was sold by a delivery. Somebody who writes off a debt has booked
  * that by hand before.
  */
-async function bookNewAmount(change: Acting, before: Bill, amount: number) {
+async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
   const isSale = amount !== before.amount && (await voucherOf(change, saleKey(before.id)))
   if (!isSale || (await owedInBooks(change, before)) !== before.amount - before.received) return undefined
-  return postSaleChange(change, before, amount - before.amount)
+  return postSaleChange(change, before, amount - before.amount, day)
+}
+
+/** A mistake in a bill of an earlier month is corrected on the bill's own day. Anything else happens today. */
+async function dayOfMistake(reading: InCompany, { bill_date }: Bill, { difference }: ReceivableFields) {
+  const isLate = bill_date && bill_date.slice(0, 7) < thisMonth()
+  return isLate && difference !== 'today' ? dayInBooks(reading, bill_date) : undefined
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -124,6 +131,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
           ...shownBill({ ...bill, customer: customer?.name ?? bill.customer }),
           ...paidBack(bill, customer),
           label: names.get(bill.party) ?? bill.customer,
+          typed: bill.typed_by !== '',
         }
       })
       const advance = sum(await paid(reading), (payment) => payment.advance)
@@ -212,8 +220,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received + tooMuch !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
-      const voucher = before && (await bookNewAmount(change, before, amount))
-      await changeBill(change, before, bill)
+      const day = before && (await dayOfMistake(change, before, typed))
+      const voucher = before && (await bookNewAmount(change, before, amount, day))
+      await changeBill(change, before, bill, voucher && day)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
