@@ -50,6 +50,10 @@ async function accountsOf(
   const accounts = new Map<string, Account>()
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
   const uninvoiced = await uninvoicedGoods(reading)
+  const delivered = await reading.sql<{ party: string; cents: number }>`
+    select party, credit as cents from fin_lines where company = ${reading.session.company} and code = ${PAYABLE}
+      and who <> '' and credit > 0 and period >= ${dayText(-NEAR).slice(0, 7)} order by voucher, place`
+  const deliveries = groupBy(delivered, ({ party }) => party)
   for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
     const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: '', ids: [] }
     if (!name) continue
@@ -61,10 +65,11 @@ async function accountsOf(
       atHub: sum(await Promise.all(ids.map((id) => openAtHub(reading, id))), toCents),
       ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, prepaidAtHub),
       arrived: sum(ids, (id) => uninvoiced.get(id) ?? 0),
+      deliveries: ids.flatMap((id) => deliveries.get(id) ?? []).map(({ cents }) => Number(cents)),
     })
   }
-  const nobody = { name: '', ids: [''], owed: await unnamedDebt(reading), atHub: 0, ahead: 0, arrived: 0 }
-  return accounts.set('', nobody)
+  const nothing = { atHub: 0, ahead: 0, arrived: 0, deliveries: [] }
+  return accounts.set('', { name: '', ids: [''], owed: await unnamedDebt(reading), ...nothing })
 }
 
 /** The material planning doesn't always know a supplier. */
@@ -130,12 +135,13 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
   const claimed = await sql<{
     voucher: number
     cents: number
-  }>`select paid_by as voucher, paid_cents as cents
+    data: string
+  }>`select paid_by as voucher, paid_cents as cents, data
     from fin_invoices where company = ${session.company} and paid_by <> 0`
-  for (const { voucher, cents } of claimed) {
+  for (const { voucher, cents, data } of claimed) {
     const own = paid.filter((each) => each.voucher === voucher)
     const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
-    if (first) draw(paid, first, Number(cents))
+    if (first) draw(paid, first, Number(cents), JSON.parse(data).seller)
   }
   return { paid: paid.filter(({ cents }) => cents > 0), noted }
 }

@@ -247,6 +247,8 @@ test.each([
   ['two of three parts', [30], [1000, 1500]],
   ['all of one delivery in parts, and nothing of the other', [50, 30], [1883, 1883, 1884]],
   ['a deposit that nearly covers the last invoice', [60, 10], [1017]],
+  ['a deposit of which a little is left over for the other delivery', [40, 10], [1356]],
+  ['a whole delivery, and a little ahead', [10], [1130, 50]],
 ])('goods that were paid by hand in parts are paid once: %s', async (_, bought, paid) => {
   const { voucher, enter, book, ends, post, ...books } = await opened()
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
@@ -259,6 +261,32 @@ test.each([
   await book([await enter('金桥钢材', 1000, 130)])
   const sheets = bought.reduce((one, other) => one + other, 10)
   expect(await ends()).toEqual({ 1403: sheets * 100, 2221: -sheets * 13, 1002: -sheets * 113 })
+})
+
+test.each([
+  ['three equal parts', [226, 226, 226]],
+  ['a deposit and the rest', [200, 478]],
+])('an expense that was paid by hand in %s is not paid again', async (_, parts) => {
+  const { voucher, enter, book, ends } = await opened()
+  for (const yuan of parts) await voucher('6602', '1002', yuan, '付清源物业')
+  await book([await enter('清源物业', 600, 78, '办公费')])
+  expect(await ends()).toEqual({ 6602: 600, 2221: -78, 1002: -678 })
+  // The parts are used up, and the next bill finds its own payment.
+  await voucher('6602', '1002', 339, '付清源物业')
+  await book([await enter('清源物业', 200, 26, '办公费'), await enter('清源物业', 300, 39, '办公费')])
+  expect(await ends()).toEqual({ 6602: 1100, 2221: -143, 1002: -1243 })
+})
+
+test('a delivery that was paid by hand does not pay for another one that was dearer than ordered', async () => {
+  const { voucher, enter, book, ends, post, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const steel = await books.supplier('金桥钢材')
+  await books.buy(steel, sku, 10, 113)
+  await voucher('2202', '1002', 1130, '付金桥钢材货款')
+  await books.buy(steel, sku, 20, 113)
+  await book([await enter('金桥钢材', 2050, 266.5)])
+  await book([await enter('金桥钢材', 1000, 130)])
+  expect(await ends()).toEqual({ 1403: 3050, 2221: -396.5, 1002: -3446.5 })
 })
 
 test.each([

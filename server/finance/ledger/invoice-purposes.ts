@@ -29,6 +29,8 @@ export interface Account {
   ahead: number
   /** The cost of accepted goods whose invoice hasn't come. */
   arrived: number
+  /** What each delivery was to cost, one after the other. */
+  deliveries: readonly number[]
 }
 
 /** What the books have paid, and no invoice has claimed yet. */
@@ -160,7 +162,8 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     if (!isDebt || !open || Math.abs(open) > little) return [purpose]
     const price = open > 0 ? '差额 % 不用再付' : '涨价 %'
     const whole = `${text}，${price.replace('%', roundedYuan(toYuan(Math.abs(open))))}`
-    return [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
+    const both = [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
+    return isAsOrdered(total, own!) ? both.toReversed() : both
   }
 
   // 数据体检 proposes an asset's voucher without knowing of its tax.
@@ -182,7 +185,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const covering =
     sum(toSeller, ({ cents }) => cents) >= total
       ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
-      : []
+      : expenseInParts(known.paid, seller, total)
   const hasAhead = Boolean(own && own.ids.length && (own.ahead > 0 || isPaidAhead))
   const text = hasAhead ? '已预付，等货入库后入账' : '等货入库后入账'
   const isForGoods = !category && !goods.length && !assets.length
@@ -235,13 +238,41 @@ function forGoods(total: number, tax: number, account: Account, before: readonly
     const price = part === more ? '' : part < more ? `，涨价 ${gap}` : `，差额 ${gap} 不用再付`
     const how = `，其余 ${roundedYuan(toYuan(part))} 已付过或折让（${paid.vno}）${price}`
     const rest = { ...goods('rest', how, open, total - part), paid }
-    return exact || more > little ? [rest, dearer] : [dearer, rest]
+    return exact || more > little || isAsOrdered(total, account) ? [rest, dearer] : [dearer, rest]
   }
   if (more > 0) return [dearer]
   const part = goods('goods', more ? `，其余 ${difference} 另付` : '', total, total)
   // An earlier payment without its invoice may be a deposit for what is left.
   const isLittle = more && -more <= little && !before.length
   return isLittle ? [goods('whole', `，差额 ${difference} 不用再付`, open, total), part] : [part]
+}
+
+/** Goods that cost what their order said: the invoice is for one delivery, or for several that came one after the other. */
+const isAsOrdered = (total: number, { deliveries }: Account) => startOf(deliveries, total) >= 0
+
+/** The newest of several payments by hand that make up an expense. No account names its seller, but their summaries do. */
+function expenseInParts(paid: readonly Paid[], seller: string, total: number) {
+  const toSeller = paid.filter(
+    ({ code, who, summary, cents, taxed, isOthers }) =>
+      /^[56]/.test(code) && !who && seller && summary.includes(seller) && cents && !taxed && !isOthers,
+  )
+  const parts = toSeller.filter(({ code }) => code === toSeller[0]!.code)
+  const amounts = parts.map(({ cents }) => cents)
+  const newest = parts[amounts.indexOf(total)] ?? parts[startOf(amounts, total)]
+  return newest ? [newest] : []
+}
+
+/** Where neighbours begin that make up just this sum, or -1. */
+function startOf(amounts: readonly number[], total: number) {
+  const starts = new Map([[0, 0]])
+  let before = 0
+  for (const [at, cents] of amounts.entries()) {
+    before += cents
+    const start = starts.get(before - total)
+    if (start !== undefined) return start
+    starts.set(before, at + 1)
+  }
+  return -1
 }
 
 /**
@@ -284,14 +315,17 @@ function take(purpose: Purpose, invoice: FinanceInvoice, known: Known) {
   const payee = ahead && known.accounts.get(foldedName(ahead.who ?? ''))
   if (payee && ahead.code === PAYABLE) payee.owed += ahead.cents
   if (payee && ahead.code === PREPAID) payee.ahead -= ahead.cents
-  if (paid) draw(known.paid, paid, paidBefore(invoice, purpose))
+  if (paid) draw(known.paid, paid, paidBefore(invoice, purpose), invoice.seller)
   known.assets = known.assets.filter(({ id }) => key.split(' by ')[0] !== `asset ${id}`)
 }
 
 /** One transfer may have paid several invoices, and several transfers one. */
-export function draw(all: Paid[], first: Paid, cents: number) {
-  const others = all.filter(
-    (each) => each !== first && each.who && each.who === first.who && each.code === first.code,
+export function draw(all: Paid[], first: Paid, cents: number, seller: string) {
+  const at = all.indexOf(first)
+  // Older payments come first: what was paid since is rather for another invoice.
+  const others = [...all.slice(at + 1), ...all.slice(0, at)].filter(
+    ({ who, code, summary }) =>
+      who === first.who && code === first.code && (who || (seller && summary.includes(seller))),
   )
   for (const each of [first, ...others]) {
     const taken = Math.min(each.cents, cents)
