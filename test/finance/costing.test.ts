@@ -109,7 +109,7 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await page.getByLabel('开机时长').fill('2.5')
   await sees(page, '走料 13500 m ÷ 0.338 m/本 ≈ 39940 本')
   await page.getByLabel('走料米数').fill('1000')
-  await sees(page, '≈ 2958 件 · 用时 0.19 h')
+  await sees(page, '≈ 2958 本 · 用时 0.19 h')
   await page.getByLabel('合格件数').fill('2950')
   await press(page, '提交报工')
   await sees(page, '段2 报工完成 · 1000m · 耗电 13.11kWh')
