@@ -116,7 +116,6 @@ const OTHERS = [
   'POST /approval/decide', // The flow asks nobody about their own paper, unless it is drawn so.
   'POST /operator/decide', // Checks it in its steps.
   'POST /ann/confirm', // Readers and workers confirm what they were given.
-  'POST /fin/alike/decide', // Says which of two vouchers holds.
   'POST /hr/pay/confirm',
   'POST /park/access/visitor/approve',
   'POST /ctrreview/confirm', // Hands in.
