@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { renderSVG } from 'uqr'
 import { agree, fill, openTab, press, tap } from '../../browser'
 import { newCompany } from '../../company'
-import { blank, PICTURE, type SideWays } from './way'
+import { blank, demoAdmin, PICTURE, type SideWays } from './way'
 
 /** Gives the scanner a picture of that code. */
 async function scan(page: Page, code: string) {
@@ -49,6 +49,17 @@ export const OF_PEOPLE: SideWays = {
       const { url } = await owner.send('POST /home/device/qr', { id })
       await page.goto(new URL(url, house.address).href)
       await check(page, 'vDeviceClaim')
+    },
+  },
+
+  'a copied document': {
+    screens: ['vDocView'],
+    async go(house, check) {
+      const { page } = await demoAdmin(house)
+      await openTab(page, '消息')
+      await page.click('summary:has-text("传阅/抄送我的单据")')
+      await page.click('details[open] .row .opens')
+      await check(page, 'vDocView')
     },
   },
 
