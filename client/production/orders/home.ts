@@ -8,6 +8,7 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
+import { figuresText } from '../../kit/amounts'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/figures'
@@ -123,7 +124,7 @@ function strip(line: Line) {
   return html`<div class="scroll wo-strip">${boxes}</div>
     <p class="note">
       ${toned(`● 运行 ${count('运行')}`, 'green')}
-      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能 ${fmt(lineCapacity(line, 8))}/8h
+      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能 ${figuresText(lineCapacity(line))}/8h
     </p>`
 }
 

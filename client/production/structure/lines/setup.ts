@@ -1,7 +1,8 @@
 /** Where an administrator sets up workshops and lines. */
-import { sum } from '../../../../api/money'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
+import { together } from '../../../../api/warehouse/units'
+import { figuresText } from '../../../kit/amounts'
 import { actions, adding, button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
@@ -49,7 +50,7 @@ function workshopRow({ id, name, mgr, area, note }: Workshop) {
       [id, `负责人 ${nameNow(mgr)}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
       tags(
         tag(`产线 ${lines.length} 条`, 'blue'),
-        tag(`日产能 ${fmt(sum(lines, (line) => lineCapacity(line)))}`, 'green'),
+        tag(`日产能 ${figuresText(together(lines.flatMap(lineCapacity)))}`, 'green'),
         tag(lines.map((line) => line.name).join('、') || '暂无产线'),
       ),
     ],
@@ -69,7 +70,7 @@ function lineRow(line: Line) {
       ...steps.map((step, at) =>
         pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
-      tags(tag(`日产能 ${fmt(lineCapacity(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
+      tags(tag(`日产能 ${figuresText(lineCapacity(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
     ],
     buttons: [
       button('配置工序', () => show('vStepCfg', id), 'small main'),
