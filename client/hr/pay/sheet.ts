@@ -6,10 +6,10 @@ import {
   calcsFor,
   money,
   payFigures,
-  monthText,
   payTotals,
   salaryDocState,
 } from '../../../api/hr/pay-rules'
+import { monthText } from '../../../api/times'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
