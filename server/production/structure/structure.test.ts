@@ -210,7 +210,9 @@ test('the factory tree reckons unit costs, and a deletion takes everything below
 
   // It was mistyped last month.
   const [before, mistyped] = [2, 1].map((back) => monthBefore(thisMonth(), back))
-  expect((await post('/fac/energy', { price: 1, from: monthBefore(thisMonth(), -1) })).msg).toContain('生效月份')
+  expect((await post('/fac/energy', { price: 1, from: monthBefore(thisMonth(), -1) })).msg).toContain(
+    '生效月份',
+  )
   await post('/fac/energy', { price: 0.9, from: mistyped })
   const priceOn = await kwhPricesOf(plant)
   expect([`${before}-28`, `${mistyped}-01`, undefined].map(priceOn)).toEqual([0.85, 0.9, 0.9])
