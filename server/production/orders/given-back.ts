@@ -107,7 +107,13 @@ async function takenOffLine({ sql, session }: InCompany, no: string, sku: string
     where company = ${session.company} and sku = ${sku} and replace(rel, ${no}, '') <> rel
       and ((kind = '出库' and wh = ${LINE_STORE}) or (kind = '入库' and undo = 'hand'))`
   const own = papers.filter(({ rel }) => numbersIn(rel).some((number) => number === no))
-  return Math.max(0, round(sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty)), 6))
+  return Math.max(
+    0,
+    round(
+      sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty)),
+      6,
+    ),
+  )
 }
 
 onGivenBack((change, no, goods) =>

@@ -259,7 +259,9 @@ export async function takeBackBill(
   const bill =
     bills.findLast(({ amount }) => amount === cents) ??
     bills.at(-1) ??
-    refuse(`${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`)
+    refuse(
+      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
+    )
   const amount = bill.amount - cents
   const typed = bill.received - bill.receipted
   if (typed > amount)

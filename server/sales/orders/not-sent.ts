@@ -67,7 +67,9 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
       billed_qty: Math.min(billedOf(order, line), delivered_qty) || undefined,
     }
   })
-  const worth = round(billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })))
+  const worth = round(
+    billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
+  )
   if (worth > 0) {
     const since = shipments[0]!.at
     const date = await dayInBooks(change, since)
@@ -78,7 +80,13 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
   const amount = sum(items, (line) => line.amount)
   await addToTotals(change, party, { amt: round(amount - order.amount) })
   const status = items.some(unmadeOf) ? await begunStatus(change, order) : SO.made
-  await storeOrder(change, { ...order, items, amount, status, billed: round(billed - Math.max(0, worth)) || undefined })
+  await storeOrder(change, {
+    ...order,
+    items,
+    amount,
+    status,
+    billed: round(billed - Math.max(0, worth)) || undefined,
+  })
   return worth
 }
 
