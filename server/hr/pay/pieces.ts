@@ -1,10 +1,9 @@
 /** The one place where pay meets production. */
 import { groupBy } from '../../../api/groups'
-import { monthText } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { lastDayOf, thisMonth } from '../../../api/times'
+import { lastDayOf, monthText, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
