@@ -244,7 +244,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
         refuse(
-          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货有误的，请先删除它的凭证`,
+          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       }
       await changeBill(change, bill, undefined, isBooked && day)

@@ -12,11 +12,12 @@ import { dayText } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { soldCostOf } from '../../finance/ledger/automatic'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { moveBack, onUndo } from '../../warehouse/undoing'
+import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
 import {
@@ -28,6 +29,7 @@ import {
   receivableRows,
 } from './bills'
 import { changeEarned } from './chain-store'
+import { shareOfSold } from './cost-share'
 import { orderGotBack } from './dispatch'
 import { chainOrderOf, SHIPMENTS } from './records'
 
@@ -85,13 +87,16 @@ whoHasGoods({
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true
+    let paid = 0
     if (returned) {
       const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
       if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
       const after = await orderGotBack(change, shipment, returned)
       await SHIPMENTS.put(change, { ...after, back: all })
-      isBilled = billedBack({ ...after, back: all }) > billedBack(shipment)
+      const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
+      isBilled = billed > 0
+      paid = await costAsSold(change, shipment, { qty, billed })
     }
     const source = order || no
     await raiseInspection(change, {
@@ -107,7 +112,7 @@ whoHasGoods({
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     // They cost as much less as they did when they were sold.
-    const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty }], {
+    const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty, paid: paid || undefined }], {
       as: 'sale',
       by,
       rel: `客户退货 ${source} · ${cus}`,
@@ -116,6 +121,22 @@ whoHasGoods({
     return lines[0]!.row
   },
 })
+
+/** What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. */
+async function costAsSold(
+  reading: InCompany,
+  { no, party, order: id, sku, qtyN = 0, served, paper, at }: Shipment,
+  { qty, billed }: Record<'qty' | 'billed', number>,
+) {
+  const papers = (await papersOf(reading, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
+  const own = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
+  const inStock = own.length ? (sum(own, ({ cost }) => cost) / sum(own, (each) => each.qty)) * qty : 0
+  const order = served && (await chainOrderOf(reading, { id, party }))
+  if (!order) return round(inStock)
+  const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
+  const made = billed ? toYuan(await soldCostOf(reading, id)) * (await shareOfSold(reading, order, goods)) : 0
+  return round(inStock + made)
+}
 
 onUndo('return', async (change, no, papers) => {
   const [{ mat, sku, qty, unit, at }] = papers
