@@ -1,11 +1,7 @@
 /** What work earns, whichever way it is reported. */
 import { PIECE_RATE } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import {
-  type Piecework,
-  pieceRate,
-  unfitPrice,
-} from '../../api/production/structure/piece-rates'
+import { type Piecework, pieceRate, unfitPrice } from '../../api/production/structure/piece-rates'
 import type { PayMode } from '../../api/production/structure/routings'
 import { wageOf, workedWage } from '../../api/production/structure/routing-rules'
 import { piecesIn } from '../../api/warehouse/units'

@@ -30,7 +30,10 @@ const WHO_SEES_PAY =
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'
   await ready([], loadEmployees())
-  const [{ month, months, slip, isWaiting, recent, pieces }] = await ready([], apiGet(`/hr/pay/mine?month=${wanted}`))
+  const [{ month, months, slip, isWaiting, recent, pieces }] = await ready(
+    [],
+    apiGet(`/hr/pay/mine?month=${wanted}`),
+  )
   const st = slip?.st ?? (isWaiting ? '待发放' : undefined)
   const none = isWaiting
     ? callout('⏳ 本月工资尚未发放，发放后可在本页确认签收', 'amber')
@@ -79,7 +82,10 @@ function madeBy({ made, wages, others, paid }: NonNullable<MyPay['pieces']>, sli
       const worked = `${fmt(rate && round(wage / rate))} 小时`
       return row({
         title: [prod, step].filter(Boolean).join(' · '),
-        text: mode === '计件' ? `${quantity} × ${unitYuan(rate)}` : `${worked} × ${unitYuan(rate)}（${quantity}）`,
+        text:
+          mode === '计件'
+            ? `${quantity} × ${unitYuan(rate)}`
+            : `${worked} × ${unitYuan(rate)}（${quantity}）`,
         end: html`<b>${money(wage)}</b>`,
       })
     }),

@@ -99,7 +99,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
 
 /** The company's library, in its order. */
 export async function standardOperations({ sql, session }: InCompany) {
-  const rows = await sql<StandardOperation>`select id, seq, name, wage_type, wage, unit from standard_operations
+  const rows =
+    await sql<StandardOperation>`select id, seq, name, wage_type, wage, unit from standard_operations
     where company = ${session.company} order by seq`
   return rows.map(({ wage, ...row }): StandardOperation => (wage === null ? row : { ...row, wage }))
 }

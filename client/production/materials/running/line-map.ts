@@ -87,7 +87,6 @@ export async function vLineMap(lineId?: string) {
   )
 }
 
-
 function stationsOf({ line, feeds }: FedLine): Station[] {
   return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, step) }))
 }
