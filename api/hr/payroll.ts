@@ -68,7 +68,7 @@ export interface PayChange {
 }
 
 /** What somebody has earned at a step, at the same price. */
-export interface StepWages {
+interface StepWages {
   /** Empty where no routing knows the work. */
   prod: string
   step: string
