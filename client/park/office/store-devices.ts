@@ -161,12 +161,12 @@ function noDevices(reload: () => unknown) {
 function showAddGuide() {
   sheet(
     '接入店面设备',
-    ({ close }) =>
+    () =>
       html`<div class="form office-advice">
         <p class="note">按设备的品牌选择接入方式。购买前先问卖家一句：支持涂鸦或米家吗？</p>
         ${card('💡 智能灯 / 开关 / 插座', [
           html`<p>买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。</p>`,
-          actions(button('去同步设备', () => (close(), show('vHome')))),
+          actions(button('去同步设备', () => show('vHome'))),
         ])}
         ${card('❄️ 空调', [
           html`<p>两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。</p>`,
@@ -177,7 +177,7 @@ function showAddGuide() {
             萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或
             ONVIF。萤石云跨网络也能连，不需要固定 IP。
           </p>`,
-          actions(button('配置摄像头', () => (close(), show('vStoreCam')))),
+          actions(button('配置摄像头', () => show('vStoreCam'))),
         ])}
         ${card('🚪 门磁 / 人体感应', html`<p>涂鸦门磁约 30 元，贴在门上就能用。开门记录在涂鸦 App 里查看，配上摄像头还能看到是谁来了。</p>`)}
       </div>`,
