@@ -61,6 +61,10 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
   await open({ name, values })
 }
 
+/** The way to a screen, for a button, a row or a tile: it isn't drawn for who may not open that. */
+export const to = <Name extends ScreenName>(name: Name, ...values: Arguments<Name>) =>
+  mayOpen(name) ? () => show(name, ...values) : undefined
+
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
 
 const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
