@@ -7,11 +7,11 @@ import {
   money,
   ofDept,
   payFigures,
-  monthText,
   PIECE_RATE,
   salaryDocState,
   unsetPrices,
 } from '../../../api/hr/pay-rules'
+import { monthText } from '../../../api/times'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { amountsText } from '../../kit/amounts'

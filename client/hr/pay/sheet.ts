@@ -1,15 +1,8 @@
 /** The pay sheet: every slip of the month, and paying them. */
 import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
-import {
-  ALL_DEPTS,
-  calcsFor,
-  money,
-  payFigures,
-  monthText,
-  payTotals,
-  salaryDocState,
-} from '../../../api/hr/pay-rules'
+import { ALL_DEPTS, calcsFor, money, payFigures, payTotals, salaryDocState } from '../../../api/hr/pay-rules'
+import { monthText } from '../../../api/times'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
