@@ -124,7 +124,8 @@ function strip(line: Line) {
   return html`<div class="scroll wo-strip">${boxes}</div>
     <p class="note">
       ${toned(`● 运行 ${count('运行')}`, 'green')}
-      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能 ${amountsText([lineCapacity(line)])}/8h
+      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能
+      ${amountsText([lineCapacity(line)])}/8h
     </p>`
 }
 

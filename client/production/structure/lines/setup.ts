@@ -70,7 +70,10 @@ function lineRow(line: Line) {
       ...steps.map((step, at) =>
         pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
-      tags(tag(`日产能 ${amountsText([lineCapacity(line)])}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
+      tags(
+        tag(`日产能 ${amountsText([lineCapacity(line)])}（瓶颈工序×8h）`, 'green'),
+        tag(`${members.length} 人`),
+      ),
     ],
     buttons: [
       button('配置工序', () => show('vStepCfg', id), 'small main'),
