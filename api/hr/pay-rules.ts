@@ -51,8 +51,6 @@ export function payTotals(slips: readonly Figures[]) {
 export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept: string) =>
   rows.filter((row) => dept === ALL_DEPTS || row.dept === dept)
 
-export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
-
 export const overtimePay = (salary: number, hours: number) =>
   yuan((salary / STANDARD_DAYS / HOURS_A_DAY) * 1.5 * hours)
 

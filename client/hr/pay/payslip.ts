@@ -1,10 +1,10 @@
 /** The user's own payslip, and the printed form of any. */
 import { html, nothing } from 'lit-html'
-import { money, payFigures, monthText } from '../../../api/hr/pay-rules'
+import { money, payFigures } from '../../../api/hr/pay-rules'
 import { sum } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { timeText } from '../../../api/times'
+import { timeText, monthText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { barRow, toned } from '../../kit/figures'

@@ -11,8 +11,9 @@ import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
-import { leaveWork } from '../../warehouse/uninvoiced'
+import { leaveWork, returnToWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
 import {
   type Posting,
@@ -124,16 +125,30 @@ export const postTurnover = (change: Posting, sale: Event) => transfer(change, '
 export async function postCostOf(change: Posting, order: string, share = 1, date?: string) {
   const cost = Math.round((await heldInWork(change, order)) * share)
   await leaveWork(change, order, share)
-  await postUnlessEmpty(change, {
+  await postSoldCost(change, order, cost, { date, summary: `结转 ${order} 的材料成本` })
+}
+
+/** A share of an order's goods never left after all, so production holds their cost again. */
+export async function takeBackCostOf(change: Posting, order: string, share: number, date: string) {
+  const cost = Math.round((await soldCostOf(change, order)) * share)
+  await returnToWork(change, order, cost)
+  await postSoldCost(change, order, -cost, { date, summary: `撤回发货，转回 ${order} 的材料成本` })
+}
+
+const postSoldCost = (
+  change: Posting,
+  order: string,
+  cost: number,
+  head: Pick<VoucherDraft, 'date' | 'summary'>,
+) =>
+  postUnlessEmpty(change, {
+    ...head,
     source: 'sale_cost',
-    date,
-    summary: `结转 ${order} 的材料成本`,
     lines: [
-      { code: '6401', debit: cost },
+      { code: '6401', debit: cost, memo: order },
       { code: '5001', credit: cost, memo: order },
     ],
   })
-}
 
 /**
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
@@ -157,9 +172,14 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
 }
 
 /** What the books hold in production for an order, in cents. */
-export async function heldInWork({ sql, session }: Posting, order: string) {
+export const heldInWork = (reading: InCompany, order: string) => costOf(reading, '5001', order)
+
+/** What of an order's cost in production its deliveries have taken, in cents. */
+export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, '6401', order)
+
+async function costOf({ sql, session }: InCompany, code: string, order: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
-    where company = ${session.company} and code = '5001' and memo = ${order}`
+    where company = ${session.company} and code = ${code} and memo = ${order}`
   return sum(lines, ({ cents }) => cents)
 }
 

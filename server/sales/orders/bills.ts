@@ -229,12 +229,48 @@ export const saleKey = (id: number) => `receivable ${id}`
 
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
 export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
-  const { id, party, customer, order_no } = bill
   await changeEarned(change, bill, toYuan(cents))
+  return postDifference(change, bill, cents, date)
+}
+
+function postDifference(change: Acting, bill: Bill, cents: number, date?: string) {
+  const { id, party, customer, order_no } = bill
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
   const key = `${saleKey(id)} ${newId()}`
   return postTurnover(change, { key, date, amount: toYuan(cents), summary, ...own })
+}
+
+/**
+ * An order's goods of this worth, billed since that day, never left. What their customer has paid for them becomes an
+ * advance.
+ */
+export async function takeBackBill(
+  change: Acting,
+  { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
+  worth: number,
+  { since, date }: Record<'since' | 'date', string>,
+) {
+  const cents = toCents(worth)
+  const bills = (await receivableRows(change, party)).filter(
+    (each) => each.order_no === order_no && each.bill_date >= since && each.amount >= cents,
+  )
+  // Several deliveries may have been billed since. This one's bill is the first that tells of as much, or of more.
+  const bill =
+    bills.findLast(({ amount }) => amount === cents) ??
+    bills.at(-1) ??
+    refuse(
+      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
+    )
+  const amount = bill.amount - cents
+  const typed = bill.received - bill.receipted
+  if (typed > amount)
+    refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
+  await postDifference(change, bill, -cents, date)
+  const tooMuch = Math.max(0, bill.received - amount)
+  const less = { ...bill, amount, received: bill.received - tooMuch, receipted: bill.receipted - tooMuch }
+  await changeBill(change, bill, amount ? less : undefined, date)
+  await settleNoticesOf(change, '应收', order_no)
 }
 
 /** When the sale of a bill was last changed. */

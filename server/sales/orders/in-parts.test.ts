@@ -6,6 +6,7 @@ import { openCompany } from '../../testing/company'
 import { openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
+import { valueOf } from '../../warehouse/values'
 import { stockAt } from '../../warehouse/stock-rows'
 import { SHIPMENTS } from './records'
 
@@ -214,7 +215,10 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
 
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
-  await comeBack(shipment!.no, 2, sku)
+  await comeBack(shipment!.no, 1, sku)
+  // It lies in the store at the cost of its boards, and not for nothing.
+  expect(await inside((change) => valueOf(change, sku))).toMatchObject({ qty: 1, cents: 1000 })
+  await comeBack(shipment!.no, 1, sku)
   const [bill] = (await get('/ar/list')).list
   await post('/ar/del', { id: bill.id })
   expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])

@@ -17,12 +17,11 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock'
-import { moveBack, onUndo } from '../../warehouse/undoing'
 import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
-import { lineServed, orderNotShipped, orderShipped, inLineUnit } from './dispatch'
+import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment, dropShipments, shipmentText } from './goods'
 import { ORDERS } from './orders'
@@ -172,20 +171,6 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   }
   return { no, left, beyond }
 }
-
-onUndo('shipment', async (change, no, papers) => {
-  const shipment = (await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')
-  const { cus, order: id, back } = shipment
-  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
-  const [{ mat: name, qty, unit }] = papers
-  const order = id && (await ORDERS.get(change, id))
-  const isBilled = order && (await orderNotShipped(change, order, shipment))
-  await moveBack(change, papers, { as: 'sale', shipment: no })
-  await SHIPMENTS.remove(change, no)
-  const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${name} ${qty} ${unit}`]
-  if (!isBilled) await notifyThoseWho(change, BOOKKEEPING, title, `${text}，请核对应收`, '应收', id)
-  await notifyThoseWho(change, SELLING, title, text, '订单', id)
-})
 
 whoWants({
   async wanting(reading, goods, numbers) {
