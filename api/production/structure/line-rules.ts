@@ -1,6 +1,5 @@
 /** A line's capacity, and how far a dispatch has got. */
-import { round, sum } from '../../money'
-import { together } from '../../warehouse/units'
+import { exact, round, sum } from '../../money'
 import type { LineDispatch, LineStep } from './lines'
 
 /** The first of the slowest steps that have a speed. Units are not compared. */
@@ -8,10 +7,10 @@ export function bottleneckOf<Step extends Pick<LineStep, 'speed'>>(steps: readon
   return steps.filter(({ speed }) => speed > 0).toSorted((a, b) => a.speed - b.speed)[0]
 }
 
-/** What the line makes in a shift of 8 hours. */
-export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed' | 'unit'>[] }) {
-  const slowest = bottleneckOf(steps)
-  return slowest ? together([{ qty: slowest.speed * 8, unit: slowest.unit.split('/')[0]! }]) : []
+/** What the line makes in so many hours; 0 hours count as a shift of 8. */
+export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed' | 'unit'>[] }, hours = 8) {
+  const { speed, unit } = bottleneckOf(steps) ?? { speed: 0, unit: '件' }
+  return { qty: exact(speed * (hours || 8)), unit: unit.replace(/\/.*/, '') }
 }
 
 /** The mean of what the steps have finished, each counted up to its plan. */

@@ -3,7 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import { Worker } from '../floor/steps'
-import type { Amount } from '../../warehouse/units'
 import type { WorkOrder } from '../orders/work-orders'
 import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
@@ -155,7 +154,7 @@ export interface LineSetupApi {
   /** Answers the new step's id. */
   'POST /line/step/add': { body: Static<typeof NewStep>; data: { id: number } }
   'POST /line/step/del': { body: Static<typeof LineStepById>; data: null }
-  'POST /line/steps': { body: Editing<ByPlace, StepSpeeds>; data: { steps: number; capacity: Amount[] } }
+  'POST /line/steps': { body: Editing<ByPlace, StepSpeeds>; data: { steps: number; capacity: number } }
 }
 
 /** What the line's own form changes. */

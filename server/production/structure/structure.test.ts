@@ -152,10 +152,7 @@ test('workshops and lines keep unique ids, and a step keeps its equipment', asyn
   const steps = ['印刷', '', '烘干'].map((name, at) => ({ id: at + 1, name, speed: 12_000, unit: '' }))
   const shown = (await lineOf('L-01')).steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
   const edit = { id: 'L-01', was: { steps: shown }, now: { steps } }
-  expect((await admin('/line/steps', edit)).data).toEqual({
-    steps: 2,
-    capacity: [{ qty: 96_000, unit: '件' }],
-  })
+  expect((await admin('/line/steps', edit)).data).toEqual({ steps: 2, capacity: 96_000 })
   const line = await lineOf('L-01')
   expect(line).toMatchObject({
     cap: 9.6,

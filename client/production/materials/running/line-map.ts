@@ -1,4 +1,5 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
+import { amountsText } from '../../../kit/amounts'
 import { html, nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
@@ -6,7 +7,6 @@ import type { FedLine, StepFeed } from '../../../../api/production/materials/run
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { figuresText } from '../../../kit/amounts'
 import { button, buttons } from '../../../kit/buttons'
 import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -110,7 +110,7 @@ function summary(line: Line, stations: Station[]) {
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
-        tag(`产能 ${figuresText(lineCapacity(line))}/8h`, 'blue'),
+        tag(`产能 ${amountsText([lineCapacity(line)])}/8h`, 'blue'),
       ),
       cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
     ),

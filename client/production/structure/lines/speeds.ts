@@ -1,9 +1,9 @@
 /** A line's steps and their speeds. Adding and removing a step act on the line at once. */
+import { amountsText } from '../../../kit/amounts'
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { bottleneckOf, lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { StepSpeed } from '../../../../api/production/structure/lines'
-import { figuresText } from '../../../kit/amounts'
 import { busy, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
@@ -90,7 +90,7 @@ function draw(speeds: Speeds) {
       ),
       notes(
         html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-        `8 小时产能：${figuresText(lineCapacity({ steps }))}`,
+        `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
       ),
       button('保存工序与速度', () => saveSpeeds(speeds), 'main'),
     ),
@@ -129,7 +129,7 @@ async function saveSpeeds({ line: { id }, stored, rows, editor }: Speeds) {
     steps.push({ ...entered, id: row.id, speed: entered.speed ?? 0 })
   }
   await saved(apiPost('/line/steps', { id, ...editor.edit({ steps: stored }, { steps }) }), {
-    done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${figuresText(capacity)}`,
+    done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,
     next: () => show('vLineSetup'),
   })
 }
