@@ -170,4 +170,12 @@ test('accepted goods go back to their supplier, before and after they are paid f
   await books.expectAlike()
   expect(await credit()).toBe(before - 100)
   expect((await get(`/pur/po/detail?no=${po}`)).order.items).toMatchObject([{ back: 10 }])
+
+  // Some expire, and go back by the page of such batches.
+  await post('/inv/batch/in', { sku, qty: 8, exp_date: dayText(5) })
+  const [{ id }] = await get('/lot/list')
+  expect(await post('/lot/dispose', { id, way: '退货' })).toEqual({ taken: 8 })
+  keep(month, { 1403: -160, 1123: 160 })
+  await books.expectAlike()
+  expect(await credit()).toBe(before + 60)
 })
