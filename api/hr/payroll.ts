@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
+import type { SubjectCode } from '../finance/ledger/subjects'
 import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
 import type { PayslipState } from './states'
@@ -24,7 +25,7 @@ export interface Payslip extends Reckoned {
   confirmAt: string
   note: string
   /** The account to which it was booked as it was paid. */
-  subject?: string
+  subject?: SubjectCode
   /** The part of its other deductions that has paid back what the employee owed. */
   repaid?: number
   /** What had been paid by it before it was taken back. The money may be with the employee already. */

@@ -21,7 +21,7 @@ import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
@@ -49,7 +49,7 @@ export async function vLogiHome() {
         row({
           title: '📋 发货单记录',
           text: `共 ${count} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
-          open: () => show('vLogiOrders'),
+          open: to('vLogiOrders'),
         }),
       ]),
       heading('物流商档案'),

@@ -1,4 +1,5 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
+import { amountsText } from '../../../kit/amounts'
 import { html, nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
@@ -109,7 +110,7 @@ function summary(line: Line, stations: Station[]) {
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
-        tag(`产能 ${fmt(lineCapacity(line))}/8h`, 'blue'),
+        tag(`产能 ${amountsText([lineCapacity(line)])}/8h`, 'blue'),
       ),
       cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
     ),
