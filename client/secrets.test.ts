@@ -13,11 +13,13 @@ const PUBLIC = /^(app_key|tuya_appkey)$/
 
 function textFields(file: string) {
   const source = readFileSync(`client/${file}`, 'utf8')
-  return [...source.matchAll(/(\w+): (?:field\.text|text|secret)\(/g)].map(({ 0: start, 1: name = '', index }) => {
-    let [end, open] = [index + start.length, 1]
-    for (; open; end++) open += source[end] === '(' ? 1 : source[end] === ')' ? -1 : 0
-    return { name, text: source.slice(index, end) }
-  })
+  return [...source.matchAll(/(\w+): (?:field\.text|text|secret)\(/g)].map(
+    ({ 0: start, 1: name = '', index }) => {
+      let [end, open] = [index + start.length, 1]
+      for (; open; end++) open += source[end] === '(' ? 1 : source[end] === ')' ? -1 : 0
+      return { name, text: source.slice(index, end) }
+    },
+  )
 }
 
 test('a form never stores a secret on the device', () => {

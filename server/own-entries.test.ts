@@ -142,7 +142,8 @@ const OTHERS = [
 const looksLikeDecision = ([key, { body }]: [string, AnyEndpoint]) =>
   /^POST .*(approve|decide|confirm|accept|handle|issue|status)$/.test(key) ||
   Object.entries<{ enum?: unknown[] }>(body?.properties ?? {}).some(
-    ([name, field]) => /^(ok|pass)$/.test(name) || field.enum?.some((each) => each === 'reject' || each === 'no'),
+    ([name, field]) =>
+      /^(ok|pass)$/.test(name) || field.enum?.some((each) => each === 'reject' || each === 'no'),
   )
 
 const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)

@@ -7,7 +7,14 @@ import { endpoints } from '../subsystems'
 const SECRET = /passw|pwd|secret|token|_pass$|app_?key$|push_key|webhook|身份证|驾驶证/i
 
 /** The names and titles of a body's fields. */
-function namesIn({ title = '', properties = {}, items, if: edit, then, else: whole }: Partial<TSchema>): string[] {
+function namesIn({
+  title = '',
+  properties = {},
+  items,
+  if: edit,
+  then,
+  else: whole,
+}: Partial<TSchema>): string[] {
   const parts: TSchema[] = [...Object.values(properties), items, edit, then, whole].filter(Boolean)
   return [title, ...Object.keys(properties), ...parts.flatMap(namesIn)]
 }
