@@ -239,6 +239,33 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const bill = await deliver(plant)
     return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
   },
+  async 'the bill of goods that had all come back is deleted'(plant) {
+    const { post, get } = plant
+    const bill = await deliver(plant)
+    const [{ sku, code }] = (await get('/stock/list')).list.filter(({ name }: any) => name === '货架')
+    const [{ no: order }] = await get(`/wms/sent?sku=${sku ?? code}`)
+    await post('/wms/doc/book', { kind: '入库', sku, qty: 100, wh: 'WH-02', loc: '', rel: '', by: '', order })
+    return () => post('/ar/del', { id: bill.id })
+  },
+  async 'the fee of toll work that is paid was counted too high'({ post, get }) {
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远帆' })
+    const toll = { customer: '远帆', party, material: '毛坯', in_qty: 100, price: 5 }
+    await post('/oem/orders', { ...toll, in_date: null, due_date: null })
+    const [{ id, status }] = await get('/oem/orders')
+    await post('/oem/orders/update', {
+      id,
+      was: { out_qty: 0, status },
+      now: { out_qty: 100, status: '已完成' },
+    })
+    await post('/oem/bill', {})
+    const [bill] = (await get('/ar/list')).list
+    await post('/ar/receive', { id: bill.id, amount: '450' })
+    return async () => {
+      await post('/oem/orders/update', { id, was: { out_qty: 100 }, now: { out_qty: 80 } })
+      await post('/oem/bill', {})
+    }
+  },
   async 'overtime is approved'({ post }) {
     const { no } = await post('/hr/ot/submit', { date: '2026-12-31', hours: 3, reason: '' }, 'manager')
     return () => post('/hr/ot/decide', { no, ok: true })

@@ -19,7 +19,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -161,7 +161,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
       ),
     ),
     ifMay('fin.edit', [
-      button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz')),
+      button('🚀 打开初始化向导（建产线 + 配工序）', to('vInitWiz')),
       actionBar(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
     ]),
   ]

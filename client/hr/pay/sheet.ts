@@ -16,7 +16,7 @@ import { ifMay, may } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { myScope, over, scopeNotice } from '../pieces'
@@ -41,7 +41,7 @@ export async function vSalary() {
   const pay = button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small')
   const reckon = button(
     '✍ 部门工资核算 / 提交核算',
-    () => show('vSalaryCalc'),
+    to('vSalaryCalc'),
     unpaid.length && !toPay ? 'small main' : 'small',
   )
   c(
@@ -68,7 +68,7 @@ export async function vSalary() {
         ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
         button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
-          button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
+          button('👥 部门批量调整', to('vPayBatch'), 'small'),
           button('🧮 重算个税', () => recalculateTax(month), 'small'),
         ]),
       ),

@@ -51,7 +51,8 @@ test('whoever has no part in production is led to the forms that they may fill i
   openPanel()
   await ask('入库')
   await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
-  await ask('白卡出库 20 张')
+  // The greeting proposes it.
+  await ask('领5卷铜版纸')
   await expect.poll(() => $('#content')!.textContent).toBe('新建出库单')
   await ask('工作日志')
   await expect.poll(() => $('#content')!.textContent).toBe('工作日志')

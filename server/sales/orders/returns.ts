@@ -41,15 +41,24 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
 })
 
 /**
- * Whether the goods of a bill have come back: all that was sent for its order, or so many that they are worth the bill beside
- * what was taken off for others.
+ * The day on which the goods of a bill had come back: all that was sent for its order, or so many that they are worth the bill
+ * beside what was taken off for others. Nothing as long as they haven't.
  */
-export async function isBack(reading: InCompany, { party, order_no, amount }: Bill) {
+export async function dayBack(reading: InCompany, { party, order_no, amount }: Bill) {
   const own = order_no ? await SHIPMENTS.all(reading, { of: order_no }) : []
-  if (own.length && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)) return true
-  const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
-  const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
-  return worthBack > 0 && !exceeds(credited + toYuan(amount), worthBack)
+  if (!own.length || own.some(({ qtyN, back = 0 }) => !qtyN || back < qtyN)) {
+    const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
+    const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
+    if (!worthBack || exceeds(credited + toYuan(amount), worthBack)) return undefined
+  }
+  const { sql, session } = reading
+  let day = ''
+  for (const { no, sku = '' } of own) {
+    const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
+      where company = ${session.company} and sku = ${sku} and undo = ${`return ${no}`}`
+    if ((last!.at ?? '') > day) day = last!.at!
+  }
+  return day.slice(0, 10) || dayText()
 }
 
 const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
@@ -144,7 +153,7 @@ async function costAsSold(
 }
 
 onUndo('return', async (change, no, papers) => {
-  const [{ mat, sku, qty, unit }] = papers
+  const [{ mat, sku, qty, unit, at }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await moveBack(change, papers, { as: 'sale' })
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
@@ -154,7 +163,7 @@ onUndo('return', async (change, no, papers) => {
   const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
   const billed = round(billedBack(before) - billedBack(shipment), 6)
   await noteReturned(change, shipment, -billed)
-  const again = await billAgain(change, shipment, billed)
+  const again = await billAgain(change, shipment, billed, at)
   const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
@@ -175,7 +184,7 @@ const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * q
  * come back, they are owed again. Any other amount was taken off for a reason that nobody has noted, so the finance office
  * decides on it. Answers by how much the bill has risen.
  */
-async function billAgain(change: Acting, shipment: Shipment, qty: number) {
+async function billAgain(change: Acting, shipment: Shipment, qty: number, returned: string) {
   const { order: order_no, party = '', cus, at } = shipment
   const order = await chainOrderOf(change, { id: order_no, party })
   if (!order?.credited || !qty) return 0
@@ -195,7 +204,8 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number) {
   // It was deleted when everything had come back.
   const customer = await CUSTOMERS.get(change, party)
   const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
-  const sale = { party, customer: customer?.name ?? cus, order_no, due_date }
+  const bill_date = returned.slice(0, 10)
+  const sale = { party, customer: customer?.name ?? cus, order_no, due_date, bill_date }
   await raiseReceivable(change, sale, { amount, rest: amount, share: 0 })
   await changeEarned(change, sale, amount)
   return amount

@@ -13,9 +13,8 @@ import { leading } from '../../../shell/hints'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { mayOpen } from '../../../shell/screen-rights'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
@@ -58,7 +57,7 @@ export async function vLotExpiry() {
           '在库估值',
         ),
       ),
-      mayOpen('vInvBatch') ? actions(button('📦 批次库存', () => show('vInvBatch'))) : nothing,
+      actions(button('📦 批次库存', to('vInvBatch'))),
       near + expired
         ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
         : nothing,

@@ -15,7 +15,7 @@ import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -44,16 +44,13 @@ export async function vMatTime(lineId?: string) {
         hoursField(),
         ...weighedShift(fed, shiftHours()),
         actions(
-          button('🧴 去领料', () => show('vMatPick'), 'main'),
+          button('🧴 去领料', to('vMatPick'), 'main'),
           ifMay(
             'prices',
             button('💰 成本核算', () => show('vMatCost', id)),
           ),
         ),
-        ifMay(
-          'mes.edit',
-          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
-        ),
+        ifMay('mes.edit', button('⚖️ 维护物料重量规格', to('vMatSpecEdit'))),
       ),
     )
   draw()

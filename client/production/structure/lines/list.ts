@@ -18,7 +18,7 @@ import { inTrade, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { backTo, c, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
@@ -57,15 +57,12 @@ export async function vLines() {
           icon: '🏭',
           title: '生产线派工看板',
           text: '哪条线做什么 · 今日派工 · 人员工序',
-          open: () => show('vLineDispatch'),
+          open: to('vLineDispatch'),
         }),
       ]),
       rows(LINES, lineRow, '还没有生产线'),
-      ifMay(
-        PLANNING,
-        adding('＋ 新增产线', () => show('vLineNew')),
-      ),
-      actions(button('📅 排程甘特图', () => show('vGantt'))),
+      ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
+      actions(button('📅 排程甘特图', to('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
   )
