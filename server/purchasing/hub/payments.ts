@@ -17,7 +17,13 @@ import {
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { balanceOf, openAmount, orderFigures, paidAhead, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import {
+  balanceOf,
+  openAmount,
+  orderFigures,
+  paidAhead,
+  prepaidBalance,
+} from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   NewPayment,

@@ -81,7 +81,8 @@ export const lots: Endpoints<LotsApi> = {
       const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
       const disposed = `${no} ${name}：${way}`
-      const owed = way === '退货' && !po ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
+      const owed =
+        way === '退货' && !po ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
       await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)
       return { taken }
     },
