@@ -97,8 +97,8 @@ async function openFactory(company: number, plan: number, step: number, picked: 
         days: await sql`select day, step, worker, unit, sum(reports) as reports, sum(good) as good, sum(bad) as bad,
           sum(finished) as finished, sum(reported) as reported, sum(at_shift_end) as named from work_days
           where company = ${company} group by day, step, worker, unit having sum(reports) <> 0 order by day, step, worker`,
-        months: await sql`select worker, pieces, cents, unpriced from month_wages
-          where company = ${company} and pieces <> 0 order by worker`,
+        months: await sql`select worker, step, qty, cents from month_wages
+          where company = ${company} and qty <> 0 order by worker, step`,
         stock:
           await sql`select sku, wh, qty from stock where company = ${company} and qty <> 0 order by sku, wh`,
         shares: await sql`select sku, qty from stock_shares where company = ${company} order by sku`,
