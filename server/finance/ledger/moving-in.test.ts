@@ -99,8 +99,7 @@ test.each([
     ]
     for (const each of order === 'before' ? enter : enter.toReversed()) await each()
     expect((await get('/ar/list')).sum).toMatchObject({ count: 1, bal })
-    const found = async () =>
-      (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
+    const found = async () => (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
     const debts = await found()
     expect([debts.state, debts.action]).not.toContain('openingBills')
     expect(debts.state).toBe(state)
