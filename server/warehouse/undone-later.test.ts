@@ -165,6 +165,15 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undoShipment()
     await undo()
   },
+  'a work order of the chain had got its materials': async ({ mistake, order, post, get }) => {
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const undo = await mistake(() => post('/wo/issue', { wo_id }))
+    await undo()
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  },
   'the second part of an order was delivered and billed': async ({ mistake, order, post, get }) => {
     const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
     await post('/so/to-wo', { order_id })

@@ -30,7 +30,7 @@ import { barred, pair } from '../pieces'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
-import { offsetForm } from './prepayments'
+import { offsetForm, refundForm } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
@@ -191,5 +191,13 @@ export function prepaymentCard(prepayment: Prepayment) {
       tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
       thumbnails(proof),
     ].filter(Boolean),
+    buttons: [
+      exceeds(balance, 0)
+        ? ifMay(
+            PAYING,
+            button('供应商退款', () => refundForm(prepayment), 'small'),
+          )
+        : nothing,
+    ],
   })
 }

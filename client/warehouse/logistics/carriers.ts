@@ -161,7 +161,12 @@ function carrierForm(held: Partial<Carrier> = {}) {
     cars: field.many('车型（可多选）', VEHICLES, { value: held.cars }),
     driver: text('驾驶员姓名', held.driver, '如 王建国', 40),
     licType: field.select('准驾车型', LICENCES, { value: held.licType || undefined }),
-    driverId: text('驾驶证号 / 身份证号', held.driverId, '5001xxxxxxxxxxxxxx', 40),
+    driverId: field.text('驾驶证号 / 身份证号', {
+      value: held.driverId,
+      hint: '5001xxxxxxxxxxxxxx',
+      max: 40,
+      secret: true,
+    }),
     licExp: text('驾驶证有效期至', held.licExp, '2028-05-20', 20),
     price: text('报价', held.price, '如 61-151 元/吨 / 1.4 元/kg / 450 元/趟', 100),
     pay: text('结算方式', held.pay, '现结 / 月结30天', 40),

@@ -6,6 +6,7 @@ import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
+import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { CHAIN_WORK } from '../../sales/orders/records'
@@ -37,6 +38,19 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
     held.cost += matCosts[at] ?? 0
   }
   return { qty: round(held.qty, 6), cost: round(held.cost, 6) }
+}
+
+/** What has partly come back from a work order can't be taken back from it whole. */
+export async function refuseIfGivenBack(
+  reading: InCompany,
+  no: string,
+  goods: readonly Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'>[],
+) {
+  for (const { sku, name, unit } of goods) {
+    const picked = sum(goods, (each) => (each.sku === sku ? each.qty : 0))
+    if (picked > (await heldFor(reading, no, { sku, unit })).qty)
+      refuse(`${name} 已有一部分退回仓库，不能撤回领料\n退料也登记错了的，请先撤回那张入库单`)
+  }
 }
 
 whoHasGoods({

@@ -28,7 +28,7 @@ import {
   raiseReceivable,
   receivableRows,
 } from './bills'
-import { changeEarned } from './chain-store'
+import { changeEarned, storeOrder } from './chain-store'
 import { shareOfSold } from './cost-share'
 import { orderGotBack } from './dispatch'
 import { chainOrderOf, SHIPMENTS } from './records'
@@ -97,6 +97,7 @@ whoHasGoods({
       const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
       isBilled = billed > 0
       paid = await costAsSold(change, shipment, { qty, billed })
+      await noteReturned(change, shipment, billed)
     }
     const source = order || no
     await raiseInspection(change, {
@@ -121,6 +122,19 @@ whoHasGoods({
     return lines[0]!.row
   },
 })
+
+/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
+async function noteReturned(
+  change: InCompany,
+  { party, order: id, served, qtyN = 0 }: Shipment,
+  billed: number,
+) {
+  const order = served && billed && (await chainOrderOf(change, { id, party }))
+  const line = order && order.items[served.line]
+  if (!line) return
+  const returned = round((line.returned ?? 0) + ((served.qty * billed) / qtyN) * line.price) || undefined
+  await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, returned }) })
+}
 
 /** What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. */
 async function costAsSold(
@@ -147,7 +161,9 @@ onUndo('return', async (change, no, papers) => {
   const { order, back = 0 } = before
   const now = { ...before, back: rest(back, returned) || undefined }
   const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
-  const again = await billAgain(change, shipment, round(billedBack(before) - billedBack(shipment), 6), at)
+  const billed = round(billedBack(before) - billedBack(shipment), 6)
+  await noteReturned(change, shipment, -billed)
+  const again = await billAgain(change, shipment, billed, at)
   const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)

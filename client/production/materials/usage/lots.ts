@@ -122,7 +122,10 @@ export async function vLotDeal(id: string) {
         disposal.view('确认处置', ({ way }) => dispose(lot, way), {
           live: ({ way }) =>
             way === '退货'
-              ? callout('应付账款不会自动扣减，付款的同事会收到通知：付款前扣除这部分货款', 'amber')
+              ? callout(
+                  '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
+                  'amber',
+                )
               : nothing,
         }),
       ),
