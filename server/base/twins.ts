@@ -60,14 +60,12 @@ interface Found extends Partial<Twin> {
  * Whether what is being entered is what was found. Asks the user, unless somebody has answered: true is for a record that
  * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
  */
-export async function isSame(
-  change: Entering,
-  { id, question, same = '同一批', drops, note, right }: Found,
-) {
+export async function isSame(change: Entering, { id, question, same = '同一批', drops, note, right }: Found) {
   const { sql, session, entry } = change
   if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
-  if (answer === 'same' && drops) throw new Refusal('已经登记过，没有重复登记', 200, undefined, undefined, note)
+  if (answer === 'same' && drops)
+    throw new Refusal('已经登记过，没有重复登记', 200, undefined, undefined, note)
   if (answer === 'same') return true
   if (answer === 'other') {
     await sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})

@@ -113,13 +113,15 @@ export async function sameWork(
   for (let back = 0; back <= LATELY; back++) {
     const during = back ? [dayBefore(first, back)] : [...days].sort()
     const logs = await Promise.all(during.map((day) => PROCESS_LOGS.all(change, { during: day })))
-    const here = logs.flat().filter(
-      (log) =>
-        log.worker === by.id &&
-        !(isRest && log.dispatch) &&
-        (!at || log.rt === at.routing.code) &&
-        isLoggedAt(log, { id: at?.step.id, name }),
-    )
+    const here = logs
+      .flat()
+      .filter(
+        (log) =>
+          log.worker === by.id &&
+          !(isRest && log.dispatch) &&
+          (!at || log.rt === at.routing.code) &&
+          isLoggedAt(log, { id: at?.step.id, name }),
+      )
     if (!here.length) continue
     const others: ProcessLog[] = []
     for (const log of here.toReversed()) {
@@ -250,7 +252,9 @@ async function isReported(
   const name = filer && bareName(filer.name)
   const who = !worker && name ? `${name} 已报过` : name ? `${name} 已为 ${by} 报过` : `${by} 已报过`
   const number = logs.length > 1 ? `${no} 等 ${logs.length} 次` : no
-  const where = [number, newest.order ?? newest.wo, at && shortTime(at)].filter((each) => each && each !== '—')
+  const where = [number, newest.order ?? newest.wo, at && shortTime(at)].filter(
+    (each) => each && each !== '—',
+  )
   const known = piecesOf(logs, unit)
   const rest = known && known < qty ? `是的话，只计多出的 ${figureText(round(qty - known, 6))}${unit}` : ''
   const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
