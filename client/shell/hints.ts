@@ -6,7 +6,7 @@ import { type PlainScreen, type ScreenName, to } from './routing'
 
 /** A text in which each 「…」 leads to the screen that it names, in their order, for who may open that. */
 export function leading(text: string, ...screens: ScreenName[]): View {
-  const parts = text.split(/(「.+?」)/).map((part, at) => {
+  const parts = text.split(/(「[^「」]+」)/).map((part, at) => {
     const open = at % 2 && to(screens[(at - 1) / 2] as PlainScreen)
     return open ? link(part, open) : part
   })

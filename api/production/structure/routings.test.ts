@@ -62,6 +62,7 @@ test.each([
   ['原料，油墨，１.2，桶，每小时', { kind: '原料', qty: 1.2, basis: 'hour' }],
   ['OPP 包装袋, 10', { kind: '辅料', name: 'OPP 包装袋', qty: 10, unit: '件' }],
   ['别的,半成品·坯,,,H', { kind: '半成品', qty: 0, unit: '件', basis: 'hour' }],
+  ['钢板 2 张', { qty: NaN }],
 ])('the input line %s', (line, input) => expect(inputsOf(`\n${line}\n `)).toMatchObject([input]))
 
 const draft: StepDraft = {

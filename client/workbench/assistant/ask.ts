@@ -25,8 +25,11 @@ export function loadVocabulary() {
   loading = Promise.race([loaded, new Promise((go) => setTimeout(go, 3000))])
 }
 
+/** What somebody dictates may be longer than a sentence, and takes ever longer to be understood. */
+export const MOST_SAID = 500
+
 export async function ask(said: string) {
-  const text = said.trim()
+  const text = said.trim().slice(0, MOST_SAID)
   if (!text) return
   enter('me', text)
   if (await answerCommand(text)) return

@@ -11,7 +11,7 @@ import { apiGet, settled } from '../../shell/rest'
 import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
-import { loadVocabulary, ask } from './ask'
+import { ask, loadVocabulary, MOST_SAID } from './ask'
 import { everydayName } from './understanding/commands'
 import { enter, type Message, messages, panel, tell } from './conversation'
 import { tellOffline } from './answers/devices'
@@ -126,7 +126,7 @@ function entry(dictation: Dictation) {
       class=${listening ? 'listening' : ''}
       aria-label="对助手说"
       placeholder="打字，或长按这里说话"
-      maxlength="500"
+      maxlength=${MOST_SAID}
       autocomplete="off"
       enterkeyhint="send"
       @touchstart=${{ handleEvent: press, passive: true }}

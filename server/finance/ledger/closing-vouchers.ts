@@ -8,12 +8,15 @@ import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bearerOf, notInBooks } from './asset-purchases'
+import { balancesOf, dayInBooks } from './balances'
 import { balancesByParty } from './parties'
 
 const moved = (debit: SubjectCode, credit: SubjectCode, amount: number) => [
   { code: debit, debit: amount, credit: 0 },
   { code: credit, debit: 0, credit: amount },
 ]
+
+const PAID_AHEAD = '2203'
 
 const CARRIED_ON = { '5101': '制造费用', '5001': '没有对应订单的领料' }
 
@@ -129,8 +132,21 @@ export async function unbookedBills(
   const whole = { day: one.day, cents: Math.abs(toCents(missing)) }
   const { day, cents } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
   const amount = toYuan(cents)
-  const items = missing > 0 ? moved(RECEIVABLE, '6001', amount) : moved('6001', RECEIVABLE, amount)
-  return { vdate: day || dayText(), summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+  const paidAhead = missing < 0 && (await heldAhead(reading, one.name)) >= cents
+  const items =
+    missing > 0
+      ? moved(RECEIVABLE, '6001', amount)
+      : moved(paidAhead ? PAID_AHEAD : '6001', RECEIVABLE, amount)
+  const vdate = await dayInBooks(reading, day || dayText())
+  return { vdate, summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+}
+
+/** What the customer has paid in advance, by the books. Opening balances may hold it without a name. */
+async function heldAhead(reading: InCompany, name: string) {
+  const held = [...(await balancesByParty(reading, PAID_AHEAD)).values()]
+  const ofOthers = held.filter((each) => foldedName(each.name) !== foldedName(name))
+  const { end } = (await balancesOf(reading, thisMonth())).get(PAID_AHEAD)!
+  return sum(ofOthers, (each) => each.end) - end
 }
 
 /** Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. */
