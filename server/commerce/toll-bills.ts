@@ -13,7 +13,14 @@ import { type Entry, isSame } from '../base/twins'
 import { dayInBooks } from '../finance/ledger/balances'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import { type Bill, billLabel, changeBill, lowerBill, postSaleChange, raiseReceivable } from '../sales/orders/bills'
+import {
+  type Bill,
+  billLabel,
+  changeBill,
+  lowerBill,
+  postSaleChange,
+  raiseReceivable,
+} from '../sales/orders/bills'
 
 interface Done {
   id: number
