@@ -195,7 +195,14 @@ async function buy({ post }: Plant) {
   const none = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '宝山', ...none })
   const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: 'kg' }
-  const { no: po } = await post('/pur/po/save', { supId, name: '钢材', sku: 'M-1', qty: 100, price: 8, ...terms })
+  const { no: po } = await post('/pur/po/save', {
+    supId,
+    name: '钢材',
+    sku: 'M-1',
+    qty: 100,
+    price: 8,
+    ...terms,
+  })
   const paid = { date: dayText(), way: '银行转账', serial: '1', proof: [IMAGE] }
   await post('/pur/prepay/save', { supId, po, amt: 500, budgetItem: '', memo: '', ...paid })
   const signed = { name: '王', img: IMAGE }
@@ -210,7 +217,14 @@ async function buy({ post }: Plant) {
   })
   const kind = { type: '增值税普通发票', code: '', no: '20000001', date: dayText() }
   const invoice = { ...kind, amt: 800, img: [IMAGE] }
-  const { no } = await post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', amt: 800, invoice })
+  const { no } = await post('/pur/pay/request', {
+    po,
+    planDate: '',
+    budgetItem: '',
+    memo: '',
+    amt: 800,
+    invoice,
+  })
   return { po, pay: () => post('/pur/pay/confirm', { ...paid, no, cash: 300, isFinal: true }) }
 }
 const IMAGE = 'data:image/png;base64,AAAA'
@@ -300,7 +314,16 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const { post, get } = plant
     const { po, pay } = await buy(plant)
     await pay()
-    await post('/wms/doc/book', { kind: '出库', sku: 'M-1', wh: 'WH-01', qty: 10, loc: '', rel: '', by: '', order: po })
+    await post('/wms/doc/book', {
+      kind: '出库',
+      sku: 'M-1',
+      wh: 'WH-01',
+      qty: 10,
+      loc: '',
+      rel: '',
+      by: '',
+      order: po,
+    })
     const [{ id }] = (await get('/wms/docs')).list
     return () => post('/wms/doc/undo', { id })
   },
