@@ -323,7 +323,7 @@ test.each([
     await enter.整单报工!(40)
     const report = await newest()
     const pieces = { rt, step, qty, wo: no, by: WORKER }
-    await post('/proc/report', { ...pieces, twins: { [`work ${report}`]: 'same' } }, 'manager')
+    await post('/proc/report', { ...pieces, twins: { [`work ${report} 2`]: 'same' } }, 'manager')
     const passed = async () => (await order(no)).ops[step - 1].done
     expect([await passed(), (await order(no)).done]).toEqual([qty, step === 2 ? qty : 40])
     await undo(report, right)

@@ -11,7 +11,6 @@ import { userOf } from '../../api/production/floor/crews'
 import { isOwnOfToday } from '../../api/production/structure/log-rules'
 import type { ReportState } from '../../api/production/states'
 import type { Correction } from '../../api/production/structure/process-logs'
-import type { StepInput } from '../../api/production/structure/routings'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import { audit } from '../base/audit'
@@ -33,7 +32,7 @@ import { addToDay, lastDaysAt, WHOLE_ORDER } from './output'
 import { leftProduction, newPieces } from './shift-pieces'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
-import { bookWork } from './work'
+import { bookWork, scaled } from './work'
 import {
   dropWorkMoves,
   lackingSince,
@@ -103,7 +102,6 @@ const correctReport = (
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 0
-  const scaled = (inputs: StepInput[]) => inputs.map((each) => ({ ...each, qty: round(each.qty * part, 6) }))
   const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
   const found = routing?.steps.find((each) => each.id === stepId)
   const at = routing && found ? { routing, step: found } : step === WHOLE_ORDER ? undefined : step
@@ -125,7 +123,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     unit: log.unit,
     hours: moves.worked,
     machine: moves.machine,
-    inputs: moves.inputs && scaled(moves.inputs),
+    inputs: moves.inputs && scaled(moves.inputs, part),
     day: log.date,
     filedBy: log.filedBy,
     report: log.report,
@@ -133,7 +131,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     corrects: log,
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
-  if (moves.used) await drawAgain(change, booked, scaled(moves.used))
+  if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
   return booked.log
 }
 

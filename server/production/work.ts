@@ -74,22 +74,25 @@ export interface BookedWork {
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker & { entry?: Entry }, work: Work): Promise<BookedWork> {
-  const { by, dispatch, record, filedBy = change.session.user } = work
-  const target = await targetOf(change, work)
+export async function bookWork(change: Booker & { entry?: Entry }, entered: Work): Promise<BookedWork> {
+  const { by, dispatch, record, filedBy = change.session.user } = entered
+  const target = await targetOf(change, entered)
   const { order, op, at, name, key, wo = '' } = target
-  const { unit, qty, bad } = countedAt(at, work, order)
+  const { unit, bad, ...told } = countedAt(at, entered, order)
   const each = piecesIn(unit)
   const measure = measureOf(unit)
-  const filed = { filedBy, filed: work.day, unit: measure, pieces: (qty + bad) * each }
+  const filed = { filedBy, filed: entered.day, unit: measure, pieces: (told.qty + bad) * each }
   const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reported
-  if (by) {
-    const isRest = dispatch?.of === 'step'
-    const entered = { by, day, qty, unit, filedBy, isRest, goesOn: isRest || work.report !== undefined }
-    const same = await sameWork(change, target, entered)
-    if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
-  } else await askIfPaid(change, target, { qty, unit })
+  const days = new Set([day, entered.day ?? dayText()])
+  const isRest = dispatch?.of === 'step'
+  const goesOn = isRest || entered.report !== undefined
+  const same = by
+    ? await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })
+    : await askIfPaid(change, target, { ...told, unit })
+  if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
+  const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
+  const { qty } = countedAt(at, work, order)
   const known =
     by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
 
@@ -110,8 +113,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   // A step may count in sheets what leaves production as books.
   const { product = { qty: each, unit: measure } } = taken
 
-  const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, reported, key, entered)
+  const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
+  const made = await newPieces(change, reported, key, fresh)
   const finished = leftProduction(made.good / each, taken)
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
   await addToDay(change, {
@@ -155,6 +158,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     at: work.corrects?.at ?? timeText(),
     road: change.entry?.road ?? work.corrects?.road,
     counted: taken.counted,
+    again: work.corrects?.again && Math.min(work.corrects.again, qty),
   })
   // What another record has counted is taken back there.
   if (!record)
@@ -173,6 +177,22 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
       worked: work.hours || undefined,
     })
   return { log, wo, uses, consumed, dispatch: first }
+}
+
+/** So much of the material. */
+export const scaled = (inputs: readonly StepInput[], part: number) =>
+  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) }))
+
+/** The same work, but only so much of it. */
+function partOf({ inputs, pay, ...work }: Work, part: number): Work {
+  const qty = round(work.qty * part, 6)
+  return {
+    ...work,
+    qty,
+    hours: work.hours && round(work.hours * part),
+    inputs: inputs && scaled(inputs, part),
+    pay: pay && { ...pay, wage: pay.mode === '计件' ? round(qty * pay.rate) : round(pay.wage * part) },
+  }
 }
 
 /** What this work would earn if it was booked now. */
