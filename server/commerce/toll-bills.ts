@@ -13,7 +13,14 @@ import { type Entry, isSame } from '../base/twins'
 import { dayInBooks } from '../finance/ledger/balances'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import { type Bill, billLabel, changeBill, postSaleChange, raiseReceivable } from '../sales/orders/bills'
+import {
+  type Bill,
+  billLabel,
+  changeBill,
+  lowerBill,
+  postSaleChange,
+  raiseReceivable,
+} from '../sales/orders/bills'
 
 interface Done {
   id: number
@@ -109,15 +116,11 @@ export async function lowerBills(
   let left = toCents(amount)
   for (const bill of bills) {
     const less = Math.min(left, bill.amount)
-    const rest = bill.amount - less
     if (!less) break
     left -= less
     const day = await dayInBooks(change, bill.bill_date || dayText())
     await postSaleChange(change, bill, -less, day)
-    const tooMuch = Math.max(0, bill.received - rest)
-    const receipted = Math.max(0, bill.receipted - tooMuch)
-    const lower = rest ? { ...bill, amount: rest, received: bill.received - tooMuch, receipted } : undefined
-    await changeBill(change, bill, lower, day)
+    await lowerBill(change, bill, less, day)
   }
 }
 

@@ -108,6 +108,8 @@ interface ToldApart {
 export interface Account extends Listed<'id' | 'name' | 'term'>, ToldApart {
   due: number
   bands: Bands
+  /** Whether the caller may open the customer's record. */
+  isOpen: boolean
 }
 
 /** What a customer has ordered and paid. */

@@ -12,6 +12,7 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postOffset } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
 import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
@@ -84,19 +85,21 @@ export async function sendBack(
 }
 
 onUndo('sentBack', async (change, po, papers) => {
-  const [{ no, sku, qty, unit, cost }] = papers
+  const [{ no, sku, qty, unit, cost, at }] = papers
   const file = await fileOf(change, po)
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
   const { supId, sup } = file.order
   const credit = (await PREPAYMENTS.all(change, { of: supId })).find(({ serial }) => serial === no)
   if (credit?.used)
     refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
-  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}` }
+  const date = await dayInBooks(change, at.slice(0, 10))
+  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}`, date }
   await moveBack(change, papers, movement)
   await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
   if (credit) {
     await PREPAYMENTS.remove(change, credit.no)
-    await postOffset(change, { amount: credit.amt, summary: movement.summary, party: payee(file.order) })
+    const { summary } = movement
+    await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })
   }
   await keepBack(change, file, { item, returned: -returned, unpaid: round((credit?.amt ?? 0) - worth) })
 })

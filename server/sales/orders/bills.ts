@@ -262,15 +262,21 @@ export async function takeBackBill(
     refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
     )
-  const amount = bill.amount - cents
   const typed = bill.received - bill.receipted
-  if (typed > amount)
+  if (typed > bill.amount - cents)
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
   await postDifference(change, bill, -cents, date)
-  const tooMuch = Math.max(0, bill.received - amount)
-  const less = { ...bill, amount, received: bill.received - tooMuch, receipted: bill.receipted - tooMuch }
-  await changeBill(change, bill, amount ? less : undefined, date)
+  await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
+}
+
+/** What its customer has paid too much settles their other bills. */
+export async function lowerBill(change: InCompany, bill: Bill, cents: number, day: string) {
+  const amount = bill.amount - cents
+  const tooMuch = Math.max(0, bill.received - amount)
+  const receipted = Math.max(0, bill.receipted - tooMuch)
+  const lower = amount ? { ...bill, amount, received: bill.received - tooMuch, receipted } : undefined
+  await changeBill(change, bill, lower, day)
 }
 
 /** When the sale of a bill was last changed. */

@@ -166,7 +166,7 @@ async function sendGoods(change: Acting, order: ChainOrder, there: readonly numb
   const taken = await takeGoods(
     change,
     goods,
-    { first: GOODS_STORE },
+    { first: GOODS_STORE, made: true },
     {
       as: 'sale',
       no: paper,

@@ -23,7 +23,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
 import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
-import { addShipment, dropShipments, shipmentText } from './goods'
+import { addShipment, asMade, dropShipments, shipmentText } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -148,7 +148,13 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
   const own = await addShipment(change, shipment)
   const { no } = own
-  const { lines, replaced } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
+  const order = shipment.order && (await ORDERS.get(change, shipment.order))
+  const { name } = (await stockAt(change, sku, whId))!
+  const { served, beyond } = order
+    ? await orderShipped(change, order, { sku, name, qty, unit })
+    : { beyond: 0 }
+  const goods = { sku, wh: whId, qty: -qty }
+  const { lines, replaced } = await bookStock(change, [served?.unmade === 0 ? asMade(goods) : goods], {
     as: 'sale',
     no: monthly('OUT')(await nextCount(change, 'sales issues')),
     by,
@@ -159,11 +165,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     undo: `shipment ${no}`,
   })
   await dropShipments(change, replaced)
-  const order = shipment.order && (await ORDERS.get(change, shipment.order))
   const left = lines[0]!.row!
-  const { served, beyond } = order
-    ? await orderShipped(change, order, { sku, name: left.name, qty, unit })
-    : { beyond: 0 }
   if (served) await SHIPMENTS.put(change, { ...own, served })
   if (beyond) {
     const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`

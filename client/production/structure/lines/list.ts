@@ -1,4 +1,6 @@
 /** The lines as they run: status, load, and the work order of each. */
+import { together } from '../../../../api/warehouse/units'
+import { kpiOf } from '../../../kit/amounts'
 import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
@@ -41,7 +43,9 @@ export async function vLines() {
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
         kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
-        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), worded('万印'), '合计理论产能'),
+        isDemoCompany()
+          ? kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能')
+          : kpiOf('日产能', together(LINES.map(dailyCapacity)), '合计理论产能'),
         outputFigure(
           round(
             sum(LINES, ({ out }) => out),
@@ -67,6 +71,8 @@ export async function vLines() {
     ),
   )
 }
+
+const dailyCapacity = ({ cap, unit }: Line) => ({ qty: cap, unit: unit.replace('/日', '') })
 
 /** Only the demonstration's lines have an output of their own. */
 function outputFigure(out: string | number, unit: string, note: string) {
