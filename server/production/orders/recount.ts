@@ -48,7 +48,11 @@ export async function uncountReport(change: Booker, log: Counting, wasRunning = 
 /** Counts a corrected report where the mistake stood: what was reported since came after it. */
 export async function countInPlace(change: Booker, log: Counting): Promise<Change> {
   const { order, logs } = await courseBefore(change, log)
-  return recount(change, order, { log, was: logs, now: logs.map((each) => (each.no === log.no ? log : each)) })
+  return recount(change, order, {
+    log,
+    was: logs,
+    now: logs.map((each) => (each.no === log.no ? log : each)),
+  })
 }
 
 async function courseBefore(reading: InCompany, log: Log) {
