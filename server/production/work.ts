@@ -32,7 +32,7 @@ import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
 import { addToDay, WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { askIfPaid, countedUnpaid, newAtStep, sameWork } from './same-work'
+import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -90,7 +90,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const isRest = dispatch?.of === 'step'
   const goesOn = isRest || entered.report !== undefined
   const same = by
-    ? await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })
+    ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
+      (isRest ? await madeByOthers(change, target, { ...told, unit, dispatch: dispatch!.no }) : undefined))
     : await askIfPaid(change, target, { ...told, unit })
   if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
   const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
