@@ -165,6 +165,19 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undoShipment()
     await undo()
   },
+  'materials were picked to the line, beside those of another order': async (factory) => {
+    const { mistake, order, post } = factory
+    const plan = { rt: '', qty: 40, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const begin = async () => {
+      const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 200 }])
+      return (await post('/prod/wo/save', { order: order_no, ...plan })).no as string
+    }
+    const [first, second] = [await begin(), await begin()]
+    const undo = await mistake(() => post('/bom/pick', { no: first }))
+    await post('/bom/pick', { no: second })
+    await undo()
+    await post('/bom/pick', { no: first })
+  },
   'a work order of the chain had got its materials': async ({ mistake, order, post, get }) => {
     const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
     await post('/so/to-wo', { order_id })
