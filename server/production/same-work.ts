@@ -174,7 +174,8 @@ async function askWhether(
     }
   }
   const drops = same === qty && !goesOn
-  if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note }))) return undefined
+  if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note })))
+    return undefined
   await note(change)
   return { log: logs.at(-1)!, qty: same }
 }
@@ -231,7 +232,8 @@ export async function askIfPaid(
   )
   const since = newAtStep(logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1))
   const same = Math.min(qty, piecesOf(since, unit))
-  if (!same || !(await isReported(change, since, { unit, rest: round(qty - same, 6), drops: same === qty }))) return undefined
+  if (!same || !(await isReported(change, since, { unit, rest: round(qty - same, 6), drops: same === qty })))
+    return undefined
   return { log: since.at(-1)!, qty: same }
 }
 

@@ -53,7 +53,8 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
   ])
   const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
     (order) =>
-      (!order.rt || order.rt === at.routing.code) && (isOpenHere(order, at) || (order.last ?? '') >= dayText(-1)),
+      (!order.rt || order.rt === at.routing.code) &&
+      (isOpenHere(order, at) || (order.last ?? '') >= dayText(-1)),
   )
   const routings = await routingsNeeded(reading, orders)
   const found: OrderAtStep[] = []
