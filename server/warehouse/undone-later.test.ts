@@ -69,7 +69,8 @@ async function openFactory(company: number, errs: boolean) {
           group by sku, wh having sum(qty) > 0 order by sku, wh`,
         origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
           group by sku having sum(qty) > 0 order by sku`,
-        books: await sql`select period, code, sum(debit - credit) as cents from fin_lines where company = ${company}
+        books:
+          await sql`select period, code, sum(debit - credit) as cents from fin_lines where company = ${company}
           group by period, code having sum(debit - credit) <> 0 order by period, code`,
         sold: (await list('chainOrders')).map(({ status, items }) => ({ status, items })),
         orders: (await list('orders')).map(({ st, pg, unmade }) => ({ st, pg, unmade })),
