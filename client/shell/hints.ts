@@ -1,6 +1,6 @@
 /** Hints that name other screens. */
-import { html } from 'lit-html'
-import { link } from '../kit/buttons'
+import { html, nothing } from 'lit-html'
+import { button, link } from '../kit/buttons'
 import type { View } from '../kit/page'
 import { type PlainScreen, type ScreenName, show } from './routing'
 import { mayOpen } from './screen-rights'
@@ -13,3 +13,7 @@ export function leading(text: string, ...screens: ScreenName[]): View {
   })
   return html`<span>${parts}</span>`
 }
+
+/** What an empty screen is filled by, for who may open that. */
+export const nextStep = (text: string, screen: PlainScreen): View =>
+  mayOpen(screen) ? button(text, () => show(screen), 'small main') : nothing

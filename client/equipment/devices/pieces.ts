@@ -3,6 +3,7 @@ import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import { empty, page } from '../../kit/page'
+import { nextStep } from '../../shell/hints'
 import { backTo, c } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
@@ -11,6 +12,8 @@ export const toHome = () => backTo('返回设备', 'vEquipHome')
 /** Stands in place of a screen whose record doesn't exist. */
 export const missing = (text: string) =>
   c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
+
+export const noDevices = () => empty('还没有登记设备', nextStep('＋ 新增设备', 'vEquipNew'))
 
 /** The last line of the message about a fault, where the fault has stopped a line. */
 export const lineNote = ({ stoppedLine }: Pick<Reported, 'stoppedLine'>, before: string) =>

@@ -8,8 +8,9 @@ import { shortTime } from '../../../api/times'
 import { link, links } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { nextStep } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -96,7 +97,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],
-    { none: '暂无工单，管理员从销售订单派工后显示在这里' },
+    { none: empty('暂无工单，管理员从销售订单派工后显示在这里', nextStep('ERP 业务', 'vErp')) },
   )
 }
 

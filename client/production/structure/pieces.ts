@@ -1,7 +1,10 @@
 /** What several screens of routings and lines draw alike. */
 import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
+import { DISPATCHING } from '../../../api/production/duties'
 import { empty, page, type View } from '../../kit/page'
+import { nextStep } from '../../shell/hints'
+import { ifMay } from '../../shell/may'
 import { c, goBack } from '../../shell/routing'
 import './structure.css'
 
@@ -29,6 +32,8 @@ export function isTouched(entry: { edit(): Edit<object> }) {
   const { was, now } = entry.edit()
   return Object.keys({ ...was, ...now }).length > 0
 }
+
+export const noLines = () => empty('暂无产线', ifMay(DISPATCHING, nextStep('车间产线配置', 'vLineSetup')))
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {

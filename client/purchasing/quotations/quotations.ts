@@ -11,7 +11,7 @@ import {
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, shortDay } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { adding } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -62,7 +62,7 @@ export async function vQuotation() {
       ),
       ifMay(
         BUYING,
-        button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+        adding('＋ 录入报价单', () => show('vQuoNew')),
       ),
       card('按物料比价', [
         table(

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, buttons, link, links } from '../../kit/buttons'
+import { adding, button, buttons, link, links, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -68,10 +68,8 @@ function drawRequests() {
         kpi('已定标', awarded, '单', '已选定供应商'),
         kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
       ),
-      buttons(
-        button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
-        button('📈 市场行情', () => show('vMarketHome')),
-      ),
+      adding('＋ 新建询价单', () => show('vRfqNew')),
+      ways(button('📈 市场行情', () => show('vMarketHome'))),
       rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
       notes('询价单只保存在这台设备上'),
     ),

@@ -6,7 +6,7 @@ import { BUYING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
 import type { DocumentPage } from '../../../api/warehouse/stock'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -84,7 +84,7 @@ export async function vVendors() {
         search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
         ifMay(
           BUYING,
-          button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
+          adding('＋ 新增供应商', () => show('vVendorNew')),
         ),
         chips(cats, chosen, (cat) => ((chosen = cat), draw())),
         rows(

@@ -62,7 +62,8 @@ export async function openOrder(id: string) {
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   if (!expenses.length) {
-    const hint = html`<p class="note">费用报销时在「关联订单/项目」选择本订单后，会自动统计到这里</p>`
+    const hint = html`<p class="note">费用报销时在「关联订单/项目」选择本订单后，会自动统计到这里</p>
+      ${button('费用报销', () => show('vNewDocForm', 'claim'), 'small')}`
     return empty('该订单暂无关联费用报销', hint)
   }
   const total = amountOf(expenses)

@@ -11,10 +11,11 @@ import { loadDocument } from '../../approval/documents/detail/document'
 import { decision } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, page } from '../../kit/page'
+import { callout, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { myName, myUser } from '../../shell/company'
+import { nextStep } from '../../shell/hints'
 import { may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -37,7 +38,7 @@ export async function vQuoteList() {
         title: '报价审批',
         tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
       },
-      rows(quotes.rows, quoteRow, '暂无报价'),
+      rows(quotes.rows, quoteRow, empty('暂无报价', nextStep('智能报价', 'vQuote'))),
       quotesReach.more('查看更早的报价', quotes.more),
       may(QUOTE_DECIDING) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),

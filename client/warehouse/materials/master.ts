@@ -13,6 +13,7 @@ import { card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { asDrawn } from '../../shell/demo-words'
+import { nextStep } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
@@ -141,6 +142,7 @@ export async function vMatCat() {
               'n',
             ],
           ],
+          { none: empty('暂无数据', nextStep('＋ 新增原料', 'vMatNew')) },
         ),
       ),
       notes('库存金额按参考单价估算'),

@@ -13,9 +13,10 @@ import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions, button } from '../../../kit/buttons'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
-import { card, failed, page } from '../../../kit/page'
+import { card, empty, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { nextStep } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, doNav, leaving, newest, show } from '../../../shell/routing'
@@ -90,7 +91,11 @@ export async function vApprovalCenter(scope?: Scope) {
             button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
           ]
         : nothing,
-      rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
+      rows(
+        found.list,
+        (item) => itemCard(item, asked.scope === 'todo', draw),
+        empty('暂无审批单', nextStep('发起审批', 'vNewDoc')),
+      ),
       moreButton(found, shown, load),
     ]
   }

@@ -14,7 +14,7 @@ import { button, link, links, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
@@ -31,7 +31,7 @@ import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, toLedger, wrapped } from '../pieces'
+import { lineNote, missing, noDevices, toLedger, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
@@ -101,16 +101,6 @@ async function ownRepairs() {
   const [repairs] = await ready([DEVICES, LINES], loadRepairs())
   const back = ['返回工作台', () => doNav('wk')] as const
   c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs)))
-}
-
-function noDevices() {
-  return empty(
-    '还没有登记设备',
-    ifMay(
-      'device.edit',
-      button('＋ 新增设备', () => show('vEquipNew'), 'small'),
-    ),
-  )
 }
 
 function deviceTable() {

@@ -1,8 +1,9 @@
 /** One PDF with the step codes of several routings. */
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { page } from '../../../kit/page'
+import { empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { nextStep } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -64,7 +65,7 @@ export async function vQrBatch() {
               open: () => tick([routing], !ticked),
             })
           },
-          '还没有工艺路线',
+          empty('还没有工艺路线', nextStep('工艺路线', 'vRouting')),
         ),
         files.panel(),
         actionBar(exporting),

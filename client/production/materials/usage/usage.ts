@@ -11,6 +11,7 @@ import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { nextStep } from '../../../shell/hints'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
@@ -137,7 +138,7 @@ export async function vMatSpecEdit() {
         ),
         panels.length
           ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card('', empty(worded('库存中还没有纸张、油墨或耗材'))),
+          : card('', empty(worded('库存中还没有纸张、油墨或耗材'), nextStep('出入库管理', 'vWInOut'))),
         notes(
           worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
           worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
