@@ -99,7 +99,7 @@ function pickTable(rows: PickRow[]) {
         '操作',
         (row) =>
           row.suggest
-            ? button('领料', () => pickOne(row), runsShort(row) ? 'small danger' : 'small')
+            ? button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small')
             : nothing,
       ],
     ],
