@@ -111,7 +111,7 @@ export async function vInvoices() {
         table(
           titles,
           [
-            ['客户', ({ name }) => firstWord(name)],
+            ['客户', ({ name }) => firstWord(name), 'name'],
             ['发票抬头', ({ name }) => name],
             ['税号', ({ taxno }) => taxno || '—'],
             ['开户行账号', () => '—'],
