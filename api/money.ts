@@ -26,7 +26,11 @@ export function sum(rows: readonly unknown[], valueOf: (row: unknown) => number 
 export const toCents = (yuan: number) => round(yuan * 100, 0)
 export const toYuan = (cents: number) => cents / 100
 
-const grouped = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 4 })
+/** 186000.5 → "186,000.5". The formats of `Intl` would cost a phone a tenth of a second before its first screen. */
+export function grouped(value: number) {
+  const [whole, fraction] = String(value).split('.')
+  return [whole!.replace(/\B(?=(\d{3})+$)/g, ','), fraction].filter(Boolean).join('.')
+}
 
 /** Rounds a price per piece. Cents tell little of a bottle cap, so below one yuan it keeps four decimals. */
 export const roundPrice = (price: number, digits = 2) => round(price, Math.abs(price) < 1 ? 4 : digits)
@@ -34,7 +38,7 @@ export const roundPrice = (price: number, digits = 2) => round(price, Math.abs(p
 /** 2774 → "¥2,774", and -16 → "-¥16". A unit price keeps up to three decimals, or four below one yuan. */
 export function yuan(amount: number) {
   const shown = roundPrice(amount, 3)
-  return `${shown < 0 ? '-' : ''}¥${grouped.format(Math.abs(shown))}`
+  return `${shown < 0 ? '-' : ''}¥${grouped(Math.abs(shown))}`
 }
 
 /** The same, rounded to cents. */

@@ -1,5 +1,5 @@
 /** Numbers as people type and read them. Every field, question, pasted table and sentence reads them by these rules. */
-import { exact, round } from './money'
+import { exact, grouped, round } from './money'
 import { narrow } from './narrow'
 
 /** Commas part the thousands of 1,234 and 12,345.6, and nothing else. */
@@ -48,12 +48,11 @@ export function numberWithUnit(text: string) {
 /** Finds a number within a sentence, with the commas between its digits. `typedNumber` tells whether they are right. */
 export const NUMBER = String.raw`(?:\d+(?:[,，]\d+)*(?:\.\d+)?|\.\d+)`
 
-const typed = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 4 })
-const reckoned = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
-const small = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumSignificantDigits: 3 })
-
 /** 186000 → "186,000", and 1037.5 kg of what is counted in tons → "1.0375". A quotient is cut: 2 / 3 → "0.667". */
 export function figureText(value: number) {
-  if (Math.abs(round(value, 4) - value) < 1e-9) return typed.format(round(value, 4))
-  return (Math.abs(value) < 0.1 ? small : reckoned).format(value)
+  const typed = round(value, 4)
+  if (Math.abs(typed - value) < 1e-9) return grouped(typed)
+  return Math.abs(value) < 0.1
+    ? value.toLocaleString('zh-CN', { maximumSignificantDigits: 3 })
+    : grouped(round(value, 3))
 }

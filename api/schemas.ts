@@ -23,6 +23,11 @@ export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({
 /** An amount or a quantity of either sign. */
 export const Signed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1e9, title })
 
+/** The month from which a changed fact holds: this one where it is missing. */
+export const FromMonth = Type.Optional(
+  Type.String({ pattern: '^20\\d\\d-(0[1-9]|1[0-2])$', title: '生效月份' }),
+)
+
 /** The bodies of an action on one record. */
 export const ById = Type.Object({ id: Id })
 export type ById = Static<typeof ById>

@@ -68,6 +68,8 @@ export const isWorkDay = (day: string) => new Date(day).getUTCDay() % 6 !== 0
 /** YYYY-MM, as every month is written. */
 export const thisMonth = () => dayText().slice(0, 7)
 
+export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
+
 export function monthBefore(month: string, months = 1) {
   const [year, number] = month.split('-').map(Number)
   return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)

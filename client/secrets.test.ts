@@ -7,17 +7,19 @@ const files = readdirSync('client', { recursive: true, encoding: 'utf8' }).filte
 )
 
 /** Names and labels of what opens something, or of an address in which a password or a key may stand. */
-const SECRET = /pwd|passw|secret|token|_key|rtsp|mqtt_url|webhook|idno|密码|密钥|令牌|口令|身份证号/i
+const SECRET = /pwd|passw|secret|token|_key|rtsp|mqtt_url|webhook|idno|密码|密钥|令牌|口令|身份证/i
 /** The public half of a pair of keys. */
 const PUBLIC = /^(app_key|tuya_appkey)$/
 
 function textFields(file: string) {
   const source = readFileSync(`client/${file}`, 'utf8')
-  return [...source.matchAll(/(\w+): (?:field\.text|secret)\(/g)].map(({ 0: start, 1: name = '', index }) => {
-    let [end, open] = [index + start.length, 1]
-    for (; open; end++) open += source[end] === '(' ? 1 : source[end] === ')' ? -1 : 0
-    return { name, text: source.slice(index, end) }
-  })
+  return [...source.matchAll(/(\w+): (?:field\.text|text|secret)\(/g)].map(
+    ({ 0: start, 1: name = '', index }) => {
+      let [end, open] = [index + start.length, 1]
+      for (; open; end++) open += source[end] === '(' ? 1 : source[end] === ')' ? -1 : 0
+      return { name, text: source.slice(index, end) }
+    },
+  )
 }
 
 test('a form never stores a secret on the device', () => {

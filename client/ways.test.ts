@@ -26,3 +26,13 @@ test('every screen is opened from another one, or by a link', () => {
   expect(SCREEN_NAMES).toContain('vWms')
   expect(SCREEN_NAMES.filter((screen) => !isLedTo(screen))).toEqual([])
 })
+
+/** What a button, a row or a tile opens by itself, in place of `to`. */
+const OPENING = /(?:\b(?:button|link|adding)\((?:(?!=>|next:)[^])*|open: )\(\) => show\('(\w+)'/g
+
+test('no button leads to a screen without asking whether its user may open it', () => {
+  const withRight = readFileSync('client/shell/screen-rights.ts', 'utf8')
+  const opened = sources.flatMap((text) => [...text.matchAll(OPENING)].map(([, screen]) => screen!))
+  expect(opened.length).toBeGreaterThan(100)
+  expect(opened.filter((screen) => withRight.includes(`'${screen}'`))).toEqual([])
+})

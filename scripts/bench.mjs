@@ -65,7 +65,9 @@ async function measureBase() {
     row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 40 kB')
     row('Script and style until the workbench', kilobytes(workbench.bytes), 'at most 100 kB')
     row('Time until the card, on a slow phone', seconds(card.time), 'at most 1.5 s')
-    row('Time until the workbench, on a slow phone', seconds(workbench.time), '')
+    row('Time until the workbench, on a slow phone', seconds(workbench.time), 'at most 1.5 s')
+    row('  the next morning', seconds(workbench.again), '')
+    row('Requests until the workbench', whole(workbench.requests), '')
     row('Redraw of 1,000 rows', `${redraw.toFixed(1)} ms`, 'at most 16 ms')
     row(
       'Signed-in reads of 20 rows a second',

@@ -109,29 +109,51 @@ const ENTRIES: Record<string, (person: Person) => Promise<object>> = {
   },
 }
 
-/** These are called like decisions, and let nobody's own entry pass. */
+/** These look like decisions, and let nobody's own entry pass. */
 const OTHERS = [
   'POST /account/approve', // Who applies isn't in the company yet.
   'POST /company/invite/approve',
-  'POST /approval/decide', // The flow asks nobody about their own paper, unless it is drawn so.
-  'POST /operator/decide', // Checks it in its steps.
-  'POST /ann/confirm', // Readers and workers confirm what they were given.
-  'POST /hr/pay/confirm',
+  'POST /invite/accept', // Whoever was asked answers for themselves.
+  'POST /friend/accept',
   'POST /park/access/visitor/approve',
+  'POST /ann/confirm',
+  'POST /hr/pay/confirm',
+  'POST /approval/decide', // The flow asks nobody about their own paper, unless it is drawn so.
+  'POST /approval/batch',
+  'POST /operator/decide', // Checks it in its steps.
   'POST /ctrreview/confirm', // Hands in.
-  'POST /pur/pay/confirm', // Records a payment that was made.
-  'POST /fin/alike/decide', // Tells whether two vouchers are the same.
-  'POST /meet/approve', // Whoever keeps a room may use it.
+  'POST /meet/approve', // Whoever keeps a room may use it, and whoever holds a meeting may invite.
+  'POST /meet/session/invite/handle',
+  'POST /floor/pick/issue', // The store hands out the same goods without a request, too.
+  'POST /wo/issue',
+  'POST /pur/pay/confirm', // These tell what has happened.
+  'POST /sales/invoice/issue',
+  'POST /logi/order/status',
+  'POST /meet/session/status',
+  'POST /park/cam/alarm/handle',
+  'POST /park/fire/alarm/handle',
+  'POST /home/ticket/handle',
+  'POST /account/status', // Changes an account, a voucher's twin, or what the assistant understands.
+  'POST /fin/alike/decide',
+  'POST /ai/learn',
 ]
 
-const decisions = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>).filter(
-  ([, { passes }]) => passes,
-)
+/** By its name, or since whoever sends it may say no as well. */
+const looksLikeDecision = ([key, { body }]: [string, AnyEndpoint]) =>
+  /^POST .*(approve|decide|confirm|accept|handle|issue|status)$/.test(key) ||
+  Object.entries<{ enum?: unknown[] }>(body?.properties ?? {}).some(
+    ([name, field]) =>
+      /^(ok|pass)$/.test(name) || field.enum?.some((each) => each === 'reject' || each === 'no'),
+  )
+
+const all = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
+const decisions = all.filter(([, { passes }]) => passes)
 
 test('each decision says whose entry it lets pass', () =>
   expect(
-    Object.keys(endpoints)
-      .filter((key) => /(approve|decide|confirm)$/.test(key) && !(key in ENTRIES))
+    all
+      .filter((each) => looksLikeDecision(each) && !each[1].passes)
+      .map(([key]) => key)
       .toSorted(),
   ).toEqual(OTHERS.toSorted()))
 

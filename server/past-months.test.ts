@@ -190,6 +190,45 @@ async function deliver({ post, get, chain }: Plant) {
   return bill
 }
 
+/** Buys steel for ¥800, of which ¥500 were paid ahead, and answers what is still to be paid. */
+async function buy({ post }: Plant) {
+  const none = { contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '宝山', ...none })
+  const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: 'kg' }
+  const { no: po } = await post('/pur/po/save', {
+    supId,
+    name: '钢材',
+    sku: 'M-1',
+    qty: 100,
+    price: 8,
+    ...terms,
+  })
+  const paid = { date: dayText(), way: '银行转账', serial: '1', proof: [IMAGE] }
+  await post('/pur/prepay/save', { supId, po, amt: 500, budgetItem: '', memo: '', ...paid })
+  const signed = { name: '王', img: IMAGE }
+  await post('/pur/po/receive', {
+    po,
+    date: '',
+    whId: 'WH-01',
+    bin: 'A',
+    counts: [{ ok: 100, bad: 0 }],
+    photos: { delivery: [IMAGE], receipt: [IMAGE] },
+    signs: { delivery: signed, receiver: signed, reviewer: signed },
+  })
+  const kind = { type: '增值税普通发票', code: '', no: '20000001', date: dayText() }
+  const invoice = { ...kind, amt: 800, img: [IMAGE] }
+  const { no } = await post('/pur/pay/request', {
+    po,
+    planDate: '',
+    budgetItem: '',
+    memo: '',
+    amt: 800,
+    invoice,
+  })
+  return { po, pay: () => post('/pur/pay/confirm', { ...paid, no, cash: 300, isFinal: true }) }
+}
+const IMAGE = 'data:image/png;base64,AAAA'
+
 /** Each is entered on the last day of the year. Answers how it is approved, corrected or taken back. */
 const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknown>>> = {
   async 'a count is approved'({ post }) {
@@ -238,6 +277,55 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   async 'the amount of a paid delivery is corrected'(plant) {
     const bill = await deliver(plant)
     return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+  },
+  async 'the bill of goods that had all come back is deleted'(plant) {
+    const { post, get } = plant
+    const bill = await deliver(plant)
+    const [{ sku, code }] = (await get('/stock/list')).list.filter(({ name }: any) => name === '货架')
+    const [{ no: order }] = await get(`/wms/sent?sku=${sku ?? code}`)
+    await post('/wms/doc/book', { kind: '入库', sku, qty: 100, wh: 'WH-02', loc: '', rel: '', by: '', order })
+    return () => post('/ar/del', { id: bill.id })
+  },
+  async 'the fee of toll work that is paid was counted too high'({ post, get }) {
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远帆' })
+    const toll = { customer: '远帆', party, material: '毛坯', in_qty: 100, price: 5 }
+    await post('/oem/orders', { ...toll, in_date: null, due_date: null })
+    const [{ id, status }] = await get('/oem/orders')
+    await post('/oem/orders/update', {
+      id,
+      was: { out_qty: 0, status },
+      now: { out_qty: 100, status: '已完成' },
+    })
+    await post('/oem/bill', {})
+    const [bill] = (await get('/ar/list')).list
+    await post('/ar/receive', { id: bill.id, amount: '450' })
+    return async () => {
+      await post('/oem/orders/update', { id, was: { out_qty: 100 }, now: { out_qty: 80 } })
+      await post('/oem/bill', {})
+    }
+  },
+  async 'bought goods that were paid ahead never came'(plant) {
+    await buy(plant)
+    const [{ id }] = (await plant.get('/wms/docs')).list
+    return () => plant.post('/wms/doc/undo', { id })
+  },
+  async 'paid goods have not gone back to their supplier after all'(plant) {
+    const { post, get } = plant
+    const { po, pay } = await buy(plant)
+    await pay()
+    await post('/wms/doc/book', {
+      kind: '出库',
+      sku: 'M-1',
+      wh: 'WH-01',
+      qty: 10,
+      loc: '',
+      rel: '',
+      by: '',
+      order: po,
+    })
+    const [{ id }] = (await get('/wms/docs')).list
+    return () => post('/wms/doc/undo', { id })
   },
   async 'overtime is approved'({ post }) {
     const { no } = await post('/hr/ot/submit', { date: '2026-12-31', hours: 3, reason: '' }, 'manager')

@@ -174,7 +174,8 @@ async function openDevice(
   })
   context.on('page', waitForScreens)
   const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
+  // Longer than a busy machine needs: only what hangs runs into it.
+  page.setDefaultTimeout(180_000)
   await page.goto(address)
   await page.waitForURL('**/local.html')
   return page

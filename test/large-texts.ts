@@ -22,6 +22,8 @@ const WORST = {
   'accents on one letter': `a${filled('\u0301').slice(SIZE / 2)}${filled('\u0316').slice(SIZE / 2)}`,
   'clauses without an end': filled('违约金1定金'),
   'names without an end': filled('甲 自年月'),
+  letters: filled('a'),
+  'opening marks': filled('「【{'),
 }
 
 /** Reading takes some milliseconds on a quiet machine. */
@@ -29,6 +31,8 @@ export async function expectSoonRead(read: (text: string) => unknown) {
   for (const [worst, text] of Object.entries(WORST)) {
     const start = performance.now()
     await read(text)
+    // In a text without Chinese, nothing looks for an expression with Chinese.
+    await read(`${text}字元`)
     expect(performance.now() - start, worst).toBeLessThan(5000)
   }
 }

@@ -1,9 +1,9 @@
 /** The demonstration company's pay, whose figures are made up. */
+import { grouped } from '../money'
 import { HOURS_A_DAY } from './choices'
 import {
   type AutoPay,
   type Figures,
-  grouping,
   isPieceWorker,
   money,
   overtimePay,
@@ -30,7 +30,7 @@ export function calcPay(salary: number, otH: number): Figures {
 
 export function autoPayFor(employee: Paid, { days, otH, leaveH, qty }: DemoWork): AutoPay {
   if (isPieceWorker(employee)) {
-    const detail = `完成 ${grouping.format(qty)} 件 × ¥${PIECE_RATE}/件`
+    const detail = `完成 ${grouped(qty)} 件 × ¥${PIECE_RATE}/件`
     return {
       wt: '计件',
       amount: yuan(qty * PIECE_RATE),

@@ -1,6 +1,6 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
 import { stateOf } from '../approval/documents/record'
-import { round, sum } from '../money'
+import { grouped, round, sum } from '../money'
 import type { Employee } from '../org/people'
 import type { Amount } from '../warehouse/units'
 import { HOURS_A_DAY } from './choices'
@@ -34,8 +34,7 @@ export const haveSameFigures = (one: Figures, other: Figures) =>
   FIGURE_KEYS.every((key) => one[key] === other[key])
 
 export const yuan = (amount: number) => round(amount, 0)
-export const grouping = new Intl.NumberFormat('zh-CN')
-export const money = (amount: number) => `¥${grouping.format(amount)}`
+export const money = (amount: number) => `¥${grouped(round(amount, 3))}`
 
 export function payFigures({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
   const [gross, cut] = [round(base + ot + perf + bonus), round(ins + fund + tax + deduct)]
@@ -50,8 +49,6 @@ export function payTotals(slips: readonly Figures[]) {
 
 export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept: string) =>
   rows.filter((row) => dept === ALL_DEPTS || row.dept === dept)
-
-export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
 
 export const overtimePay = (salary: number, hours: number) =>
   yuan((salary / STANDARD_DAYS / HOURS_A_DAY) * 1.5 * hours)

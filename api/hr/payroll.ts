@@ -1,5 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
+import type { PayMode } from '../production/structure/routings'
+import type { SubjectCode } from '../finance/ledger/subjects'
 import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
 import type { PayslipState } from './states'
@@ -24,7 +26,7 @@ export interface Payslip extends Reckoned {
   confirmAt: string
   note: string
   /** The account to which it was booked as it was paid. */
-  subject?: string
+  subject?: SubjectCode
   /** The part of its other deductions that has paid back what the employee owed. */
   repaid?: number
   /** What had been paid by it before it was taken back. The money may be with the employee already. */
@@ -66,12 +68,33 @@ export interface PayChange {
   changes: { k: FigureKey; from: number; to: number }[]
 }
 
+/** What somebody has earned at a step, at the same price. */
+interface StepWages {
+  /** Empty where no routing knows the work. */
+  prod: string
+  step: string
+  mode: PayMode
+  /** Yuan for one unit, or for an hour. */
+  rate: number
+  unit: string
+  qty: number
+  wage: number
+}
+
 export interface MyPay {
   month: string
   months: string[]
   /** Its figures are told once it is paid. */
   slip?: Payslip
   isWaiting: boolean
+  /** The month's reported work. `others` lead from its wages to what the slip has `paid` for pieces. */
+  pieces?: {
+    made: StepWages[]
+    wages: number
+    others: { why: string; amount: number }[]
+    /** None where the slip pays a salary, or isn't paid yet. */
+    paid?: number
+  }
   /** The last three paid months up to this one, oldest first. */
   recent: { month: string; net: number }[]
 }

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { WAGE_SUBJECTS, type WageSubject } from '../finance/ledger/subjects'
-import { type ById, type Editing, Mobile, OneOf, Saving } from '../schemas'
+import { type ById, type Editing, FromMonth, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Stay } from './employee-rules'
 import type { Who } from './who'
@@ -61,11 +61,8 @@ export interface Former {
 }
 export type EmployeeState = NonNullable<Employee['st']>
 
-const key = {
-  no: EmployeeNo,
-  /** The month from which a changed salary, post or department holds; from today on where it is missing. */
-  from: Type.Optional(Type.String({ pattern: '^20\\d\\d-(0[1-9]|1[0-2])$', title: '生效月份' })),
-}
+/** `from` is that of a changed salary, post or department. */
+const key = { no: EmployeeNo, from: FromMonth }
 
 /** A new record by all its fields, or an edit of the one with that number. */
 export const EmployeeSaving = Saving<typeof key, typeof EmployeeFields, typeof Employee>(

@@ -22,6 +22,12 @@ const MOMENTARY = [
   '/qrlogin/',
   '/shop/platform/',
   '/sms/send',
+  // Nor do identity numbers.
+  '/hr/emp/bulk',
+  '/hr/emp/save',
+  '/logi/vendor/save',
+  '/me/realname',
+  '/park/access/visitor/save',
   // Where somebody is, and since when.
   '/att/field/submit',
   '/att/punch',

@@ -37,4 +37,4 @@ export interface WantedApi {
 }
 
 /** The numbers of records that a text names, such as "WO-2202". */
-export const numbersIn = (text: string) => text.match(/[\w-]*\d[\w-]*/g) ?? []
+export const numbersIn = (text: string) => text.split(/[^\w-]+/).filter((word) => /\d/.test(word))

@@ -4,8 +4,12 @@ import { toast } from './toast'
 
 type Look = '' | 'main' | 'danger' | 'small' | 'small main' | 'small danger'
 
+/** What a tap does. A way that is closed to the user (`to` of the shell) does nothing, and isn't drawn. */
+export type Act = (() => unknown) | undefined
+
 /** A button that rests until what it started has finished: a double tap does nothing twice. */
-export function button(text: View, act: () => unknown, look: Look = '', meanwhile?: string): TemplateResult {
+export function button(text: View, act: Act, look: Look = '', meanwhile?: string): TemplateResult {
+  if (!act) return html``
   return html`<button
     type="button"
     class="btn ${look}"
@@ -16,7 +20,8 @@ export function button(text: View, act: () => unknown, look: Look = '', meanwhil
 }
 
 /** As `button`, with the look of a link within a text or at the right of a card's title. */
-export function link(text: View, act: () => unknown): TemplateResult {
+export function link(text: View, act: Act): TemplateResult {
+  if (!act) return html``
   return html`<button
     type="button"
     class="link"
@@ -85,7 +90,8 @@ export function ways(...buttons: View[]): TemplateResult {
  * A page's way to something new. It stands in the line of the title, whichever part of the page draws it. A page has one,
  * or an `actionBar`.
  */
-export function adding(text: View, act: () => unknown, meanwhile?: string): TemplateResult {
+export function adding(text: View, act: Act, meanwhile?: string): TemplateResult {
+  if (!act) return html``
   return html`<div class="adding">${button(text, act, 'small main', meanwhile)}</div>`
 }
 

@@ -3,7 +3,9 @@ import './kit.css'
 import { html } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { ask, askText, layer, menu, myConfirm, say } from './dialogs'
+import { ask, askText, askWhich, layer, menu, myConfirm, say, sheet } from './dialogs'
+import { callout } from './page'
+import { row } from './rows'
 import { toast } from './toast'
 
 const button = (name: string) => page.getByRole('button', { name })
@@ -49,6 +51,12 @@ test('a tap inside a dialog closes nothing, a firm one stays, and the page gets 
   expect(document.querySelector('dialog:modal')).not.toBeNull()
   firm.close()
   opener.remove()
+  // A form that a stray tap mustn't close has a "×", and that is what Back does there.
+  sheet('新增门禁', () => '', { firm: true })
+  await outside()
+  expect(document.querySelector('dialog')).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  expect(document.querySelector('dialog')).toBeNull()
 })
 
 test('a new confirmation replaces the one that is open; only its own action runs', async () => {
@@ -59,6 +67,18 @@ test('a new confirmation replaces the one that is open; only its own action runs
   await button('删除').click()
   expect([first, second].map((act) => act.mock.calls.length)).toEqual([0, 1])
   expect(document.querySelector('#cfOv')).toBeNull()
+})
+
+test.each([
+  ['message', say],
+  ['question', ask],
+  ['choice', (text: string) => askWhich(text, [[1, text]])],
+  ['menu', (text: string) => menu(text, [[text, () => {}]])],
+  ['sheet', (text: string) => sheet(text, () => [callout(text), row({ title: text, text, end: '›' })])],
+])('a long link stays within a %s', (_, open) => {
+  void open(`https://example.com/${'a'.repeat(2000)}`)
+  const { clientWidth, scrollWidth } = document.querySelector('dialog[open]')!
+  expect(scrollWidth).toBe(clientWidth)
 })
 
 test('a menu closes before its action runs', async () => {

@@ -15,7 +15,7 @@ interface Options {
   id?: string
   /** `sheet` rises from the bottom, `box` stands in the middle, `full` takes the whole screen. */
   as?: 'sheet' | 'box' | 'full'
-  /** A tap outside and the escape key don't close it. */
+  /** A tap outside doesn't close it, and the escape key only does what its "×" does. */
   firm?: boolean
   /** Runs once when the layer has gone, in whatever way. */
   closed?: () => void
@@ -43,7 +43,8 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   dialog.addEventListener('cancel', (event) => {
     if (event.target !== dialog) return
     event.preventDefault()
-    if (!firm) self.close()
+    if (firm) dialog.querySelector<HTMLElement>('.sheet-head [aria-label="关闭"]')?.click()
+    else self.close()
   })
   // The browser may close it without asking, when the escape key is pressed again and again.
   dialog.addEventListener('close', () => {
@@ -62,6 +63,11 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   if (id) open.set(id, self)
   holdPage()
   return self
+}
+
+/** Like the escape key, this leaves a dialog open that must be answered. */
+export function leaveLayer(dialog: HTMLDialogElement) {
+  if (dialog.open) dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
 }
 
 /** The dialog's own padding belongs to it; only the backdrop is outside. */

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { busy } from './buttons'
+import { type Act, busy } from './buttons'
 import { type Colour, hue, hueStyle } from './colours'
 import { upTo99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
@@ -91,7 +91,7 @@ export function tapped(open: () => unknown) {
 interface Tile {
   icon: View
   label: View
-  open: () => unknown
+  open: Act
   /** The module whose right the tile needs. */
   module?: string
   /** Lets the user move the tile; names it in the stored order. */
@@ -105,6 +105,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
   return html`<div class="tiles">
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
+        open &&
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
           <span>${icon}${count ? html`<i class="count">${upTo99(count)}</i>` : nothing}</span>${label}
         </button>`,
@@ -112,7 +113,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
   </div>`
 }
 
-export type Entrance = readonly [icon: View, title: View, text: View, open: () => unknown]
+export type Entrance = readonly [icon: View, title: View, text: View, open: Act]
 
 /** Ways into other screens with a line about each: two beside each other on a phone, so that the records stay in sight. */
 export function entrances(...all: (Entrance | false)[]): TemplateResult {
@@ -121,6 +122,7 @@ export function entrances(...all: (Entrance | false)[]): TemplateResult {
       .filter((each) => each !== false)
       .map(
         ([icon, title, text, open]) =>
+          open &&
           html`<button type="button" @click=${tapped(open)}>
             <span>${icon}</span><b>${title}</b><small>${text}</small>
           </button>`,

@@ -26,6 +26,8 @@ interface Options<Record> {
   none?: View
   /** What a tap on a record does; buttons in its cells keep their own taps. */
   open?: (record: Record) => unknown
+  /** Whether a tap does it on this record, where not all can be opened. */
+  opens?: (record: Record) => boolean
   /** A last line under the records, one cell a column. */
   total?: readonly View[]
 }
@@ -40,7 +42,7 @@ const NARROW = 4
 export function table<Record>(
   records: readonly Record[],
   given: readonly (Column<Record> | false)[],
-  { key, none = '暂无数据', open, total }: Options<Record> = {},
+  { key, none = '暂无数据', open, opens = () => open !== undefined, total }: Options<Record> = {},
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
   const stacks = columns.length > NARROW || columns.some(([, , is]) => is && is !== 'n')
@@ -52,26 +54,28 @@ export function table<Record>(
     is === 'sum' ? 'n sum' : is === 'name' ? '' : is,
   )
   const heads = columns.map(([heading]) => (stacks && typeof heading === 'string' ? heading : nothing))
-  const cell = (view: View, column: number, isName: boolean, opens = false) =>
+  const cell = (view: View, column: number, isName: boolean, isWay = false) =>
     html`<td
       role="cell"
       class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' || view === nothing ? 'blank' : ''}"
       data-head=${heads[column]}
     >
-      ${opens ? html`<button type="button" class="opens">${view}</button>` : view}
+      ${isWay ? html`<button type="button" class="opens">${view}</button>` : view}
     </td>`
-  const line = (record: Record, at: number) =>
-    html`<tr
+  const line = (record: Record, at: number) => {
+    const isWay = opens(record)
+    return html`<tr
       role="row"
-      class=${open ? 'taps' : ''}
+      class=${isWay ? 'taps' : ''}
       data-record=${recordKey(key?.(record))}
-      @click=${open && tapped(() => open(record))}
+      @click=${isWay ? tapped(() => open?.(record)) : nothing}
     >
       ${columns.map(([, view], column) => {
         const isName = column === name
-        return cell(shown(view(record, at)), column, isName, isName && open !== undefined)
+        return cell(shown(view(record, at)), column, isName, isName && isWay)
       })}
     </tr>`
+  }
   const noLine = html`<tr role="row">
     <td role="cell" class="none" colspan=${columns.length}>${none}</td>
   </tr>`

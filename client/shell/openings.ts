@@ -10,6 +10,8 @@ export interface Opening {
   stops: (() => void)[]
   /** While this screen has drawn nothing: the one that may have to go on. */
   before?: Opening
+  /** It hasn't drawn yet, and will show something else than the screen in sight. */
+  leadsAway?: boolean
 }
 
 let newest: Opening = { step: { name: 'vDashboard', values: [] }, stops: [] }

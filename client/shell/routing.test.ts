@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
-import { say, sheet } from '../kit/dialogs'
+import { button } from '../kit/buttons'
+import { myConfirm, say, sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
 import { page } from '../kit/page'
 import { row, rows } from '../kit/rows'
@@ -145,6 +146,29 @@ test('a screen returns when a button of its own has loaded slowly what its sheet
   await open('vContracts')
   await ready([], later({ ok: true as const, data: [] }, 300))
   expect(shown()).toBe('contracts')
+})
+
+test('a page that is opened from a sheet isn’t covered by it, but by the message that comes with it', async () => {
+  const titles = () => [...document.querySelectorAll('dialog[open] h2')].map((title) => title.textContent)
+  const tap = (text: string) =>
+    [...document.querySelectorAll<HTMLElement>('dialog[open] .btn')]
+      .find((button) => button.textContent!.trim() === text)!
+      .click()
+  await open('vRecord', 'A1')
+  sheet('工单', () => [
+    button('刷新', redraw),
+    button('扫码', () => open('vScan')),
+    button('下一单', () => (myConfirm('请注意', ''), open('vRecord', 'A2'))),
+  ])
+  own.vScan = async () => ({ vScan: () => void sheet('扫一扫', () => button('关闭', () => {})) })
+  tap('刷新')
+  await expect.poll(() => document.querySelector('[aria-busy=true]')).toBeNull()
+  tap('扫码')
+  await expect.poll(titles).toEqual(['工单', '扫一扫'])
+  tap('下一单')
+  await expect.poll(shown).toBe('record A2')
+  expect(titles()).toEqual(['请注意'])
+  for (const dialog of document.querySelectorAll('dialog')) dialog.close()
 })
 
 test('a refusal that comes slowly leaves the user on the screen from which they asked', async () => {

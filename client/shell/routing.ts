@@ -4,7 +4,7 @@ import { failed, loading, locked, page, useWayBack } from '../kit/page'
 import { toast } from '../kit/toast'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
-import { endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
+import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot } from './may'
 import {
   beginOpening,
@@ -60,6 +60,10 @@ export { leaving, screenNow }
 export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
   await open({ name, values })
 }
+
+/** The way to a screen, for a button, a row or a tile: it isn't drawn for who may not open that. */
+export const to = <Name extends ScreenName>(name: Name, ...values: Arguments<Name>) =>
+  mayOpen(name) ? () => show(name, ...values) : undefined
 
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
 
@@ -151,6 +155,7 @@ async function open(step: Step): Promise<void> {
   const earlierKeys = [before.key ?? keyOf(before.name), ROLES[state.role].views[0]]
   if (earlierKeys.includes(state.v) && name !== before.name) state.v = plainKey
   const mine = beginOpening(step)
+  mine.leadsAway = !isReturn(step, shown)
   leadsOn()
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
@@ -260,6 +265,9 @@ export const showWaiting = (view: unknown) => drawInstead(() => draw(view))
  * and scroll position; a newly opened one begins afresh at the top.
  */
 export function c(view: unknown) {
+  const mine = opened()
+  if (mine.leadsAway) closeSheets()
+  mine.leadsAway = false
   takePlace()
   draw(view)
 }

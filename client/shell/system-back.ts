@@ -1,12 +1,12 @@
 /** The browser's Back and a swipe from the left edge: both close the topmost sheet, or else go back one screen. */
+import { leaveLayer } from '../kit/dialogs'
 import { goBack, stepsBack } from './routing'
 
-const sheets = () => [...document.querySelectorAll('dialog[open]')]
+const sheets = () => [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')]
 
 export function back() {
   const topmost = sheets().at(-1)
-  // Like the escape key, this leaves a dialog open that must be answered.
-  if (topmost) topmost.dispatchEvent(new Event('cancel', { cancelable: true }))
+  if (topmost) leaveLayer(topmost)
   else void goBack()
 }
 

@@ -10,7 +10,7 @@ import { tiles } from '../kit/rows'
 import { myName } from '../shell/company'
 import { ifMay } from '../shell/may'
 import { apiGet } from '../shell/rest'
-import { doNav, type PlainScreen, show } from '../shell/routing'
+import { doNav, type PlainScreen, show, to } from '../shell/routing'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { countTodos } from '../messaging/notices/badges'
@@ -57,10 +57,7 @@ export function vStoreDash(): Promise<void> {
             ${actions(
               button('🕐 考勤打卡', () => show('vAtt')),
               button('📝 请假', () => show('vLeave')),
-              ifMay(
-                'hr.view',
-                button('👤 人员档案', () => show('vHr')),
-              ),
+              ifMay('hr.view', button('👤 人员档案', to('vHr'))),
             )}
           </div>`,
         ),

@@ -23,8 +23,8 @@ export async function measurePages(port, times) {
   const address = `http://factory.test:${port}/factory/`
   try {
     return {
-      card: await medianOf(times, () => open(browser, address, '#loginBtn')),
-      workbench: await medianOf(times, () => open(browser, address, '.tiles', 'read')),
+      card: await medianOf(times, () => firstAndAgain(browser, address, '#loginBtn')),
+      workbench: await medianOf(times, () => firstAndAgain(browser, address, '.tiles', 'read')),
       redraw: await redraw(browser, port),
     }
   } finally {
@@ -32,37 +32,50 @@ export async function measurePages(port, times) {
   }
 }
 
-/** Opens the application as a device that has never seen it, until the selector is there. */
-async function open(browser, address, selector, token) {
+/** Opens the application as a device that has never seen it, until the selector is there, and then as the next morning. */
+async function firstAndAgain(browser, address, selector, token) {
   const context = await browser.newContext(PHONE)
   // The page itself tells: asked from outside, it would first go on with what loads behind its screen.
-  const shown = new Promise((tell) => context.exposeFunction('tellShown', tell))
+  let tell
+  await context.exposeFunction('tellShown', () => tell())
   await context.addInitScript((selector) => {
     requestAnimationFrame(function look() {
       if (document.querySelector(selector)?.checkVisibility()) window.tellShown()
       else requestAnimationFrame(look)
     })
   }, selector)
-  const page = await context.newPage()
   if (token) await context.addInitScript((token) => localStorage.setItem('ly_token', token), token)
-  const devtools = await context.newCDPSession(page)
-  await devtools.send('Network.enable')
-  await devtools.send('Network.emulateNetworkConditions', LINE)
-  await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
-  const wanted = new Set()
-  let bytes = 0
-  devtools.on('Network.responseReceived', ({ requestId, type }) => {
-    if (type === 'Script' || type === 'Stylesheet') wanted.add(requestId)
-  })
-  devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
-    if (wanted.has(requestId)) bytes += encodedDataLength
-  })
-  const since = performance.now()
-  await page.goto(address, { waitUntil: 'commit' })
-  await shown
-  const result = { time: performance.now() - since, bytes }
+  const first = await open()
+  const { time: again } = await open()
   await context.close()
-  return result
+  return { ...first, again }
+
+  async function open() {
+    const page = await context.newPage()
+    const shown = new Promise((done) => (tell = done))
+    const devtools = await context.newCDPSession(page)
+    await devtools.send('Network.enable')
+    await devtools.send('Network.emulateNetworkConditions', LINE)
+    await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+    const wanted = new Set()
+    let bytes = 0
+    let requests = 0
+    devtools.on('Network.requestWillBeSent', () => requests++)
+    devtools.on('Network.responseReceived', ({ requestId, response }) => {
+      if (/\.(js|css)$/.test(response.url)) wanted.add(requestId)
+    })
+    devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
+      if (wanted.has(requestId)) bytes += encodedDataLength
+    })
+    const since = performance.now()
+    await page.goto(address, { waitUntil: 'commit' })
+    await shown
+    const result = { time: performance.now() - since, bytes, requests }
+    // What loads behind the screen is in the cache by the next morning.
+    await page.waitForLoadState('networkidle')
+    await page.close()
+    return result
+  }
 }
 
 /** A list of the kit, drawn again and again in the page of a signed-in user, with all its layout. */
@@ -100,5 +113,7 @@ async function redraw(browser, port) {
 async function medianOf(times, measure) {
   const results = []
   for (let i = 0; i < times; i++) results.push(await measure())
-  return { time: median(results.map(({ time }) => time)), bytes: median(results.map(({ bytes }) => bytes)) }
+  return Object.fromEntries(
+    Object.keys(results[0]).map((key) => [key, median(results.map((each) => each[key]))]),
+  )
 }

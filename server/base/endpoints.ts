@@ -10,8 +10,8 @@ import { refuseUnseen, type Stood } from './edits'
 import { withMemory, withMemoryOfChange } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
-import { refuse } from './refusal'
-import { File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
+import { Refusal, refuse } from './refusal'
+import { envelopeOf, File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
 import { type Entry, entryOf } from './twins'
 
 export type { Right } from '../../api/rights'
@@ -196,7 +196,12 @@ function servingFrom(database: Database) {
         refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
       return outcomeOf(answer)
     }
-    return keyed ? changeOnce(inTurn, keyed, run) : inTurn.change(run)
+    const carryOut = (work: typeof run) => (keyed ? changeOnce(inTurn, keyed, work) : inTurn.change(work))
+    return carryOut(run).catch((error: unknown) => {
+      const { note } = error instanceof Refusal ? error : {}
+      if (!note) throw error
+      return carryOut((change) => note(checked(change)).then(() => envelopeOf(error as Refusal)))
+    })
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Twin } from '../../api/twins'
+import type { Change } from './database'
 
 /** Ends a request with a text for the user. What the request changed is undone. */
 export function refuse(msg: string, status = 200): never {
@@ -18,6 +19,8 @@ export class Refusal extends Error {
     readonly stands?: object,
     /** For an event that may have been entered already: what the user is asked about. */
     readonly twin?: Twin,
+    /** The user has said that it is entered already. That is kept, though the request is undone. */
+    readonly note?: (change: Change) => Promise<unknown>,
   ) {
     super(msg)
   }

@@ -54,8 +54,9 @@ export async function* piecesOf(read: ReadPiece, first: number, last: number) {
   }
 }
 
-export function envelopeOf({ status, msg, stands, twin }: Refusal): Envelope {
-  return { status, json: JSON.stringify({ ok: false, msg, stands, twin }) }
+export function envelopeOf({ status, msg, stands, twin, note }: Refusal): Envelope {
+  const dropped = note && 'known'
+  return { status, json: JSON.stringify({ ok: false, msg, stands, twin, dropped }) }
 }
 
 export function sendOutcome(reply: FastifyReply, outcome: Outcome | LongFile | LongEnvelope) {

@@ -9,7 +9,7 @@ import type { Change } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
 import type { Job } from './jobs'
-import { Refusal, refuse } from './refusal'
+import { Refusal } from './refusal'
 
 export const twinsTables = [
   // What a user has said to be another event. Nobody is asked about it again.
@@ -50,6 +50,8 @@ interface Found extends Partial<Twin> {
   id: string
   /** Who has entered what, and when, so that one look decides it; and whether it is the same. */
   question: string
+  /** Keeps what `drops` has told, though nothing else of the request is kept. */
+  note?: (change: Change) => Promise<unknown>
   /** What it takes to read of it. Who lacks that is asked nothing, and takes nothing over. */
   right?: Right
 }
@@ -58,18 +60,20 @@ interface Found extends Partial<Twin> {
  * Whether what is being entered is what was found. Asks the user, unless somebody has answered: true is for a record that
  * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
  */
-export async function isSame(change: Entering, { id, question, same = '同一批', drops, right }: Found) {
+export async function isSame(change: Entering, { id, question, same = '同一批', drops, note, right }: Found) {
   const { sql, session, entry } = change
   if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
-  if (answer === 'same') return drops ? refuse('已经登记过，没有重复登记') : true
+  if (answer === 'same' && drops)
+    throw new Refusal('已经登记过，没有重复登记', 200, undefined, undefined, note)
+  if (answer === 'same') return true
   if (answer === 'other') {
     await sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
       on conflict (company, id) do nothing`
     return false
   }
   if (await isToldApart(change, id)) return false
-  throw new Refusal(question, 200, undefined, { id, same, drops })
+  throw new Refusal(question, 200, undefined, { id, same, drops: note ? undefined : drops })
 }
 
 /** Whether somebody has said already that what bears this id is another event. */

@@ -70,7 +70,8 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
   await bill()
   expect((await orders())[1]).toMatchObject({ status: '已结算' })
   await post('/oem/orders/del', { id: second })
-  keep(next, { 1122: -220, 6001: 220 })
+  // Each is put right in the month of the work.
+  keep(month, { 1122: -220, 6001: 220 })
   expect(await owed()).toBe(480)
   await books.expectAlike()
 })

@@ -2,18 +2,25 @@
 import { BOOKKEEPING } from '../../api/finance/duties'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import { TollBilling, type TollWorkApi } from '../../api/commerce/toll-work'
-import { round, roundedYuan, sum, toCents, toYuan } from '../../api/money'
+import { round, roundedYuan, sum, toCents } from '../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../api/sales/customers/party-rules'
 import { dayText, lastDayOf, thisMonth } from '../../api/times'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
-import { postSale } from '../finance/ledger/automatic'
+import { dayInBooks } from '../finance/ledger/balances'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import { type Bill, billLabel, changeBill, raiseReceivable } from '../sales/orders/bills'
+import {
+  type Bill,
+  billLabel,
+  changeBill,
+  lowerBill,
+  postSaleChange,
+  raiseReceivable,
+} from '../sales/orders/bills'
 
 interface Done {
   id: number
@@ -96,12 +103,12 @@ export async function tollSales({ sql, session: { company } }: InCompany, month:
 }
 
 /**
- * An order that was billed is deleted, or its fee is less than it was: that lowers this month's sales. What its customer
- * has paid too much settles their other bills.
+ * An order that was billed is deleted, or its fee is less than it was: the sale of its own day was never so large. What its
+ * customer has paid too much settles their other bills.
  */
 export async function lowerBills(
-  change: InCompany,
-  { party, customer, order_no }: Pick<Done, 'party' | 'customer' | 'order_no'>,
+  change: Acting,
+  { party, order_no }: Pick<Done, 'party' | 'order_no'>,
   amount: number,
 ) {
   const bills = await change.sql<Bill>`select * from receivables
@@ -109,19 +116,12 @@ export async function lowerBills(
   let left = toCents(amount)
   for (const bill of bills) {
     const less = Math.min(left, bill.amount)
-    const rest = bill.amount - less
     if (!less) break
     left -= less
-    await changeBill(change, bill, undefined)
-    const received = Math.min(bill.received - bill.receipted, rest)
-    if (rest) await changeBill(change, undefined, { ...bill, amount: rest, received, receipted: 0 })
+    const day = await dayInBooks(change, bill.bill_date || dayText())
+    await postSaleChange(change, bill, -less, day)
+    await lowerBill(change, bill, less, day)
   }
-  await postSale(change, {
-    amount: toYuan(left) - amount,
-    order: order_no,
-    summary: `更正加工费 ${order_no} ${customer}`,
-    party: { id: party, name: customer },
-  })
 }
 
 /** Somebody may have typed the receivable without the order's number. With it, the order's own bill takes its place. */

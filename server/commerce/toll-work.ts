@@ -4,7 +4,7 @@ import { groupBy } from '../../api/groups'
 import { BOOKKEEPING } from '../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
-import { TOLL_STATES } from '../../api/commerce/rules'
+import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
@@ -38,9 +38,9 @@ export const tollWorkTables = [
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const
 
-/** Its work is done, and nobody has billed the fee. Whoever enters the progress may type any state. */
-const isUnbilled = (status: string) =>
-  Object.entries(TOLL_STATES).some(([name, { unbilled }]) => unbilled && name === status)
+/** Whoever enters the progress may type any state. */
+const stateOf = (status: string): { done?: true; unbilled?: true } | undefined =>
+  Object.hasOwn(TOLL_STATES, status) ? TOLL_STATES[status as TollStatus] : undefined
 
 const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) * 100) : 0)
 
@@ -131,9 +131,11 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       const fee = round(price * out_qty)
-      const isDone = isUnbilled(status) && !isUnbilled(order.status)
+      const isDone = stateOf(status)?.unbilled && !stateOf(order.status)?.unbilled
+      // What is counted again later was done on its own day.
+      const done_day = stateOf(order.status)?.done ? order.done_day : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
-        fee = ${fee}, status = ${status}, done_day = ${isDone ? dayText() : order.done_day}
+        fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`
       await audit(
         change,

@@ -12,7 +12,7 @@ export const daysTables = [
     vouched_in bigint not null default 0, vouched_out bigint not null default 0, on_leave text not null default '',
     primary key (company, day, emp));
   create index attendance_by_person on attendance (company, emp, day)`,
-  // Either holds what the other doesn't, and months are read by both.
+  // A month is read by two queries, one for the usual days and one for the others. Each has its own index.
   `create index attendance_usual on attendance (company, day, emp) where came <> '' and came_st = '正常'
     and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '';
   create index attendance_unusual on attendance (company, day) where not (came <> '' and came_st = '正常'

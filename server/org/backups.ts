@@ -11,6 +11,7 @@ import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { piecesOf } from '../base/replies'
 import { countSpace } from '../base/space'
+import { dropPieces, keepPieces, pieceReader } from '../shell/files'
 
 const pack = promisify(gzip)
 
@@ -28,7 +29,20 @@ export const backupsTables = [
   // What the backup unpacks to. Of the oldest, only the packed size is known.
   `alter table backups add column whole bigint not null default 0;
   update backups set whole = size`,
+  // The packed bytes stand with those of long files.
+  `with recursive places (company, user_id, id, place, size) as (
+    select company, user_id, id, 0, size from backups
+    union all select company, user_id, id, place + 1, size from places where (place + 1) * 1000000 < size)
+  insert into file_pieces (file, place, bytes)
+    select 'backup ' || backups.company || ' ' || backups.user_id || ' ' || backups.id, place,
+      substr(packed, place * 1000000 + 1, 1000000)
+    from places join backups on backups.company = places.company and backups.user_id = places.user_id
+      and backups.id = places.id;
+  alter table backups drop column packed`,
 ]
+
+const fileOf = ({ company, user }: Owner, id: number) => `backup ${company} ${user} ${id}`
+type Owner = Pick<Caller, 'company' | 'user'>
 
 export const backups: Endpoints<BackupsApi> = {
   'GET /backup/list': {
@@ -60,18 +74,12 @@ export const backups: Endpoints<BackupsApi> = {
 
   'GET /backup/download': {
     right: 'member',
-    async run({ sql, session: { company, user }, query }) {
+    async run({ sql, session, query }) {
       const id = Number(query.id) || 0
-      const [backup] = await sql<{ size: number }>`
-        select length(packed) as size from backups where company = ${company} and user_id = ${user} and id = ${id}`
+      const [backup] = await sql<{ size: number }>`select size from backups
+        where company = ${session.company} and user_id = ${session.user} and id = ${id}`
       const { size } = backup ?? refuse('备份不存在或已删除')
-      const read = async (from: number, most: number) => {
-        const [piece] = await sql<{ packed: Uint8Array }>`
-          select substr(packed, ${from + 1}, ${most}) as packed from backups
-          where company = ${company} and user_id = ${user} and id = ${id}`
-        return (piece ?? refuse('备份不存在或已删除')).packed
-      }
-      return new LongEnvelope(unpacked(piecesOf(read, 0, size - 1)))
+      return new LongEnvelope(unpacked(piecesOf(pieceReader(sql, fileOf(session, id)), 0, size - 1)))
     },
   },
 
@@ -82,6 +90,7 @@ export const backups: Endpoints<BackupsApi> = {
       const [gone] = await sql<{ size: number }>`delete from backups
         where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning size`
       if (!gone) return refuse('备份不存在或已删除')
+      await dropPieces(sql, fileOf(session, body.id))
       await countSpace(sql, session.company, -gone.size)
       return null
     },
@@ -99,15 +108,19 @@ async function* unpacked(packed: AsyncIterable<Uint8Array>) {
 /** Stores a backup, and deletes all but the user's newest ten. */
 async function keepBackup(
   sql: Sql,
-  { company, user }: Caller,
+  owner: Owner,
   { packed, whole, note }: { packed: Uint8Array; whole: number; note: string },
 ) {
-  await sql`insert into backups (company, user_id, id, size, whole, note, packed, created_at)
-    values (${company}, ${user}, ${newId()}, ${packed.length}, ${whole}, ${note}, ${packed}, ${Date.now()})`
-  const dropped = await sql<{ size: number }>`
+  const { company, user } = owner
+  const id = newId()
+  await sql`insert into backups (company, user_id, id, size, whole, note, created_at)
+    values (${company}, ${user}, ${id}, ${packed.length}, ${whole}, ${note}, ${Date.now()})`
+  await keepPieces(sql, fileOf(owner, id), packed)
+  const dropped = await sql<{ id: number; size: number }>`
     delete from backups where company = ${company} and user_id = ${user} and id not in (
     select id from backups where company = ${company} and user_id = ${user} order by id desc limit ${KEPT})
-    returning size`
+    returning id, size`
+  for (const each of dropped) await dropPieces(sql, fileOf(owner, each.id))
   const [used] = await sql<{ size: number }>`
     select sum(whole) as size from backups where company = ${company} and user_id = ${user}`
   if (used!.size > QUOTA_MB * MB) refuse('云端空间不足，请先删除旧的备份')

@@ -17,7 +17,7 @@ interface Duty {
     right: Right
     to(change: Acting, next: Person, person: Leaver): Promise<unknown>
   }
-  /** Gives the company's new owner what had fallen to the former one only as the owner. */
+  /** When the company gets a new owner, this hands over what the former one did only as its owner. */
   passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
 

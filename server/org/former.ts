@@ -1,6 +1,7 @@
 /** Pay and reports of a past day go by the salary, post and department of that day. */
 import type { Employee, Former } from '../../api/org/people'
-import { dayText, instantOf, lastDayOf } from '../../api/times'
+import { dayText, instantOf, lastDayOf, thisMonth } from '../../api/times'
+import { refuse } from '../base/endpoints'
 import { postOf } from './people'
 
 type Facts = Omit<Former, 'until'>
@@ -8,6 +9,12 @@ const factsOf = ({ salary = 0, pos, deptId = 0 }: Partial<Facts> & { pos: string
   return { salary, pos, deptId }
 }
 const dayAfter = (day: string, days = 1) => dayText(days, instantOf(day))
+
+/** The day from which a fact holds whose user was asked 从哪月起. */
+export function firstDayOf(month: string) {
+  if (month > thisMonth()) refuse('生效月份不能晚于本月')
+  return `${month}-01`
+}
 
 /** What a new record says of the days before it was entered. */
 export const nothingSaid = (): Former[] => [{ until: dayText(-1), salary: 0, pos: '', deptId: 0 }]

@@ -31,6 +31,7 @@ import {
   renameMember,
   scopeOf,
 } from './employees'
+import { firstDayOf } from './former'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
 import { CHANGES_OWN_PHONE, enterPhone } from './phones'
@@ -140,8 +141,7 @@ async function changeRecord(
     after.name = checkedName(after.name)
     await followName(change, after.no, after.name)
   }
-  if (from > thisMonth()) refuse('生效月份不能晚于本月')
-  await keepEmployee(sql, session.company, after, from < thisMonth() ? `${from}-01` : undefined)
+  await keepEmployee(sql, session.company, after, from === thisMonth() ? undefined : firstDayOf(from))
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {

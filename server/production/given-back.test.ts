@@ -103,9 +103,18 @@ test('what lies at the line for an order comes back from there', async () => {
   expect(await books.inside((change) => stockAt(change, board, 'WH-05'))).toMatchObject({ qty: 6 })
   expect(await costOf(no)).toBe(240)
 
+  // Somebody writes two papers for one more: the first takes it off the line, and from the order's cost.
+  const more = { ...paper, qty: 1, rel: `${no} 退料` }
+  await post('/wms/doc/book', { ...more, kind: '出库', wh: 'WH-05' })
+  await post('/wms/doc/book', { ...more, kind: '入库', order: no })
+  keep(month, { 5001: -40, 1403: 40 })
+  await books.expectAlike()
+  expect(await books.inside((change) => stockAt(change, board, 'WH-05'))).toMatchObject({ qty: 5 })
+  expect(await costOf(no)).toBe(200)
+
   // What nobody waits for any more is free at the line, and the order has cost nothing.
   await post('/so/deliver', { order_id, close: true, confirmed: true })
-  keep(month, { 5001: -240, 1403: 240 })
+  keep(month, { 5001: -200, 1403: 200 })
   await books.expectAlike()
   expect(await costOf(no)).toBe(0)
 })

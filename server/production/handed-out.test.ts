@@ -138,7 +138,7 @@ test('a manager who confirms what a colleague has entered is told, and can turn 
   await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(
     /陈国梁 已为 李小满 报过 裁切 40件（PR-.*，WO-.*）。是同一批吗？$/,
   )
-  const same = { ...confirm, twins: { [`work ${log.no}`]: 'same' } }
+  const same = { ...confirm, twins: { [`work ${log.no} 3`]: 'same' } }
   expect(await post('/prodreport/confirm', same)).toEqual({ status: '已驳回' })
   expect(await wages()).toBe(20)
 })
@@ -256,7 +256,7 @@ test('a dispatch that was made after its pieces had been reported asks before it
   await expect(post('/floor/dispatch/done', { no: late, twins: {} })).rejects.toThrow(
     /陈国梁 已为 李小满 报过 裁切 40件.*是同一批吗？$/,
   )
-  await post('/floor/dispatch/done', { no: late, twins: { [`work ${log.log.no}`]: 'same' } })
+  await post('/floor/dispatch/done', { no: late, twins: { [`work ${log.log.no} 1`]: 'same' } })
   expect([(await order(no)).done, await wages()]).toEqual([40, 20])
   // What has counted on an earlier dispatch is none of the next one's.
   for (const way of ['report', 'done']) {

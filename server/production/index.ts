@@ -22,5 +22,6 @@ export const production: Subsystem<ProductionApi> = joinedTopics(structure, floo
     unitsOfShifts,
     unitsOfMonths: sumMonths,
     countsOfReports,
+    pricesOfMonths: sumMonths,
   },
 })

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../api/contract'
+import { DAY } from '../../api/times'
 import { shareTestApp, type TestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 
 const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 let companies = 8300
 
 /** The ways in which a worker's pieces are paid. */
@@ -89,6 +91,42 @@ test.each(PAID)(
     expect(await standing(no)).toEqual([40, 100])
   },
 )
+
+test.each([
+  // What the leader and the worker enter, one after the other, of the same 100 pieces.
+  ['L60 W100 L40'],
+  ['W60 L100 W40'],
+  ['W30 L50 W70 L50'],
+  ['L30 L70 W100'],
+  // The leader's list of yesterday.
+  ['W60 W40 | L100'],
+  ['L100 | W100'],
+])('%s: both report everything, and it is paid once', async (play) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(300)
+  const told = { L: 0, W: 0 }
+  for (const entry of play.split(' ')) {
+    if (entry === '|') {
+      vi.setSystemTime(Date.now() + DAY)
+      continue
+    }
+    const [who, qty] = [entry[0] as 'L' | 'W', Number(entry.slice(1))]
+    const [way, other] = who === 'L' ? (['工序报工', 'W'] as const) : (['扫码报工', 'L'] as const)
+    if (told[other] > told[who]) expect(await again(way, qty, no)).toHaveLength(1)
+    else await ways[way](qty, no, 1)
+    told[who] += qty
+  }
+  expect(await standing(no)).toEqual([100, 50])
+})
+
+test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(100)
+  await ways.工序报工(30, no, 1)
+  expect(await again('整单报工', 40, no)).toEqual([expect.stringContaining('只计多出的 10件')])
+  expect(await standing(no)).toEqual([40, 15])
+})
 
 test('a worker who reports more than 整单报工 had counted is paid for all, and only the others are new', async () => {
   for (const step of [1, 2]) {

@@ -1,6 +1,6 @@
 /** Whether somebody else has reported the same pieces. */
 import type { Stored } from '../../api/lists'
-import { sum } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { bareName } from '../../api/names'
 import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
@@ -8,9 +8,9 @@ import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
-import { shortTime } from '../../api/times'
+import { DAY, dayText, instantOf, shortTime } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { type Entry, isSame } from '../base/twins'
+import { type Entry, isSame, isToldApart } from '../base/twins'
 import { memberById } from '../org/people'
 import type { Booker } from '../warehouse/stock'
 import {
@@ -73,49 +73,97 @@ async function isPaidAt(reading: InCompany, order: Stored<'workOrders'>, { routi
 
 interface Entered {
   by: Worker
-  /** The day to which the pieces belong. */
-  day: string
+  /** The day to which the pieces belong, and that of the report where it is another one, as after a night. */
+  days: ReadonlySet<string>
   qty: number
   unit: string
   filedBy: number
   /** The pieces that nobody has reported on a dispatch: those of reports that have counted on one are others. */
   isRest: boolean
   /**
-   * Where the pieces are the same, the request goes on, and turns the report down or closes the dispatch. Otherwise it
+   * Where all pieces are the same, the request goes on, and turns the report down or closes the dispatch. Otherwise it
    * is dropped.
    */
   goesOn: boolean
 }
 
+/** So many of the entered pieces stand there already, by the newest of some earlier reports. */
+export interface Known {
+  log: ProcessLog
+  qty: number
+}
+
+/** Over a weekend, the last day at a step lies so many days back. */
+const LATELY = 3
+
 /**
- * An earlier report of the same pieces. The user is asked about it where other people, or other screens, have reported
- * at least as many for this worker at this step and day as this user has on this screen, the new ones included.
+ * The pieces that other people, or other screens, have reported for this worker at this step, and that weren't told twice
+ * yet: the user is asked whether they are among the new ones. A leader may enter a day's list the next morning, so those that
+ * other people reported on the last day at the step are asked about as well.
  */
 export async function sameWork(
   change: Booker & { entry?: Entry },
   target: Target,
-  { by, day, qty, unit, filedBy, isRest, goesOn }: Entered,
-) {
+  { by, days, qty, unit, filedBy, isRest, goesOn }: Entered,
+): Promise<Known | undefined> {
   const { at, name } = target
   const { road } = change.entry ?? {}
-  if (!road || !by.id || !name) return undefined
-  const ofWorker = (await PROCESS_LOGS.all(change, { during: day })).filter(
-    (log) =>
-      log.worker === by.id &&
-      !(isRest && log.dispatch) &&
-      (!at || log.rt === at.routing.code) &&
-      isLoggedAt(log, { id: at?.step.id, name }),
-  )
-  const isOwn = (log: ProcessLog) => log.filedBy === filedBy && log.road === road
-  if (ofWorker.every(isOwn)) return undefined
-  const logs: ProcessLog[] = []
-  for (const log of ofWorker) if (!(await isOfOther(change, log, target, isRest))) logs.push(log)
-  const others = logs.filter((log) => !isOwn(log))
-  const isCovered = piecesOf(logs.filter(isOwn), unit) + qty <= piecesOf(others, unit)
-  // Whoever has entered some pieces alone may find that a leader has entered the last ones.
-  const since = logs.slice(logs.findLastIndex(isOwn) + 1)
-  const found = isCovered ? others.at(-1) : since.findLast((log) => piecesOf([log], unit) === qty)
-  return found && (await isReported(change, found, { drops: !goesOn })) ? found : undefined
+  if (!road || !by.id || !name || !qty) return undefined
+  const [first = ''] = [...days].sort()
+  for (let back = 0; back <= LATELY; back++) {
+    const during = back ? [dayBefore(first, back)] : [...days].sort()
+    const logs = await Promise.all(during.map((day) => PROCESS_LOGS.all(change, { during: day })))
+    const here = logs
+      .flat()
+      .filter(
+        (log) =>
+          log.worker === by.id &&
+          !(isRest && log.dispatch) &&
+          (!at || log.rt === at.routing.code) &&
+          isLoggedAt(log, { id: at?.step.id, name }),
+      )
+    if (!here.length) continue
+    const others: ProcessLog[] = []
+    for (const log of here.toReversed()) {
+      const isOwn = log.filedBy === filedBy && (back || log.road === road)
+      if (isOwn || !toldOnce(log).qty || (await isOfOther(change, log, target, isRest))) continue
+      if (await isToldApart(change, idOf(log, filedBy))) break
+      others.unshift(log)
+    }
+    if (others.length) return askWhether(change, others, { qty, unit, filedBy, goesOn })
+    if (back) return undefined
+  }
+  return undefined
+}
+
+const dayBefore = (day: string, back: number) => dayText(0, instantOf(day) - back * DAY)
+
+/** The pieces of a report that nobody else has told of as well. */
+const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again ?? 0), 6) })
+
+/** Asks whether these pieces are among the new ones, and notes it. */
+async function askWhether(
+  change: Booker & { entry?: Entry },
+  logs: readonly ProcessLog[],
+  { qty, unit, filedBy: teller, goesOn }: Omit<Entered, 'by' | 'days' | 'isRest'>,
+): Promise<Known | undefined> {
+  const known = logs.map(toldOnce)
+  const same = Math.min(qty, piecesOf(known, unit))
+  async function note({ sql }: Pick<Booker, 'sql'>) {
+    const within = { ...change, sql }
+    let left = same
+    for (const [at, log] of logs.entries()) {
+      const there = piecesOf([known[at]!], unit)
+      const taken = Math.min(left, there)
+      left = round(left - taken, 6)
+      const again = round((log.again ?? 0) + (known[at]!.qty * taken) / there, 6)
+      if (taken) await PROCESS_LOGS.put(within, { ...log, again })
+    }
+  }
+  const drops = same === qty && !goesOn
+  if (!(await isReported(change, known, { qty, unit, teller, drops, note }))) return undefined
+  await note(change)
+  return { log: logs.at(-1)!, qty: same }
 }
 
 /**
@@ -153,7 +201,7 @@ export async function countedUnpaid(
   const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
   if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
-  return isSame || (await isReported(change, found))
+  return isSame || (await isReported(change, [found], { qty: found.qty, unit: found.unit }))
     ? { report: found, qty: Math.min(qty, unpaid) }
     : undefined
 }
@@ -163,14 +211,15 @@ export async function askIfPaid(
   change: Booker & { entry?: Entry },
   { order, key }: Target,
   { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
-) {
-  if (!order) return
+): Promise<Known | undefined> {
+  if (!order) return undefined
   const logs = (await PROCESS_LOGS.all(change, { of: order.no })).filter(
     (log) => log.step === WHOLE_ORDER || keyOf(log) === key,
   )
   const since = newAtStep(logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1))
-  const last = since.at(-1)
-  if (last && qty <= piecesOf(since, unit)) await isReported(change, last, { drops: true })
+  const same = Math.min(qty, piecesOf(since, unit))
+  if (!same || !(await isReported(change, since, { qty, unit, drops: same === qty }))) return undefined
+  return { log: since.at(-1)!, qty: same }
 }
 
 /** The reports without the pieces that one without a worker had counted at their step before. */
@@ -179,15 +228,36 @@ export const newAtStep = (logs: readonly ProcessLog[]) =>
 
 const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id: stepId }) : step)
 
-/** Asks whether the pieces are those of an earlier report. */
-async function isReported(change: Booker & { entry?: Entry }, log: ProcessLog, { drops = false } = {}) {
-  const { no, by, worker, filedBy, step, qty, unit, at } = log
+/** Who says that it is another batch speaks for themselves: a colleague may still enter the same. */
+const idOf = ({ no }: ProcessLog, teller: number) => `work ${no} ${teller}`
+
+interface Asked extends Pick<Entered, 'qty' | 'unit'> {
+  /** Whose report is entered, where that isn't the caller's. */
+  teller?: number
+  /** Nothing is booked then. */
+  drops?: boolean
+  note?: (change: Pick<Booker, 'sql'>) => Promise<unknown>
+}
+
+/** Asks whether the pieces of earlier reports are those, or among those, that are entered now. */
+async function isReported(
+  change: Booker & { entry?: Entry },
+  logs: readonly ProcessLog[],
+  { qty, unit, teller = change.session.user, drops, note }: Asked,
+) {
+  const newest = logs.at(-1)!
+  const { no, by, worker, filedBy, step, at } = newest
   const filer =
     worker && filedBy === userOf({ id: worker, name: by }) ? undefined : await memberById(change, filedBy)
   const name = filer && bareName(filer.name)
   const who = !worker && name ? `${name} 已报过` : name ? `${name} 已为 ${by} 报过` : `${by} 已报过`
-  const where = [no, log.order ?? log.wo, at && shortTime(at)].filter((each) => each && each !== '—')
-  const label = `${step} ${figureText(qty)}${unit}（${where.join('，')}）`
-  const found = { id: `work ${no}`, question: `${who} ${label}。是同一批吗？` }
-  return isSame(change, drops ? { ...found, drops } : found)
+  const number = logs.length > 1 ? `${no} 等 ${logs.length} 次` : no
+  const where = [number, newest.order ?? newest.wo, at && shortTime(at)].filter(
+    (each) => each && each !== '—',
+  )
+  const known = piecesOf(logs, unit)
+  const rest = known && known < qty ? `是的话，只计多出的 ${figureText(round(qty - known, 6))}${unit}` : ''
+  const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
+  const question = [`${who} ${label}。是同一批吗？`, rest].filter(Boolean).join('\n')
+  return isSame(change, { id: idOf(newest, teller), question, ...(drops && { drops, note }) })
 }

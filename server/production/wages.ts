@@ -1,18 +1,14 @@
 /** What work earns, whichever way it is reported. */
 import { PIECE_RATE } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import {
-  type Piecework,
-  pieceRate,
-  type StandardPrice,
-  unfitPrice,
-} from '../../api/production/structure/piece-rates'
+import { type Piecework, pieceRate, unfitPrice } from '../../api/production/structure/piece-rates'
 import type { PayMode } from '../../api/production/structure/routings'
 import { wageOf, workedWage } from '../../api/production/structure/routing-rules'
 import { piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
 import type { AtStep } from './orders/at-step'
+import { standardOperations } from './structure/operation-library'
 
 interface Earning extends Piecework {
   at?: AtStep
@@ -38,19 +34,15 @@ export interface Pay {
  */
 export async function payFor(reading: InCompany, { qty, hours, ...work }: Earning): Promise<Pay> {
   const step = work.at?.step
-  if (step && step.mode !== '计件') {
+  // Without a rate, only hours that were really worked earn something as such.
+  if (step && step.mode !== '计件' && (step.rate || step.unpaid || hours)) {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
-    return { mode: step.mode, rate: step.rate, wage, unpaid: step.unpaid || undefined }
+    const rate = step.rate || (hours ? wage / hours : 0)
+    return { mode: step.mode, rate, wage, unpaid: step.unpaid || undefined }
   }
-  const named = pieceRate(work, await standardPrices(reading, work))
+  const named = pieceRate(work, await standardOperations(reading))
   if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
   const rate = named ?? PIECE_RATE * piecesIn(work.unit)
   const [unset, unpaid] = [named === undefined || undefined, named === 0 || undefined]
   return { mode: '计件', rate, wage: round(qty * rate), unset, unpaid }
 }
-
-/** What the company's library says of this operation. */
-export const standardPrices = (reading: InCompany, { op, name }: Pick<Piecework, 'op' | 'name'>) =>
-  reading.sql<StandardPrice>`
-    select id, name, wage_type, wage, unit from standard_operations
-    where company = ${reading.session.company} and (id = ${op?.price ?? 0} or name = ${name}) order by seq`

@@ -29,12 +29,14 @@ import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
+import { countInPlace } from './orders/recount'
 import { addToDay, WHOLE_ORDER } from './output'
+import { moveOthers } from './recounted-days'
 import { askIfPaid, countedUnpaid, newAtStep, sameWork } from './same-work'
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
-import { keepWorkMoves } from './work-moves'
+import { keepWorkMoves, type WorkMoves } from './work-moves'
 import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
@@ -55,7 +57,7 @@ export interface Work extends Named {
   /** What it was promised when it was reported. Without it, it earns by today's prices. */
   pay?: Pay
   /** The mistyped report in whose place it is entered. */
-  corrects?: ProcessLog
+  corrects?: Stored<'procLogs'> & Pick<WorkMoves, 'entered'>
 }
 
 export interface BookedWork {
@@ -74,27 +76,35 @@ export interface BookedWork {
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker & { entry?: Entry }, work: Work): Promise<BookedWork> {
-  const { by, dispatch, record, filedBy = change.session.user } = work
-  const target = await targetOf(change, work)
+export async function bookWork(change: Booker & { entry?: Entry }, entered: Work): Promise<BookedWork> {
+  const { by, dispatch, record, filedBy = change.session.user } = entered
+  const target = await targetOf(change, entered)
   const { order, op, at, name, key, wo = '' } = target
-  const { unit, qty, bad } = countedAt(at, work, order)
+  const { unit, bad, ...told } = countedAt(at, entered, order)
   const each = piecesIn(unit)
   const measure = measureOf(unit)
-  const filed = { filedBy, filed: work.day, unit: measure, pieces: (qty + bad) * each }
+  const filed = { filedBy, filed: entered.day, unit: measure, pieces: (told.qty + bad) * each }
   const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reported
-  if (by) {
-    const isRest = dispatch?.of === 'step'
-    const entered = { by, day, qty, unit, filedBy, isRest, goesOn: isRest || work.report !== undefined }
-    const same = await sameWork(change, target, entered)
-    if (same) return { log: same, wo, uses: [], consumed: [], isSame: true }
-  } else await askIfPaid(change, target, { qty, unit })
+  const days = new Set([day, entered.day ?? dayText()])
+  const isRest = dispatch?.of === 'step'
+  const goesOn = isRest || entered.report !== undefined
+  const same = by
+    ? await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })
+    : await askIfPaid(change, target, { ...told, unit })
+  if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
+  const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
+  const { qty } = countedAt(at, work, order)
   const known =
     by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
+  const { uses, used } = await takePicked(
+    change,
+    wo,
+    work.inputs ?? needsAt(at, { ...work, qty }),
+    work.corrects?.at,
+  )
   const atLine = work.inputs
     ? uses
     : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
@@ -104,14 +114,15 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
-  const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours, known }, record)
+  const counting = { day, unit, qty, bad, wage: pay.wage, hours, known, corrects: work.corrects }
+  const taken = await countOn(change, target, counting, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !work.corrects) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
   const { product = { qty: each, unit: measure } } = taken
 
-  const entered = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, reported, key, entered)
+  const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
+  const made = await newPieces(change, reported, key, fresh)
   const finished = leftProduction(made.good / each, taken)
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
   await addToDay(change, {
@@ -128,39 +139,45 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
   const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, ...whose }, dispatch?.of) : {}
+  const until = work.corrects?.entered
+  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, until, ...whose }, dispatch?.of) : {}
   const [first] = Object.keys(on)
-  const log = await keepLog(change, {
-    rt,
-    wo: dispatch?.no ?? record?.no ?? (wo || '—'),
-    order: dispatch && (wo || undefined),
-    stepId,
-    seq: at?.step.seq ?? op?.seq ?? 1,
-    step: name || WHOLE_ORDER,
-    ...pay,
-    qty,
-    unit,
-    out: at && goodOutput(at.step, qty),
-    bad,
-    good: exact(made.good / each),
-    finished: round(finished, 6),
-    apart: taken.apart,
-    known: taken.known,
-    date: day,
-    ...whose,
-    filedBy,
-    report: work.report,
-    used: Object.keys(used).length ? used : undefined,
-    dispatch: dispatch?.no ?? first,
-    at: work.corrects?.at ?? timeText(),
-    road: change.entry?.road ?? work.corrects?.road,
-    counted: taken.counted,
-  })
+  const log = await keepLog(
+    change,
+    {
+      rt,
+      wo: dispatch?.no ?? record?.no ?? (wo || '—'),
+      order: dispatch && (wo || undefined),
+      stepId,
+      seq: at?.step.seq ?? op?.seq ?? 1,
+      step: name || WHOLE_ORDER,
+      ...pay,
+      qty,
+      unit,
+      out: at && goodOutput(at.step, qty),
+      bad,
+      good: exact(made.good / each),
+      finished: round(finished, 6),
+      apart: taken.apart,
+      known: taken.known,
+      date: day,
+      ...whose,
+      filedBy,
+      report: work.report,
+      used: Object.keys(used).length ? used : undefined,
+      dispatch: dispatch?.no ?? first,
+      at: work.corrects?.at ?? timeText(),
+      road: change.entry?.road ?? work.corrects?.road,
+      counted: taken.counted,
+      again: work.corrects?.again && Math.min(work.corrects.again, qty),
+    },
+    work.corrects?.no,
+  )
   // What another record has counted is taken back there.
   if (!record)
     await keepWorkMoves(change, log.no, {
       ...row,
-      entered: dayText(),
+      entered: until ?? dayText(),
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
       pieces: taken.moved,
@@ -173,6 +190,22 @@ export async function bookWork(change: Booker & { entry?: Entry }, work: Work): 
       worked: work.hours || undefined,
     })
   return { log, wo, uses, consumed, dispatch: first }
+}
+
+/** So much of the material. */
+export const scaled = (inputs: readonly StepInput[], part: number) =>
+  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) }))
+
+/** The same work, but only so much of it. */
+function partOf({ inputs, pay, ...work }: Work, part: number): Work {
+  const qty = round(work.qty * part, 6)
+  return {
+    ...work,
+    qty,
+    hours: work.hours && round(work.hours * part),
+    inputs: inputs && scaled(inputs, part),
+    pay: pay && { ...pay, wage: pay.mode === '计件' ? round(qty * pay.rate) : round(pay.wage * part) },
+  }
 }
 
 /** What this work would earn if it was booked now. */
@@ -206,6 +239,8 @@ interface Reported {
   hours: number
   /** How many of these pieces have moved the work order before, and by which report. */
   known?: { report: ProcessLog; qty: number }
+  /** The mistyped report in whose place it counts. */
+  corrects?: Stored<'procLogs'>
 }
 
 interface Taken {
@@ -260,7 +295,7 @@ export async function countOnOrder(
   change: Booker,
   order: Order,
   { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, wage, hours, known: heard }: Reported,
+  { day, unit, qty, bad, wage, hours, known: heard, corrects }: Reported,
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
   const fresh = round(qty - (heard?.qty ?? 0), 6)
@@ -270,17 +305,24 @@ export async function countOnOrder(
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // Where the order has no operation for this step, only its last step moves the order.
   const isCounted = isConverted && (!heard || fresh) && (op || isAtEnd)
+  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
+  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
+  const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
+  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
+  const product = whole && { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
+  if (corrects && counted && product) {
+    await payOnOrder(change, order.no, { op: counted.op, wage, hours })
+    const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
+    await moveOthers(change, others)
+    const unheard = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
+    return { ...own, moved: own.moved + unheard, product, counted, known }
+  }
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
   if (!isCounted) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage, hours })
   if (!isConverted) return { moved: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
-  const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
-  const late = order.inDone || undefined
-  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
   if (!name) return { moved: finished, finished, product, counted }
-  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
-  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),

@@ -4,7 +4,7 @@ import { type Caller, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, File, LongFile, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { PIECE } from '../base/replies'
+import { PIECE, type ReadPiece } from '../base/replies'
 import { countSpace } from '../base/space'
 
 /** The table of files was first made together with two others, which nothing uses any more. */
@@ -46,7 +46,7 @@ export const files: Endpoints<FilesApi> = {
     right: 'everyone',
     async run({ sql, params: { id } }) {
       const { type, name, size } = (await findFile(sql, id)) ?? refuse('文件不存在或已删除', 404)
-      if (size > PIECE) return new LongFile(type, size, (from) => pieceOf(sql, id, from / PIECE), name)
+      if (size > PIECE) return new LongFile(type, size, pieceReader(sql, id), name)
       const [whole] = await sql<RawFile>`select bytes from files where id = ${id}`
       return whole ? new File(type, whole.bytes, name) : refuse('文件不存在或已删除', 404)
     },
@@ -72,19 +72,29 @@ export async function findFile(sql: Sql, id: string) {
 const pieces = new Map<string, Promise<Uint8Array>>()
 const MOST_PIECES = 48
 
-function pieceOf(sql: Sql, id: string, place: number) {
-  const key = `${id} ${place}`
-  const piece =
-    pieces.get(key) ??
-    sql<RawFile>`select bytes from file_pieces where file = ${id} and place = ${place}`.then(
-      ([found]) => found?.bytes ?? refuse('文件不存在或已删除', 404),
-    )
-  pieces.delete(key)
-  pieces.set(key, piece)
-  piece.catch(() => pieces.delete(key))
-  if (pieces.size > MOST_PIECES) pieces.delete(pieces.keys().next().value!)
-  return piece
+export const pieceReader =
+  (sql: Sql, file: string): ReadPiece =>
+  (from) => {
+    const key = `${file} ${from}`
+    const piece =
+      pieces.get(key) ??
+      sql<RawFile>`select bytes from file_pieces where file = ${file} and place = ${from / PIECE}`.then(
+        ([found]) => found?.bytes ?? refuse('文件不存在或已删除', 404),
+      )
+    pieces.delete(key)
+    pieces.set(key, piece)
+    piece.catch(() => pieces.delete(key))
+    if (pieces.size > MOST_PIECES) pieces.delete(pieces.keys().next().value!)
+    return piece
+  }
+
+export async function keepPieces(sql: Sql, file: string, bytes: Uint8Array) {
+  for (let from = 0; from < bytes.length; from += PIECE)
+    await sql`insert into file_pieces (file, place, bytes)
+      values (${file}, ${from / PIECE}, ${bytes.subarray(from, from + PIECE)})`
 }
+
+export const dropPieces = (sql: Sql, file: string) => sql`delete from file_pieces where file = ${file}`
 
 interface RawFile {
   type: string
@@ -105,9 +115,7 @@ export async function keepFile(
   const [short, long] = bytes.length > PIECE ? [none, bytes] : [bytes, none]
   await sql`insert into files (id, company, user_id, type, name, bytes, created_at, of_chat)
     values (${id}, ${company}, ${user}, ${type}, ${file.name ?? ''}, ${short}, ${Date.now()}, ${'chat' in file})`
-  for (let from = 0; from < long.length; from += PIECE)
-    await sql`insert into file_pieces (file, place, bytes)
-      values (${id}, ${from / PIECE}, ${long.subarray(from, from + PIECE)})`
+  await keepPieces(sql, id, long)
   return `/api/files/${id}`
 }
 
@@ -138,7 +146,7 @@ export async function dropFile(sql: Sql, company: number, address: string) {
   const file = await findFile(sql, id)
   if (file?.company !== company) return
   await sql`delete from files where id = ${id}`
-  await sql`delete from file_pieces where file = ${id}`
+  await dropPieces(sql, id)
   await countSpace(sql, company, -file.size)
 }
 

@@ -5,7 +5,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { findCaller } from '../base/caller'
 import { openDatabase } from '../base/database'
 import { COMPANY, freshDatabase, shareTestApp } from '../testing/app'
-import { copyChatFile, dropFile, filesTables, findFile, firstTables, keepFile } from './files'
+import { backupsTables } from '../org/backups'
+import { piecesOf } from '../base/replies'
+import { copyChatFile, dropFile, filesTables, findFile, firstTables, keepFile, pieceReader } from './files'
 
 const app = await shareTestApp()
 const bytes = randomBytes(3_500_000)
@@ -49,13 +51,20 @@ test('long files that were stored whole are kept piece by piece after an upgrade
     await place.drop()
   })
   const sizes = { short: 1_000_000, even: 2_000_000, long: 3_500_000 }
-  await database.migrate({ records: firstTables, files: filesTables.slice(0, 2) })
+  const firstBackups = backupsTables.slice(0, 3)
+  await database.migrate({ records: firstTables, files: filesTables.slice(0, 2), backups: firstBackups })
   await database.change(async ({ sql }) => {
     for (const [id, size] of Object.entries(sizes))
       await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
         values (${id}, 1, 1, '', '', ${bytes.subarray(0, size)}, 0)`
+    await sql`insert into backups (company, user_id, id, size, note, packed, created_at)
+      values (1, 2, 3, ${bytes.length}, '', ${bytes}, 0)`
   })
-  await database.migrate({ records: firstTables, files: filesTables })
+  await database.migrate({ records: firstTables, files: filesTables, backups: backupsTables })
+  const backup = []
+  for await (const piece of piecesOf(pieceReader(database.sql, 'backup 1 2 3'), 0, bytes.length - 1))
+    backup.push(piece)
+  expect(Buffer.concat(backup).equals(bytes)).toBe(true)
   for (const [id, size] of Object.entries(sizes)) {
     expect((await findFile(database.sql, id))?.size).toBe(size)
     const stored = await database.sql<{ bytes: Uint8Array }>`select bytes from files where id = ${id}`

@@ -4,11 +4,19 @@ import { isMomentary } from '../../api/shell/momentary'
 import type { AnyEndpoint } from '../base/endpoints'
 import { endpoints } from '../subsystems'
 
-const SECRET = /passw|pwd|secret|token|_pass$|app_?key$|push_key|webhook/i
+const SECRET = /passw|pwd|secret|token|_pass$|app_?key$|push_key|webhook|身份证|驾驶证/i
 
-function namesIn({ properties = {}, items, if: edit, then, else: whole }: Partial<TSchema>): string[] {
+/** The names and titles of a body's fields. */
+function namesIn({
+  title = '',
+  properties = {},
+  items,
+  if: edit,
+  then,
+  else: whole,
+}: Partial<TSchema>): string[] {
   const parts: TSchema[] = [...Object.values(properties), items, edit, then, whole].filter(Boolean)
-  return [...Object.keys(properties), ...parts.flatMap(namesIn)]
+  return [title, ...Object.keys(properties), ...parts.flatMap(namesIn)]
 }
 
 test('a device keeps no request with a secret, and repeats none that reaches outside', () => {

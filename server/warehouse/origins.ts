@@ -167,6 +167,12 @@ async function nameEach(
   }
 }
 
+/** The purchases that brought the goods of a batch which are left. */
+export const originsOfBatch = ({ sql, session }: InCompany, { sku, batch_no }: Omit<Named, 'qty'>) =>
+  sql<Pick<Left, 'origin' | 'qty'>>`
+    select origin, sum(qty) as qty from goods_origins
+    where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no} and qty > 0 group by origin`
+
 /**
  * The purchases from which a work order got its material; '' for what came by none. Nothing where nobody has noted it.
  * `paper` is a pick of its own, where there was one.

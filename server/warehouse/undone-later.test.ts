@@ -73,11 +73,13 @@ async function openFactory(company: number, errs: boolean) {
           group by code having sum(debit - credit) <> 0 order by code`,
         sold: (await list('chainOrders')).map(({ status, items }) => ({ status, items })),
         orders: (await list('orders')).map(({ st, pg, unmade }) => ({ st, pg, unmade })),
+        owed: await sql`select amount, received, bill_date from receivables where company = ${company} order by id`,
+        accounts: (await list('customers')).map(({ amt, back, realDue }) => ({ amt, back, realDue })),
         works: (await list('chainWorkOrders')).map(({ status, done_qty }) => ({ status, done_qty })),
       }
       return JSON.parse(JSON.stringify(found))
     })
-  return { ...books, vendor, steel, part, unpriced, mistake, book, order, ship, figures }
+  return { ...books, party, vendor, steel, part, unpriced, mistake, book, order, ship, figures }
 }
 type Factory = Awaited<ReturnType<typeof openFactory>>
 
@@ -162,6 +164,43 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undoShipment = await mistake(() => ship(order_no, 20, 'CD-1'))
     await undoShipment()
     await undo()
+  },
+  'a work order of the chain had got its materials': async ({ mistake, order, post, get }) => {
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const undo = await mistake(() => post('/wo/issue', { wo_id }))
+    await undo()
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  },
+  'the second part of an order was delivered and billed': async ({ mistake, order, post, get }) => {
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    const finish = (good_qty: number) => post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+    await finish(20)
+    await post('/so/deliver', { order_id })
+    await finish(30)
+    const undo = await mistake(() => post('/so/deliver', { order_id }))
+    await undo()
+  },
+  'a billed order was delivered, in an earlier month': async (factory) => {
+    const { mistake, order, ship, part, post, party, months } = factory
+    const lines = [part, 'CD-1'].map((product_code) => ({ product_code, qty: 10, price: 10 }))
+    const { id: order_id, order_no } = await order(lines)
+    const plan = { rt: '', qty: 10, unit: '件', machine: '', team: '', plan: '', due: '', item: 1 }
+    const { no } = await post('/prod/wo/save', { order: order_no, ...plan })
+    await post('/prod/wo/pick', { no, sku: factory.steel, wh: 'WH-01', qty: 10, by: '' })
+    await post('/prod/wo/report', { no, qty: 10 })
+    await post('/prod/wo/receive', { no, qty: 10, wh: 'WH-02', loc: '', quality: '合格' })
+    await post('/sales/payment/save', { party, amount: 150, way: '现金', at: '', note: '' })
+    const undoShipment = await mistake(() => ship(order_no, 10))
+    const undo = await mistake(() => post('/so/deliver', { order_id }))
+    on(`${months[1]}-05`)
+    await undo()
+    await undoShipment()
   },
   'goods out of the stock had served an order that nobody has made': async ({
     mistake,

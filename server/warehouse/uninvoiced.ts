@@ -87,6 +87,15 @@ export async function leaveWork(change: InCompany, order: string, share: number,
   await move(change, rows, Math.min(1, share), to ?? goneIn(thisMonth()))
 }
 
+/** Goods of this cost had been sold by mistake: their order's production has them again. */
+export async function returnToWork(change: InCompany, order: string, cents: number) {
+  const rows = (
+    await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+      where company = ${change.session.company} and cents > 0`
+  ).filter(isGone)
+  if (rows.length) await move(change, rows, Math.min(1, cents / sum(rows, (row) => row.cents)), order)
+}
+
 async function move(change: InCompany, rows: readonly Held[], share: number, place: string) {
   for (const row of rows) {
     await lessen(change, row, share)

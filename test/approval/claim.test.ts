@@ -157,7 +157,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   expect(certificate).toMatch(
     /郑文静加签陈国梁加签郑文静.*主管审核陈国梁通过行程已核实.*加签·郑文静郑文静通过.*厂长审核李小满通过.*会计审核郑文静通过.*总经理审批岚峪通过.*财务打款郑文静通过.*手写签名（1个）/,
   )
-}, 180_000)
+})
 
 test('a batch takes only what is shown, and a stale or offline device is told and loses nothing', async () => {
   const file = async (page: Page, date = '2026-01-05') => {
@@ -189,4 +189,4 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   await supervisor.context().setOffline(false)
   expect(await readMessage(supervisor)).toContain('该单据已撤回')
   await supervisor.waitForSelector('text=审批结果')
-}, 120_000)
+})

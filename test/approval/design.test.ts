@@ -141,7 +141,7 @@ test('the same purchase flow, drawn in each designer, runs alike', async () => {
     expect(await turns(name, '50000')).toEqual([[buyer, accountant], [accountant], '已通过'])
     expect(await turns(name, '50000.01')).toEqual([[buyer, accountant], [accountant], [boss], '已通过'])
   }
-}, 120_000)
+})
 
 test('two editors of one flow are told of each other, and neither loses a draft', async () => {
   const [classic, canvas] = [
@@ -178,7 +178,7 @@ test('two editors of one flow are told of each other, and neither loses a draft'
   await tap(canvas, '创建审批表单')
   await tap(canvas, '发布')
   await canvas.waitForSelector('.box-body:has-text("在你编辑期间被其他人修改过")')
-}, 60_000)
+})
 
 test('a free document publishes its form and files it; a worker is kept out of the designers', async () => {
   const page = await opened('admin', 'vFlowConfig')
@@ -200,4 +200,4 @@ test('a free document publishes its form and files it; a worker is kept out of t
   const worker = await opened('staff', 'vTplManage')
   await agree(worker, '仅限管理层管理员操作')
   expect(await worker.locator('text=模板管理').count()).toBe(0)
-}, 60_000)
+})

@@ -101,7 +101,6 @@ test('a draft outlives the page, and attachments are filed, previewed and downlo
   await page.click('.back')
 
   await openOwnTrace(page, '来往传阅')
-  page.setDefaultTimeout(30_000)
   await page.click('.attachments li:has-text("正文") button:text-is("预览")')
   await page.waitForSelector('.preview :text("请于周五前自查")')
   await page.click('.preview [aria-label="关闭"]')

@@ -8,33 +8,29 @@ import { material } from '../../server/testing/materials'
 const house = await openHouse()
 const boss = await newCompany(house)
 
-test(
-  'the wizard leaves a store, a linked screen and who only looks at finance alone',
-  { timeout: 120_000 },
-  async () => {
-    const looker = await boss.hire('顾明', '中层')
-    await entrust(boss, looker, '只看', ['fin.view'])
-    const store = await newCompany(house, '林芳', 'shop')
-    for (const [person, link, title] of [
-      [store, '', '门店工作台'],
-      [boss, 'go=cost', '预算 · 报销 · 费用分析'],
-      [looker, '', '费控中心'],
-    ] as const) {
-      const page = await person.open(link, { setsUpCosting: true })
-      const isAsked = (request: { url(): string }) => request.url().endsWith('/cost/config')
-      // Who only looks isn't asked whether costing is set up.
-      const asked = person === looker ? undefined : page.waitForEvent('requestfinished', isAsked)
-      await page.goto(`${house.address}local.html?${link}`)
-      await asked
-      await page.waitForLoadState('networkidle')
-      await sees(page, title)
-      expect(await page.getByText('第 1 / 6 步').count(), title).toBe(0)
-      await page.close()
-    }
-  },
-)
+test('the wizard leaves a store, a linked screen and who only looks at finance alone', async () => {
+  const looker = await boss.hire('顾明', '中层')
+  await entrust(boss, looker, '只看', ['fin.view'])
+  const store = await newCompany(house, '林芳', 'shop')
+  for (const [person, link, title] of [
+    [store, '', '门店工作台'],
+    [boss, 'go=cost', '预算 · 报销 · 费用分析'],
+    [looker, '', '费控中心'],
+  ] as const) {
+    const page = await person.open(link, { setsUpCosting: true })
+    const isAsked = (request: { url(): string }) => request.url().endsWith('/cost/config')
+    // Who only looks isn't asked whether costing is set up.
+    const asked = person === looker ? undefined : page.waitForEvent('requestfinished', isAsked)
+    await page.goto(`${house.address}local.html?${link}`)
+    await asked
+    await page.waitForLoadState('networkidle')
+    await sees(page, title)
+    expect(await page.getByText('第 1 / 6 步').count(), title).toBe(0)
+    await page.close()
+  }
+})
 
-test('from the wizard to a segment that waits for its inspection', { timeout: 240_000 }, async () => {
+test('from the wizard to a segment that waits for its inspection', async () => {
   const page = await boss.open('', { setsUpCosting: true })
   await sees(page, '第 1 / 6 步')
   await page.getByRole('radio', { name: /印刷包装/ }).click()

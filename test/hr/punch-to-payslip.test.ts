@@ -15,7 +15,7 @@ function twoWorkdays(month: string) {
   return [from, dayText(1, instantOf(from))] as const
 }
 
-test('from the punch to the payslip, in a new company', { timeout: 240_000 }, async () => {
+test('from the punch to the payslip, in a new company', async () => {
   const month = thisMonth()
   const owner = await newCompany(house)
   const rows = [

@@ -40,7 +40,6 @@ async function device(
 ) {
   const page = await house.open({ size })
   pages.push(page)
-  page.setDefaultTimeout(30_000)
   await page.evaluate(() => {
     Object.assign(window, { tracks: [], connections: [] })
     const capture = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
@@ -146,7 +145,7 @@ test('a video call flows both ways, a third caller is told "busy", and hanging u
   await allStopped(caller, 3)
   await allStopped(phone, 2)
   expect(await caller.textContent('.chat h1')).toBe('陈国梁')
-}, 180_000)
+})
 
 test('a call that is declined, given up, refused its microphone or left with the page leaves nothing running', async () => {
   const [caller, callee] = await Promise.all([device(first, 'admin'), device(second, 'staff')])
@@ -174,7 +173,7 @@ test('a call that is declined, given up, refused its microphone or left with the
   await sees(callee, '邀请你语音通话…')
   await caller.goto('about:blank')
   await allStopped(callee, 1)
-}, 180_000)
+})
 
 test('four talk in a room, which one leaves and joins again', async () => {
   const [host, ...others] = await Promise.all([
@@ -224,4 +223,4 @@ test('four talk in a room, which one leaves and joins again', async () => {
   await others[1]!.goBack()
   for (const page of all.slice(0, 3)) await allStopped(page, 1)
   await sees(fourth, '1 人在会')
-}, 180_000)
+})

@@ -129,4 +129,4 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await press(other, '编辑')
   await sees(other, '会议不存在或已删除')
   expect(await other.locator('#meetEditor').count()).toBe(0)
-}, 180_000)
+})

@@ -176,7 +176,7 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
   await tap(other, '在岗超时提醒')
   await sees(other, '注塑 · 顾小满 [兼管]')
   for (const each of [office, ...phones]) await each.context().close()
-}, 180_000)
+})
 
 test('the batch has its cards in the order of ticking, and the scanner reads photos where there is no camera', async () => {
   const page = await house.open()
@@ -215,7 +215,7 @@ test('the batch has its cards in the order of ticking, and the scanner reads pho
   await choosePhoto(page, filtered('negate'))
   await sees(page, '✓ 已识别工序码 RTS-RT-FZ35-2')
   await page.context().close()
-}, 120_000)
+})
 
 test('the scanner tells codes apart, and never leaves the camera on', async () => {
   const page = await house.open()
@@ -258,7 +258,7 @@ test('the scanner tells codes apart, and never leaves the camera on', async () =
   await page.evaluate(() => dispatchEvent(new Event('pagehide')))
   expect(await page.evaluate('cameras()')).toEqual(['ended'])
   await page.context().close()
-}, 120_000)
+})
 
 test('a worker’s report and request reach the manager, who decides on them', async () => {
   const [worker, manager] = [await house.open(), await house.open({ size: 'desktop' })]

@@ -81,4 +81,4 @@ test('a worker who has typed 400 for 40 corrects it on the phone, and a planner 
   await sees(office, '已撤回')
   expect(await owner.send(`GET /prod/wo?no=${no}` as never)).toMatchObject({ done: 0 })
   for (const each of [office, phone]) await each.context().close()
-}, 180_000)
+})

@@ -34,7 +34,7 @@ test('a new company gets from nothing to a routing, a dispatch and a foreman’s
   await tap(planner, '＋ 加工序')
   await planner.getByLabel('速度', { exact: true }).fill('500')
   await tap(planner, '保存工序与速度')
-  await sees(planner, '日产能 4,000（瓶颈工序×8h）')
+  await sees(planner, '日产能 4,000 件（瓶颈工序×8h）')
 
   await tap(planner, '返回 MES 生产')
   await tap(planner, '工艺路线')

@@ -26,109 +26,105 @@ async function checkInvoice(page: Page) {
   await tapInSheet(page, '发票验真')
 }
 
-test(
-  'a new company orders, receives and pays, each step on another device',
-  { timeout: 240_000 },
-  async () => {
-    const owner = await newCompany(house)
-    const [buyer, keeper] = [await owner.hire('顾明', '中层'), await owner.hire('何小川', '员工')]
-    await owner.send('POST /archive/add', {
-      kind: 'supplier',
-      name: '远山纸业',
-      contact: '',
-      tel: '',
-      addr: '',
-      tag: '',
-    })
-    const hub = (person: typeof buyer) => person.open('fn=vPurchase')
+test('a new company orders, receives and pays, each step on another device', async () => {
+  const owner = await newCompany(house)
+  const [buyer, keeper] = [await owner.hire('顾明', '中层'), await owner.hire('何小川', '员工')]
+  await owner.send('POST /archive/add', {
+    kind: 'supplier',
+    name: '远山纸业',
+    contact: '',
+    tel: '',
+    addr: '',
+    tag: '',
+  })
+  const hub = (person: typeof buyer) => person.open('fn=vPurchase')
 
-    const locked = await hub(keeper)
-    await sees(locked, '付款数据仅管理层可见')
-    await locked.close()
-    await owner.send('POST /stock/perm/set', { user_id: buyer.id, see_price: 1 })
-    await entrust(owner, keeper, '仓管', ['wms.edit', 'appr.edit'])
+  const locked = await hub(keeper)
+  await sees(locked, '付款数据仅管理层可见')
+  await locked.close()
+  await owner.send('POST /stock/perm/set', { user_id: buyer.id, see_price: 1 })
+  await entrust(owner, keeper, '仓管', ['wms.edit', 'appr.edit'])
 
-    const desk = await owner.open('fn=vPurchase', { size: 'desktop' })
-    await tap(desk, '新建采购单')
-    await tapInSheet(desk, '提交采购')
-    await sees(desk, '请填写物料名称')
-    await desk.getByLabel('物料名称').fill('牛皮纸 <120g>')
-    await desk.getByLabel('数量').fill('350')
-    await desk.getByLabel('单价').fill('14.6')
-    await tapInSheet(desk, '提交采购')
-    await sees(desk, '采购 ¥5,110')
+  const desk = await owner.open('fn=vPurchase', { size: 'desktop' })
+  await tap(desk, '新建采购单')
+  await tapInSheet(desk, '提交采购')
+  await sees(desk, '请填写物料名称')
+  await desk.getByLabel('物料名称').fill('牛皮纸 <120g>')
+  await desk.getByLabel('数量').fill('350')
+  await desk.getByLabel('单价').fill('14.6')
+  await tapInSheet(desk, '提交采购')
+  await sees(desk, '采购 ¥5,110')
 
-    const phone = await hub(buyer)
-    await tap(phone, '登记发货')
-    await phone.getByLabel('本次发货数量').fill('220')
-    await tapInSheet(phone, '确认发货')
-    await sees(phone, '在途 220 令')
+  const phone = await hub(buyer)
+  await tap(phone, '登记发货')
+  await phone.getByLabel('本次发货数量').fill('220')
+  await tapInSheet(phone, '确认发货')
+  await sees(phone, '在途 220 令')
 
-    // Two people enter the same delivery. The first one's answer is lost, and they send again.
-    const dock = await hub(keeper)
-    for (const page of [dock, phone]) await fillReceipt(page, 190)
-    await dock.route('**/pur/po/receive', (route) => route.fetch().then(() => route.abort()), { times: 1 })
-    await tapInSheet(dock, '确认验收')
-    await sees(dock, '网络错误')
-    await tapInSheet(dock, '确认验收')
-    await sees(dock, '验收单（1）')
-    await tapInSheet(phone, '确认验收')
-    await sees(phone, '已验收 190 ｜ 待收 160')
-    await tapInSheet(phone, '取消')
-    // Who keeps the warehouse takes goods in, and asks for no payment.
-    expect(await dock.getByRole('button', { name: '生成付款单' }).count()).toBe(0)
-    await tap(dock, 'INB-')
-    await sees(dock, '¥2,774')
-    await tap(dock, '查看库存')
-    await dock.getByRole('row', { name: /牛皮纸 <120g> ?P-.*190/ }).waitFor()
-    await dock.close()
+  // Two people enter the same delivery. The first one's answer is lost, and they send again.
+  const dock = await hub(keeper)
+  for (const page of [dock, phone]) await fillReceipt(page, 190)
+  await dock.route('**/pur/po/receive', (route) => route.fetch().then(() => route.abort()), { times: 1 })
+  await tapInSheet(dock, '确认验收')
+  await sees(dock, '网络错误')
+  await tapInSheet(dock, '确认验收')
+  await sees(dock, '验收单（1）')
+  await tapInSheet(phone, '确认验收')
+  await sees(phone, '已验收 190 ｜ 待收 160')
+  await tapInSheet(phone, '取消')
+  // Who keeps the warehouse takes goods in, and asks for no payment.
+  expect(await dock.getByRole('button', { name: '生成付款单' }).count()).toBe(0)
+  await tap(dock, 'INB-')
+  await sees(dock, '¥2,774')
+  await tap(dock, '查看库存')
+  await dock.getByRole('row', { name: /牛皮纸 <120g> ?P-.*190/ }).waitFor()
+  await dock.close()
 
-    await tap(desk, '预付款')
-    await tap(desk, '登记预付款')
-    await desk.getByLabel('预付金额').fill('900')
-    await addPhotos(desk)
-    await tapInSheet(desk, '确认预付')
-    await sees(desk, '未冲抵')
+  await tap(desk, '预付款')
+  await tap(desk, '登记预付款')
+  await desk.getByLabel('预付金额').fill('900')
+  await addPhotos(desk)
+  await tapInSheet(desk, '确认预付')
+  await sees(desk, '未冲抵')
 
-    await checkInvoice(phone)
-    await sees(phone, '未连接税务查验平台')
-    await tapInSheet(phone, '下一步')
-    await tapInSheet(phone, '确认生成')
-    await sees(phone, '待付款')
+  await checkInvoice(phone)
+  await sees(phone, '未连接税务查验平台')
+  await tapInSheet(phone, '下一步')
+  await tapInSheet(phone, '确认生成')
+  await sees(phone, '待付款')
 
-    await tap(desk, '付款单')
-    await tap(desk, '预付款冲抵（可用 ¥900）')
-    await tapInSheet(desk, '确认冲抵')
-    await sees(desk, '预付款冲抵 ¥900 ｜ 实付 ¥1,874')
+  await tap(desk, '付款单')
+  await tap(desk, '预付款冲抵（可用 ¥900）')
+  await tapInSheet(desk, '确认冲抵')
+  await sees(desk, '预付款冲抵 ¥900 ｜ 实付 ¥1,874')
 
-    await tap(phone, '上传打款凭证')
-    expect(await phone.getByLabel('实付金额').inputValue()).toBe('1874')
-    await addPhotos(phone)
-    await tapInSheet(phone, '确认已付款')
-    await sees(phone, '打款凭证 1 张')
+  await tap(phone, '上传打款凭证')
+  expect(await phone.getByLabel('实付金额').inputValue()).toBe('1874')
+  await addPhotos(phone)
+  await tapInSheet(phone, '确认已付款')
+  await sees(phone, '打款凭证 1 张')
 
-    await tap(desk, '上传打款凭证')
-    await tapInSheet(desk, '知道了')
-    await tap(desk, '供应商对账')
-    await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
+  await tap(desk, '上传打款凭证')
+  await tapInSheet(desk, '知道了')
+  await tap(desk, '供应商对账')
+  await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
 
-    await tap(phone, /^采购单$/)
-    await fillReceipt(phone, 160)
-    await tapInSheet(phone, '确认验收')
-    await sees(phone, '验收单（2）')
-    await checkInvoice(phone)
-    await sees(phone, '发票已被使用')
+  await tap(phone, /^采购单$/)
+  await fillReceipt(phone, 160)
+  await tapInSheet(phone, '确认验收')
+  await sees(phone, '验收单（2）')
+  await checkInvoice(phone)
+  await sees(phone, '发票已被使用')
 
-    const vals = {
-      报销类型: '差旅费',
-      费用发生日期: dayText(),
-      费用明细: '打车',
-      报销金额: '80',
-      收款方式: '现金',
-    }
-    const invoice = { no: INVOICE, amt: 80, date: dayText(), imgs: ['data:image/png;base64,AAAA'] }
-    await expect(keeper.send('POST /approval/docs', { template: 'claim', vals, invoice })).rejects.toThrow(
-      '发票已被使用',
-    )
-  },
-)
+  const vals = {
+    报销类型: '差旅费',
+    费用发生日期: dayText(),
+    费用明细: '打车',
+    报销金额: '80',
+    收款方式: '现金',
+  }
+  const invoice = { no: INVOICE, amt: 80, date: dayText(), imgs: ['data:image/png;base64,AAAA'] }
+  await expect(keeper.send('POST /approval/docs', { template: 'claim', vals, invoice })).rejects.toThrow(
+    '发票已被使用',
+  )
+})

@@ -22,7 +22,7 @@ async function confirmed(page: Page, text: string) {
   await press(page, '知道了')
 }
 
-test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, async () => {
+test('a lead becomes a customer whom only its team sees', async () => {
   const office = await boss.open('', { size: 'desktop' })
   await press(office, '客户管理')
   await sees(office, '还没有客户，点「+ 新增」建档案')
@@ -89,7 +89,7 @@ test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, 
   await Promise.all([managing.close(), other.close()])
 })
 
-test('a contract is checked, passes legal and the leader, and is renewed', { timeout: 180_000 }, async () => {
+test('a contract is checked, passes legal and the leader, and is renewed', async () => {
   await boss.send('POST /archive/add', {
     kind: 'customer',
     name: '南山书局',
@@ -176,54 +176,50 @@ test('the register on the device outlives the page', async () => {
   expect(await figure(page, '合同总额')).toBe('¥12.9')
 })
 
-test(
-  'a supplier is added with a picture and a product, and offered in a purchase form',
-  { timeout: 120_000 },
-  async () => {
-    const page = await leader.open('fn=vEntityAdmin')
-    await press(page, '供应商 ›')
-    await press(page, '＋ 新增供应商')
-    for (const [question, answer] of Object.entries({
-      请输入名称: '竹海纸业',
-      联系人姓名: '江帆',
-      联系电话: '',
-      地址: '',
-      供应类别: '纸张',
-    })) {
-      await page.getByLabel(new RegExp(`${question}.*：`)).fill(answer)
-      await press(page, '确定')
-    }
-    await press(page, '竹海纸业')
-    const choosing = page.waitForEvent('filechooser')
-    await press(page, '点击更换头像')
-    await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
-    await confirmed(page, '头像已更新')
-    const picture = page.locator('.party-picture img')
-    await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight)).toBe(160)
+test('a supplier is added with a picture and a product, and offered in a purchase form', async () => {
+  const page = await leader.open('fn=vEntityAdmin')
+  await press(page, '供应商 ›')
+  await press(page, '＋ 新增供应商')
+  for (const [question, answer] of Object.entries({
+    请输入名称: '竹海纸业',
+    联系人姓名: '江帆',
+    联系电话: '',
+    地址: '',
+    供应类别: '纸张',
+  })) {
+    await page.getByLabel(new RegExp(`${question}.*：`)).fill(answer)
+    await press(page, '确定')
+  }
+  await press(page, '竹海纸业')
+  const choosing = page.waitForEvent('filechooser')
+  await press(page, '点击更换头像')
+  await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
+  await confirmed(page, '头像已更新')
+  const picture = page.locator('.party-picture img')
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight)).toBe(160)
 
-    await press(page, '＋ 添加产品')
-    await fill(page, { 产品名称: '竹浆纸', '采购单价（元）': '0', 交期: '3 天' })
-    await press(page, '保存产品')
-    await confirmed(page, '单价需大于 0')
-    await fill(page, { '采购单价（元）': '6800' })
-    await press(page, '保存产品')
-    await confirmed(page, '产品已添加：竹浆纸')
-    await press(page, '✏️ 编辑')
-    await fill(page, { 税号: '91330000', 负责人: '方立' })
-    await press(page, '保存修改')
-    await confirmed(page, '已保存')
-    await sees(page, '91330000')
-    await sees(page, '3 天')
-    await page.close()
+  await press(page, '＋ 添加产品')
+  await fill(page, { 产品名称: '竹浆纸', '采购单价（元）': '0', 交期: '3 天' })
+  await press(page, '保存产品')
+  await confirmed(page, '单价需大于 0')
+  await fill(page, { '采购单价（元）': '6800' })
+  await press(page, '保存产品')
+  await confirmed(page, '产品已添加：竹浆纸')
+  await press(page, '✏️ 编辑')
+  await fill(page, { 税号: '91330000', 负责人: '方立' })
+  await press(page, '保存修改')
+  await confirmed(page, '已保存')
+  await sees(page, '91330000')
+  await sees(page, '3 天')
+  await page.close()
 
-    const worker = await third.open('fn=vEntityAdmin')
-    await press(worker, '发起审批')
-    await press(worker, '原材料采购')
-    await press(worker, /供应商/)
-    await press(worker, '竹海纸业')
-    await sees(worker, '✅ 已关联：竹海纸业')
-  },
-)
+  const worker = await third.open('fn=vEntityAdmin')
+  await press(worker, '发起审批')
+  await press(worker, '原材料采购')
+  await press(worker, /供应商/)
+  await press(worker, '竹海纸业')
+  await sees(worker, '✅ 已关联：竹海纸业')
+})
 
 test('an opportunity is won, and shows in the funnel', async () => {
   const page = await leader.open('go=crm')

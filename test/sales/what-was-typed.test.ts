@@ -13,7 +13,7 @@ const save = async (page: Page, button: string) => {
   await press(page, '知道了')
 }
 
-test('a customer’s credit limit of 0 and emptied texts stay', { timeout: 120_000 }, async () => {
+test('a customer’s credit limit of 0 and emptied texts stay', async () => {
   const page = await boss.open('go=erp', { size: 'desktop' })
   await press(page, '客户档案')
   await press(page, '＋ 新增客户')
@@ -34,7 +34,7 @@ test('a customer’s credit limit of 0 and emptied texts stay', { timeout: 120_0
   expect(await Promise.all(labels.map((label) => typed(page, label)))).toEqual(['0', '', '现款'])
 })
 
-test('a material’s safety stock of 0 stays', { timeout: 120_000 }, async () => {
+test('a material’s safety stock of 0 stays', async () => {
   const page = await boss.open('go=wms')
   await press(page, '原料档案')
   await press(page, '＋ 新增原料')

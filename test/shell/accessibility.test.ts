@@ -22,7 +22,7 @@ test.each([
   ['phone', 'dark'],
   ['desktop', 'light'],
   ['desktop', 'dark'],
-] as const)('the tabs and a chat are accessible: %s, %s', { timeout: 180_000 }, async (size, theme) => {
+] as const)('the tabs and a chat are accessible: %s, %s', async (size, theme) => {
   const page = await house.open({ size, theme })
   await signIn(page, 'admin')
   const faults = await faultsOf(page)

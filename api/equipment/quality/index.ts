@@ -49,8 +49,10 @@ export const NewSampling = Type.Object({
 })
 export type NewSampling = Static<typeof NewSampling>
 
-/** Rates are percentages with one decimal, and 0 where nothing was inspected. */
-/** Of pieces and kilograms alike. */
+/**
+ * How much was inspected, and how much of it was bad, over all units: 3 pieces and 2 kilograms count as 5. Rates are percentages
+ * with one decimal, and 0 where nothing was inspected.
+ */
 interface Rates {
   rate: number
   checked: number

@@ -4,8 +4,8 @@ import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /**
- * A line of fewer than four fields has no `bill`; the back end judges the others. Copied headings are left out, and of merged
- * cells, which only the first row has, the rows below take the product.
+ * A line of fewer than four fields has no `bill`; the back end judges the others. A copied heading is left out. Where a product's
+ * cells are merged in the spreadsheet, only its first line names it, so the lines below take it from there.
  */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   let above: string[] = []

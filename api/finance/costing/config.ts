@@ -62,7 +62,8 @@ export const FirstLine = Type.Object({ rev: Type.Integer(), ...CostLine.properti
 export interface ConfigApi {
   /** `diff` names the settings that depart from the industry's advice. `line` is the `rev` of the company's line, or 0. */
   'GET /cost/config': { data: { config: CostConfig; diff: (keyof Advised)[]; line: number } }
-  'POST /cost/config': { body: Editing<object, ConfigFields>; data: { diff: (keyof Advised)[] } }
+  /** `from` is the month of the price of electricity. */
+  'POST /cost/config': { body: Editing<{ from?: string }, ConfigFields>; data: { diff: (keyof Advised)[] } }
   'POST /cost/config/apply-preset': { body: Static<typeof ByCostIndustry>; data: null }
   /** Replaces the line that the company has. */
   'POST /cost/wizard/line': { body: Static<typeof FirstLine>; data: { ops: number; rev: number } }

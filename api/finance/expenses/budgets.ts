@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status as DocumentStatus } from '../../approval/documents/record'
 import { Adding, type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import type { SubjectCode } from '../ledger/subjects'
 
 declare module '../../lists' {
   interface Lists {
@@ -38,7 +39,7 @@ export interface ExpenseItem {
   id: number
   name: string
   /** The account to which its claims are booked. */
-  subject: string
+  subject: SubjectCode
   /** The names that it had before. Claims on paper may still bear one. */
   formerly?: string[]
   /** It was deleted, and only older claims still name it. */

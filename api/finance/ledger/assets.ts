@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Saving, Text, Typed } from '../../schemas'
 import type { Who } from '../../org/who'
 import { Period } from './fields'
+import type { SubjectCode } from './subjects'
 
 export interface AssetRecord {
   id: number
@@ -44,7 +45,7 @@ export interface Asset extends AssetRecord {
   monthly: number
   dep_pct: number
   /** The account that its depreciation is charged to. */
-  subject_code: string
+  subject_code: SubjectCode
 }
 
 type AssetCategories = Record<string, { name: string; years: number; salvage: number }>

@@ -1,4 +1,5 @@
 /** What the data health screen tells. */
+import type { SubjectCode } from './subjects'
 
 export type HealthAction =
   | 'openingImport'
@@ -37,7 +38,7 @@ export interface HealthCheck {
 export interface ProposedVoucher {
   vdate: string
   summary: string
-  items: { code: string; debit: number; credit: number }[]
+  items: { code: SubjectCode; debit: number; credit: number }[]
 }
 
 export interface Health {

@@ -1,6 +1,7 @@
 /** The balances with which the books begin, in yuan. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Text } from '../../schemas'
+import type { SubjectCode } from './subjects'
 
 export const OpeningText = Adding(
   {
@@ -21,7 +22,7 @@ export interface OpeningTotals {
 
 export interface OpeningsApi {
   'GET /fin/opening/list': {
-    data: OpeningTotals & { list: { code: string; debit: number; credit: number }[] }
+    data: OpeningTotals & { list: { code: SubjectCode; debit: number; credit: number }[] }
   }
   /** The totals are those of all opening balances after the import. Each line of `miss_list` says why it wasn't taken. */
   'POST /fin/opening/import': {

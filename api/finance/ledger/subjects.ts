@@ -1,13 +1,13 @@
 /** The chart of accounts. It is the same for every company, and its codes are those of the national standard. */
 
 export interface Subject {
-  code: string
+  code: SubjectCode
   name: string
   /** The side on which its balance normally stands. */
   side: 'debit' | 'credit'
 }
 
-const CHART: [code: string, name: string, side: Subject['side']][] = [
+const CHART = [
   ['1001', '库存现金', 'debit'],
   ['1002', '银行存款', 'debit'],
   ['1012', '其他货币资金', 'debit'],
@@ -60,39 +60,43 @@ const CHART: [code: string, name: string, side: Subject['side']][] = [
   ['6701', '资产减值损失', 'debit'],
   ['6711', '营业外支出', 'debit'],
   ['6801', '所得税费用', 'debit'],
-]
+] as const
+
+/** A mistyped number of an account doesn’t compile. */
+export type SubjectCode = (typeof CHART)[number][0]
 
 export const SUBJECTS = new Map<string, Subject>(
   CHART.map(([code, name, side]) => [code, { code, name, side }]),
 )
+export const SUBJECT_CODES = CHART.map(([code]) => code)
 
 const BY_NAME = new Map([...SUBJECTS.values()].map((subject) => [subject.name, subject]))
 
 /** Other standards give the same accounts other codes. */
 export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''))
 
-export const CASH_SUBJECTS = ['1001', '1002', '1012']
+export const CASH_SUBJECTS: SubjectCode[] = ['1001', '1002', '1012']
 /** Where the money lies with which people pay in a shop, the usual way first. */
 export const SHOP_MONEY = ['1012', '1001', '1002'] as const
 /** In place of such an account: somebody has booked a shop's costs already, by invoices or claims. */
 export const BOOKED_ELSEWHERE = 'elsewhere' as const
-export const TAX_PAYABLE = '2221'
+export const TAX_PAYABLE = '2221' as const
 /** 应收账款 and 应付账款. */
-export const RECEIVABLE = '1122'
-export const PAYABLE = '2202'
+export const RECEIVABLE = '1122' as const
+export const PAYABLE = '2202' as const
 /** Accounts of what somebody owes the company, or the company owes them. Their lines say who that is. */
-export const DEBTS = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
+export const DEBTS: SubjectCode[] = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
 /** 预付账款. */
-export const PREPAID = '1123'
+export const PREPAID = '1123' as const
 /** 其他应收款: what employees were given to pay with, and have borrowed. */
-export const LENT = '1221'
+export const LENT = '1221' as const
 /** 固定资产. */
-export const FIXED_ASSET = '1601'
+export const FIXED_ASSET = '1601' as const
 /** 应付职工薪酬. */
-export const WAGES_OWED = '2211'
+export const WAGES_OWED = '2211' as const
 /** 制造费用. */
-export const OVERHEAD = '5101'
-export const PROFIT_OF_YEAR = '4103'
+export const OVERHEAD = '5101' as const
+export const PROFIT_OF_YEAR = '4103' as const
 /** The accounts to which the accountant may book what the stock differs from 原材料 by and no movement explains. */
 export const REST_SUBJECTS = ['6401', '6602', '6711', '2202', '4104'] as const
 
@@ -109,7 +113,7 @@ const WAGES: [RegExp, WageSubject][] = [
 /** The account of a new department's wages, guessed by the department's name. */
 export const wagesByName = (dept: string) => WAGES.find(([names]) => names.test(dept))?.[1] ?? ''
 
-const EXPENSE_SUBJECTS = new Map([
+const EXPENSE_SUBJECTS = new Map<string, SubjectCode>([
   ['原辅材料', '1403'],
   ['设备维修', OVERHEAD],
   ['运输费用', '6601'],
@@ -121,5 +125,5 @@ const EXPENSE_SUBJECTS = new Map([
 const FOR_PRODUCTION = /外协|委外|外发|委托加工|加工费|模具|刀具/
 
 /** The account that an expense item is debited to. Whatever has none of its own is an administrative expense. */
-export const expenseSubject = (item: string) =>
+export const expenseSubject = (item: string): SubjectCode =>
   EXPENSE_SUBJECTS.get(item) ?? (FOR_PRODUCTION.test(item) ? OVERHEAD : '6602')

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Filled, type Saving, Text, Typed } from '../../schemas'
 import { Period } from './fields'
 import type { VoucherSource } from './sources'
+import type { SubjectCode } from './subjects'
 
 export interface Voucher {
   id: number
@@ -11,7 +12,7 @@ export interface Voucher {
   source: VoucherSource
   summary: string
   attach: number
-  items: { subject_code: string; subject_name: string; debit: number; credit: number }[]
+  items: { subject_code: SubjectCode; subject_name: string; debit: number; credit: number }[]
   debit: number
   credit: number
   balanced: boolean

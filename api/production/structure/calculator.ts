@@ -36,7 +36,6 @@ export function fixed(value: number, digits: number) {
   return Number.isFinite(value) ? round(value, digits).toFixed(digits) : '—'
 }
 
-export const grouped = (value: number) => value.toLocaleString('zh-CN')
 export const yuan = (value: number, digits = 2) => `¥${fixed(value, digits)}`
 export const signed = (value: number, digits: number) =>
   `${round(value, 9) >= 0 ? '+' : ''}${fixed(value, digits)}`

@@ -1,6 +1,6 @@
 /** The tree of factories, workshops, lines and operations by which unit costs are reckoned. No other record hangs on it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
+import { type ById, Filled, FromMonth, OneOf, Positive, type Saving, Text } from '../../schemas'
 
 export type Level = 'factory' | 'workshop' | 'line' | 'op'
 
@@ -100,7 +100,7 @@ export const NewNode = Type.Object({
 export type NewNode = Static<typeof NewNode>
 
 export const ByNode = Type.Object({ level, id: Type.Integer() })
-export const EnergyPrice = Type.Object({ price: Positive('电价') })
+export const EnergyPrice = Type.Object({ price: Positive('电价'), from: FromMonth })
 export const LineTemplate = Type.Object({ line_id: Type.Integer(), code: Filled('行业') })
 
 export interface FactoriesApi {

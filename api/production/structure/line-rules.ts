@@ -8,8 +8,9 @@ export function bottleneckOf<Step extends Pick<LineStep, 'speed'>>(steps: readon
 }
 
 /** What the line makes in so many hours; 0 hours count as a shift of 8. */
-export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed'>[] }, hours = 8) {
-  return exact((bottleneckOf(steps)?.speed ?? 0) * (hours || 8))
+export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed' | 'unit'>[] }, hours = 8) {
+  const { speed, unit } = bottleneckOf(steps) ?? { speed: 0, unit: '件' }
+  return { qty: exact(speed * (hours || 8)), unit: unit.replace(/\/.*/, '') }
 }
 
 /** The mean of what the steps have finished, each counted up to its plan. */

@@ -10,12 +10,12 @@ export interface StandardOperation {
   seq: number
   name: string
   wage_type: WageType
-  /** Yuan for a unit; 0 when not set. */
-  wage: number
+  /** Yuan for a unit. 0 is for those who have a salary; nobody has set one where it is missing. */
+  wage?: number
   unit: string
 }
 
-export const Wage = Type.Object({ wage: Figure('工价') })
+export const Wage = Type.Object({ wage: Type.Optional(Figure('工价')) })
 export const OperationFields = Type.Object({
   name: Text('工序名称', 40),
   unit: Text('单位', 20),

@@ -1,7 +1,7 @@
 /** The printer's calculators: what a sheet weighs and costs, and the paper for an order. */
-import { round } from '../../money'
+import { grouped, round } from '../../money'
 import { REAM } from '../../warehouse/units'
-import { calculator, fixed, grouped, type ResultRow, yuan } from './calculator'
+import { calculator, fixed, type ResultRow, yuan } from './calculator'
 import { ceil, floor, layout } from './imposition'
 
 const upText = (nup: number, isTurned: boolean) => `${nup} 开${isTurned ? '（旋转拼）' : ''}`

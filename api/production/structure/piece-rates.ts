@@ -31,7 +31,9 @@ export function pieceRate(work: Piecework, library: readonly StandardPrice[]): n
   const { at, op, name, unit } = work
   if (at?.step.unpaid) return 0
   const own = at && stepUnit(at.routing, at.step)
-  const priced = library.filter(({ wage_type, wage }) => wage_type === 'piece' && wage)
+  const priced = library.flatMap(({ wage_type, wage, ...each }) =>
+    wage_type === 'piece' && wage !== undefined ? { ...each, wage } : [],
+  )
   // An operation keeps the standard price that it began with, also once that has another name.
   const standard = priced.find(({ id }) => id === op?.price) ?? priced.find((each) => each.name === name)
   const prices: Price[] = []
@@ -39,7 +41,7 @@ export function pieceRate(work: Piecework, library: readonly StandardPrice[]): n
   if (op?.rate) prices.push(op.rate)
   if (standard) prices.push(standard)
   for (const price of prices) {
-    const each = inUnit(1, unit, price.unit)
+    const each = price.wage ? inUnit(1, unit, price.unit) : 1
     if (each) return exact(price.wage * each)
   }
   // A library began with one unit for all its operations, so the price of a sheet is also that of a book where books are

@@ -44,6 +44,8 @@ export interface ProcessLog {
   apart?: true
   /** How many of its pieces reports without a worker had counted before: this one only pays for them. */
   known?: Known
+  /** How many of its pieces somebody else, or another screen, has told of as well. They count once. */
+  again?: number
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */

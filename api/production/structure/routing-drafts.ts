@@ -92,13 +92,13 @@ export function inputsOf(text: string, kindOf: (name: string) => MaterialKind = 
   return linesOf(text).map((line) => {
     const fields = cellsOf(line)
     const [kind = '', name = '', qty = '', unit, basis = ''] = fields.length < 4 ? ['', ...fields] : fields
-    // A quantity such as 0,5 has been cut to pieces, and its first one stands for the name.
-    const isCut = /^\d+$/.test(name)
+    // A quantity such as 0,5 has been cut to pieces, and its first one stands for the name. In "钢板 2 张" nothing is cut.
+    const isUnread = fields.length < 2 || /^\d+$/.test(name)
     return {
       sku: '',
       kind: KINDS.includes(kind) ? (kind as MaterialKind) : kindOf(name),
       name,
-      qty: isCut ? NaN : typedNumber(qty),
+      qty: isUnread ? NaN : typedNumber(qty),
       unit: unit || '件',
       basis: /小时|h/i.test(basis) ? 'hour' : 'batch',
     }

@@ -1,6 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
-import { asTyped, inUnit, isSameUnit, type Converted } from '../../warehouse/units'
+import { asTyped, type Converted, inUnit, isSameUnit, measureOf, piecesIn } from '../../warehouse/units'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
@@ -16,11 +16,22 @@ export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
   return round((stdH * qty) / STANDARD_UNITS)
 }
 
-/** How long a step should take for so much. Its speed may be stated in another unit than it counts in: 张 for 万张. */
+/** What a speed counts: 张 of "张/小时". */
+const paced = (speedUnit: string) => speedUnit.split('/')[0]!
+
+/** Speeds don't tell sheets from sets, but thousands from single ones, and pieces from kilograms. */
+const atSpeed = (qty: number, from: string, to: string) =>
+  measureOf(from) === measureOf(to) ? (qty * piecesIn(from)) / piecesIn(to) : undefined
+
+/** How long a step should take for so much; 0 where nobody has said. */
 export function idealHours({ speed, speedUnit, stdH }: RoutingStep, qty: number, unit: string) {
-  if (!speed) return (stdH * qty) / STANDARD_UNITS
-  return (inUnit(qty, unit, speedUnit.split('/')[0]!) ?? qty) / speed
+  const counted = speed ? atSpeed(qty, unit, paced(speedUnit)) : undefined
+  return counted === undefined ? (stdH * qty) / STANDARD_UNITS : counted / speed
 }
+
+/** How many of the product leave a step in an hour at that speed; 0 where its unit doesn't tell. */
+export const productsAnHour = (at: Place, { speed, unit }: Pick<LineStep, 'speed' | 'unit'>) =>
+  ((atSpeed(speed, paced(unit), stepUnit(at.routing, at.step)) ?? 0) * at.routing.base) / batchAt(at)
 
 /** The wage for a quantity. Time pay goes by the standard hours, which are rounded first. */
 export function wageOf(step: Pay, qty: number) {

@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { inputLines, inputsOf, routingFault, type StepDraft, stepOfDraft } from './routing-drafts'
-import { routingsOf, stepOfOperation, stepOutKind, wageOf, workedWage } from './routing-rules'
-import type { Routing } from './routings'
+import {
+  idealHours,
+  productsAnHour,
+  routingsOf,
+  stepOfOperation,
+  stepOutKind,
+  wageOf,
+  workedWage,
+} from './routing-rules'
+import type { Routing, RoutingStep } from './routings'
 
 test.each([
   ['计件', 0.02, 0, 10_000, 200],
@@ -54,6 +62,7 @@ test.each([
   ['原料，油墨，１.2，桶，每小时', { kind: '原料', qty: 1.2, basis: 'hour' }],
   ['OPP 包装袋, 10', { kind: '辅料', name: 'OPP 包装袋', qty: 10, unit: '件' }],
   ['别的,半成品·坯,,,H', { kind: '半成品', qty: 0, unit: '件', basis: 'hour' }],
+  ['钢板 2 张', { qty: NaN }],
 ])('the input line %s', (line, input) => expect(inputsOf(`\n${line}\n `)).toMatchObject([input]))
 
 const draft: StepDraft = {
@@ -99,4 +108,23 @@ test.each<[Partial<StepDraft>, string]>([
 ])('a second card with %o is refused', (typed, fault) => {
   const steps = [draft, { ...draft, ...typed }].map((each) => stepOfDraft(each, '副'))
   expect(routingFault({ prod: '春联', steps })).toBe(`第 2 道工序${fault}`)
+})
+
+test.each([
+  // A speed, what it counts, and how long 600 of these take.
+  [1200, '张/小时', 600, '副', 0.5],
+  [1200, '张/小时', 0.06, '万张', 0.5],
+  [0.12, '万件/小时', 600, '件', 0.5],
+  // Nobody knows how many kilograms that is, so the standard hours hold.
+  [1200, '件/小时', 600, 'kg', 0.06],
+])('at %d %s, %d %s take %d hours', (speed, speedUnit, qty, unit, hours) => {
+  expect(idealHours({ speed, speedUnit, stdH: 1 } as RoutingStep, qty, unit)).toBeCloseTo(hours)
+})
+
+test('a line uses as much in an hour as the product takes that it makes by then', () => {
+  const routing = { unit: '本', base: 10 }
+  const sheets = { routing, step: { outUnit: '张', outQty: 160 } }
+  expect(productsAnHour(sheets, { speed: 3200, unit: '张/小时' })).toBe(200)
+  expect(productsAnHour(sheets, { speed: 0.32, unit: '万张/小时' })).toBe(200)
+  expect(productsAnHour(sheets, { speed: 3200, unit: '米/小时' })).toBe(0)
 })

@@ -1,6 +1,6 @@
 /** The calculators of moulding, garments, tooling, food, furniture, mixing and wire harnesses. */
-import { exact, round, sum } from '../../money'
-import { calculator, fixed, grouped, type Result, type ResultRow, signed, yuan } from './calculator'
+import { exact, grouped, round, sum } from '../../money'
+import { calculator, fixed, type Result, type ResultRow, signed, yuan } from './calculator'
 import { ceil, floor, layout } from './imposition'
 
 type Verdict = Result['verdict']

@@ -7,6 +7,8 @@ export const INVOICE_TYPES = [
 export const PREPAY_WAYS = ['银行转账', '网银支付', '承兑汇票'] as const
 /** 票据背书 hands on a bill of exchange that a customer gave; 抵应收 settles what a supplier owes as a customer. */
 export const PAY_WAYS = [...PREPAY_WAYS, '现金', '微信/支付宝', '票据背书', '抵应收'] as const
+/** How a supplier pays money back. */
+export const REFUND_WAYS = ['银行转账', '现金', '微信/支付宝'] as const
 export const USUAL_BUDGET_ITEM = '原辅材料'
 
 /** Who signs a receipt, in order. */

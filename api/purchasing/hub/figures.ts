@@ -77,6 +77,7 @@ export const balanceOf = ({ amt, used }: Prepaid) => round(amt - used)
 export const prepaidBalance = (prepayments: readonly Prepaid[]) => sum(prepayments, balanceOf)
 
 export function offsetState(prepayment: Prepaid) {
+  if (prepayment.amt < 0) return '供应商退款'
   if (!exceeds(balanceOf(prepayment), 0)) return '已冲抵完'
   return prepayment.used > 0 ? '部分冲抵' : '未冲抵'
 }

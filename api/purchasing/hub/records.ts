@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { Drawn, Photos } from '../fields'
-import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS } from './choices'
+import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS, REFUND_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
 import type { UnpricedLine } from './figures'
 
@@ -327,6 +327,11 @@ export const NewPrepayment = Adding(
 )
 export type NewPrepayment = Static<typeof NewPrepayment>
 
+export const PrepaymentRefund = Type.Object({
+  no: Filled('预付款'),
+  way: OneOf('退款方式', REFUND_WAYS),
+})
+
 export const Offset = Adding(
   AsItStands,
   Type.Object({
@@ -365,6 +370,8 @@ export interface HubApi {
   /** What each supplier has been paid ahead, by its id. */
   'GET /pur/prepay/sums': { data: Record<string, PrepaidSum> }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
+  /** The supplier has paid back what no payment has drawn of it. Answers how much that is. */
+  'POST /pur/prepay/refund': { body: Static<typeof PrepaymentRefund>; data: { amt: number } }
   'GET /pur/accounts': { data: Account[] }
   /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {

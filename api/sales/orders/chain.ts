@@ -44,6 +44,8 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
+  /** What its billed goods that came back were worth. */
+  returned?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
   /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */

@@ -46,6 +46,8 @@ export interface Shipment extends OfCustomer {
   back?: number
   /** How much of that came back before anybody billed it: the order awaits it again. */
   unbilledBack?: number
+  /** The number of the stock's document, where that tells of all goods of one delivery. */
+  paper?: string
   /** The order's line that got the goods, how many in its unit, and how many of them needn't be made for it any more. */
   served?: { line: number; qty: number; unmade: number }
 }
@@ -106,6 +108,8 @@ interface ToldApart {
 export interface Account extends Listed<'id' | 'name' | 'term'>, ToldApart {
   due: number
   bands: Bands
+  /** Whether the caller may open the customer's record. */
+  isOpen: boolean
 }
 
 /** What a customer has ordered and paid. */

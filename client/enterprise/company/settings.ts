@@ -11,7 +11,7 @@ import { may } from '../../shell/may'
 import { saved } from '../../shell/saving'
 import { myCompany } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { c, here, screenNow, show } from '../../shell/routing'
+import { c, here, screenNow, show, to } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { state } from '../../shell/state'
 import { syncApprovals, syncAttendance, syncPeople } from '../dingtalk/sync'
@@ -64,11 +64,11 @@ export function vCompanySet() {
             )}
             ${actions(
               button('⏰ 同步考勤', () => syncAttendance(draw)),
-              button('📊 查看考勤', () => show('vDingAttendance')),
+              button('📊 查看考勤', to('vDingAttendance')),
             )}
             <p id="syncTip" class="note" role="status">${syncTip}</p>
           </div>`,
-          link('查看审批 ›', () => show('vDingApproval')),
+          link('查看审批 ›', to('vDingApproval')),
         ),
       ),
     )

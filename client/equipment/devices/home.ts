@@ -14,16 +14,15 @@ import { adding, button, link, links, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { tilesTo } from '../../shell/ways-in'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf } from './figures'
 import { deviceTag, utilisation } from './tags'
@@ -87,10 +86,7 @@ function drawHome() {
       ),
       card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
       card('设备台账', [filters(), ledger()]),
-      ifMay(
-        'device.edit',
-        adding('＋ 新增设备', () => show('vEquipNew')),
-      ),
+      ifMay('device.edit', adding('＋ 新增设备', to('vEquipNew'))),
       ways(
         button('🏷 设备二维码', () => show('vEquipQR')),
         button('⬇ 导出台账', exportLedger),
@@ -136,19 +132,19 @@ function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
 }
 
 function functions() {
-  return tilesTo(
-    ['🔍', '点检与报修', 'vDevices'],
-    ['🗓', '保养计划', 'vMaintPlans'],
-    ['📊', 'OEE 效率', 'vOEE'],
-    ['⚡', '设备能耗', 'vEquipEnergy'],
-    ['📦', '维修备件', 'vSpares'],
-    ['🏷', '设备二维码', 'vEquipQR'],
-    ['＋', '新增设备', 'vEquipNew'],
-    ['📚', '故障知识库', 'vFaultKB'],
-    ['🛠', '维修统计', 'vRepairStats'],
-    ['💰', '保养成本', 'vMaintStats'],
-    ['📊', '资产报表', 'vAssetRpt'],
-  )
+  return tiles([
+    { icon: '🔍', label: '点检与报修', open: to('vDevices') },
+    { icon: '🗓', label: '保养计划', open: to('vMaintPlans') },
+    { icon: '📊', label: 'OEE 效率', open: to('vOEE') },
+    { icon: '⚡', label: '设备能耗', open: to('vEquipEnergy') },
+    { icon: '📦', label: '维修备件', open: to('vSpares') },
+    { icon: '🏷', label: '设备二维码', open: to('vEquipQR') },
+    { icon: '＋', label: '新增设备', open: to('vEquipNew') },
+    { icon: '📚', label: '故障知识库', open: to('vFaultKB') },
+    { icon: '🛠', label: '维修统计', open: to('vRepairStats') },
+    { icon: '💰', label: '保养成本', open: to('vMaintStats') },
+    { icon: '📊', label: '资产报表', open: to('vAssetRpt') },
+  ])
 }
 
 function filters() {

@@ -19,7 +19,7 @@ import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
@@ -45,7 +45,7 @@ export async function vInspectPlan() {
         MANAGING,
         adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
       ),
-      button('📋 巡检单类型模板管理', () => show('vTplMgr')),
+      button('📋 巡检单类型模板管理', to('vTplMgr')),
     ),
   )
 }

@@ -19,7 +19,7 @@ import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, screenNow, show } from '../../shell/routing'
+import { backTo, c, here, screenNow, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
@@ -73,8 +73,8 @@ export async function vInspect() {
 function management({ open, points, month }: PatrolFigures) {
   return rows([
     row({ icon: '🛠', title: '整改单', text: `${open} 单待整改`, open: () => show('vRectify') }),
-    row({ icon: '📅', title: '巡检计划', text: `${points} 个巡检点`, open: () => show('vInspectPlan') }),
-    row({ icon: '📖', title: '巡检记录', text: `本月 ${month.count} 次`, open: () => show('vInspectLog') }),
+    row({ icon: '📅', title: '巡检计划', text: `${points} 个巡检点`, open: to('vInspectPlan') }),
+    row({ icon: '📖', title: '巡检记录', text: `本月 ${month.count} 次`, open: to('vInspectLog') }),
   ])
 }
 

@@ -15,7 +15,7 @@ import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedul
 import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, c, here, to } from '../../shell/routing'
 import { inTrade, worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
@@ -46,8 +46,8 @@ export async function vQCHome() {
         ifMay(
           'qc.view',
           ways(
-            button('📋 检验单（来料/完工）', () => show('vQCInsp')),
-            button(`待检 ${counted?.pending ?? 0}`, () => show('vQCInsp', true)),
+            button('📋 检验单（来料/完工）', to('vQCInsp')),
+            button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true)),
           ),
         ),
         adding('＋ 质检记录', () => enterRecord(draw)),

@@ -19,7 +19,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -94,15 +94,16 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
     loss_process: rate('工艺损 %', config.loss_process, 'multi'),
     loss_running: rate('过程损 %', config.loss_running, 'multi'),
     energy_price: field.number('电价（元/kWh）', { value: config.energy_price, min: 0 }),
+    from: field.fromMonth('电价的生效月份，更早月份仍按原来的电价计'),
   })
 
   const settings = new Editor()
   const saveConfig = () =>
     figures.submit(
-      ({ loss_single = 0, loss_start = 0, loss_process = 0, loss_running = 0, energy_price = 0 }) => {
+      ({ loss_single = 0, loss_start = 0, loss_process = 0, loss_running = 0, energy_price = 0, from }) => {
         const rates = { loss_single, loss_start, loss_process, loss_running }
         const now = { industry: chosenIndustry(), ...picked, ...rates, energy_price }
-        return saved(apiPost('/cost/config', settings.edit<ConfigFields>(config, now)), {
+        return saved(apiPost('/cost/config', { ...settings.edit<ConfigFields>(config, now), from }), {
           done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
           failed: '保存失败',
           next: reload,
@@ -156,11 +157,11 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
       '月末在产品',
       stack(
         choices('月末在产品', WIP_METHODS, picked.wip_method, pick('wip_method'), { tiled: true }),
-        figures.fields('energy_price'),
+        figures.fields('energy_price', 'from'),
       ),
     ),
     ifMay('fin.edit', [
-      button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz')),
+      button('🚀 打开初始化向导（建产线 + 配工序）', to('vInitWiz')),
       actionBar(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
     ]),
   ]

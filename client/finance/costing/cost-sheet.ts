@@ -15,7 +15,7 @@ import { toast } from '../../kit/toast'
 import { leading } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, chosenHere, show } from '../../shell/routing'
+import { backTo, chosenHere, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -37,7 +37,7 @@ export function vCostSheet() {
             'prices',
             button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
           ),
-          button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg')),
+          button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', to('vCostCfg')),
         ),
         content,
       ),

@@ -12,8 +12,7 @@ import { callout, card, empty, note, page } from '../../kit/page'
 import { FULL_COST } from '../../production/orders/pieces'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { backTo, goBack, show } from '../../shell/routing'
-import { mayOpen } from '../../shell/screen-rights'
+import { backTo, goBack, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
@@ -64,13 +63,7 @@ export function vOpFlow(wo_no: string) {
         ),
         segs.length
           ? html`<div class="cost-segments">${cards}</div>`
-          : empty(
-              '还没有产线和工序',
-              ifMay(
-                'fin.edit',
-                button('打开初始化向导', () => show('vInitWiz'), 'small'),
-              ),
-            ),
+          : empty('还没有产线和工序', ifMay('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small'))),
       ]
     },
   })
@@ -141,10 +134,10 @@ function dueAction(segment: Segment, made: string, report: () => void) {
       button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
     )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
-  if (isWaiting(segment))
-    return mayOpen('vQCInsp')
-      ? button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
-      : callout(`🔍 待质检 ${line_qty} ${made}`)
+  if (isWaiting(segment)) {
+    const toCheck = to('vQCInsp', true)
+    return toCheck ? button(`🔍 去质检（${line_qty}）`, toCheck) : callout(`🔍 待质检 ${line_qty} ${made}`)
+  }
   return isReleased(segment)
     ? callout(`✅ 已放行 ${line_qty} ${made}`, 'green')
     : callout('❌ 不合格，需返工', 'red')

@@ -26,7 +26,7 @@ import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, nav, passOver, show } from '../../shell/routing'
+import { c, nav, passOver, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
@@ -104,7 +104,7 @@ const lineFields = (inMetres: () => boolean) =>
 function draw(wizard: Wizard) {
   const { force, step } = wizard
   const [title, content] = STEPS[step]!
-  const leave = force ? button('稍后再说', putOff, 'small') : button('退出', () => show('vCostCfg'), 'small')
+  const leave = force ? button('稍后再说', putOff, 'small') : button('退出', to('vCostCfg'), 'small')
   c(
     page(
       { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },

@@ -97,7 +97,7 @@ async function openDetail(wo_no: string) {
   const { unit = '件' } = cost
   sheet(
     wo_no,
-    (box) =>
+    () =>
       stack(
         note(`${cost.product_name} · ${cost.qty} ${unit}`),
         html`<div class="cost-rates">
@@ -114,7 +114,7 @@ async function openDetail(wo_no: string) {
         breakdown(cost.detail),
         button(
           `⚙ 查看工序流转（${consumeOnlyOps ? `${consumeOnlyOps} 道纯消耗` : '逐道报工+质检'}）`,
-          () => (box.close(), show('vOpFlow', wo_no)),
+          () => show('vOpFlow', wo_no),
           'main',
         ),
       ),

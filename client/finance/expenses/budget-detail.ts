@@ -15,7 +15,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { chosenHere, nav, passOver, show } from '../../shell/routing'
+import { chosenHere, nav, passOver, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -66,10 +66,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
             ? nothing
             : may(BUDGET_KEEPING)
               ? button('调整预算', () => changeBudget(budget, reload), 'main')
-              : ifMay(
-                  BUDGETING,
-                  button('申请调整预算', () => show('vBudgetReq'), 'main'),
-                ),
+              : ifMay(BUDGETING, button('申请调整预算', to('vBudgetReq'), 'main')),
           button('返回列表', () => nav('cost')),
         ),
       ]

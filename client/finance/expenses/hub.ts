@@ -22,7 +22,7 @@ import { callout, card, empty, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, nav, type PlainScreen, show } from '../../shell/routing'
+import { chosenHere, nav, type PlainScreen, show, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
@@ -200,7 +200,7 @@ function tabBody(hub: Hub, most: number, showMore: Reload): View {
 function execution({ book, reload, reloadOn }: Hub) {
   const [add, words] = may(BUDGET_KEEPING)
     ? [() => newBudget(book, () => reloadOn('预算执行')), '新增预算项']
-    : [() => show('vBudgetReq'), '申请预算']
+    : [to('vBudgetReq'), '申请预算']
   // The alert panel holds the way to the settings only while it has something to warn of.
   const settings = budgetAlerts(book).length
     ? nothing
@@ -221,15 +221,12 @@ function execution({ book, reload, reloadOn }: Hub) {
       ),
       settings,
     ],
-    spread(
-      link('⚙ 科目管理', () => show('vItems')),
-      ifMay(BUDGETING, link(`＋ ${words}`, add)),
-    ),
+    spread(link('⚙ 科目管理', to('vItems')), ifMay(BUDGETING, link(`＋ ${words}`, add))),
   )
 }
 
 function requestPreview(requests: BudgetRequest[]) {
-  const open = () => show('vBudgetReq')
+  const open = to('vBudgetReq')
   const line = (request: BudgetRequest) =>
     row({
       title: `${periodOf(request)} · ${placeName(request)}`,

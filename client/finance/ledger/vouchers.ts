@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
 import { adding, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
@@ -18,7 +18,7 @@ import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { amountText } from './pieces'
 
-type Line = { code?: string; debit?: number; credit?: number }
+type Line = { code?: SubjectCode; debit?: number; credit?: number }
 
 const SUBJECT_CHOICES = [...SUBJECTS.values()].map(({ code, name }) => [code, `${code} ${name}`] as const)
 

@@ -15,7 +15,7 @@ import { myRecord } from '../../org/people/myself'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, over, signed } from '../pieces'
@@ -46,13 +46,10 @@ export async function vAssess() {
           kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
           kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
         ),
-        ifMay(
-          'hr.edit',
-          adding('+ 新增考核单', () => show('vAssessNew')),
-        ),
+        ifMay('hr.edit', adding('+ 新增考核单', to('vAssessNew'))),
         ways(
           button('🏆 月度排名', () => show('vAssessRank')),
-          button('⚙️ 规则模板', () => show('vKRules')),
+          button('⚙️ 规则模板', to('vKRules')),
           button('📊 考核统计', () => show('vAssessStat')),
         ),
         card('考核记录', [

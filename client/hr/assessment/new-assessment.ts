@@ -14,7 +14,7 @@ import { workingEmployees } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { c, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -46,16 +46,7 @@ export async function vAssessNew() {
   state.v = 'assessnew'
   await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
   const types = typesInOrder()
-  if (!types.length)
-    return c(
-      page(
-        head(),
-        empty(
-          '还没有考核类型',
-          button('去添加', () => show('vKRules'), 'small'),
-        ),
-      ),
-    )
+  if (!types.length) return c(page(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small'))))
   const assessing: Assessing = { types, entry: assessmentForm(types, () => draw(assessing)) }
   draw(assessing)
 }
@@ -228,7 +219,7 @@ export function showAssessSaved(records: Assessment[]) {
         'green',
       ),
       actions(
-        button('再录一张', () => show('vAssessNew')),
+        button('再录一张', to('vAssessNew')),
         button('查看考核记录', () => show('vAssess'), 'main'),
       ),
     ),

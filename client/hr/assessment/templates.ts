@@ -13,7 +13,7 @@ import { workingEmployees } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct, over, signed } from '../pieces'
@@ -52,10 +52,7 @@ export async function vKRules() {
         sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
       },
       html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
-      ifMay(
-        'hr.edit',
-        adding('+ 新增考核类型', () => show('vKTypeNew')),
-      ),
+      ifMay('hr.edit', adding('+ 新增考核类型', to('vKTypeNew'))),
       notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
     ),
   )

@@ -7,11 +7,11 @@ import {
   money,
   ofDept,
   payFigures,
-  monthText,
   PIECE_RATE,
   salaryDocState,
   unsetPrices,
 } from '../../../api/hr/pay-rules'
+import { monthText } from '../../../api/times'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { amountsText } from '../../kit/amounts'
@@ -26,7 +26,7 @@ import { dotted } from '../../kit/texts'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
@@ -101,7 +101,7 @@ export async function vSalaryCalc() {
         ),
         actions(
           edits ? button('🧮 按考勤与工单自动核算', calculateByWork) : nothing,
-          button('📋 考勤与工单数据', () => show('vAttendBoard')),
+          button('📋 考勤与工单数据', to('vAttendBoard')),
         ),
         card(
           '员工工资核算（计时按考勤 / 计件按工单）',

@@ -1,8 +1,8 @@
 /** The month that the payroll screens are about, and what they share. */
 import { html } from 'lit-html'
-import { type Figures, money, monthText, payTotals } from '../../../api/hr/pay-rules'
+import { type Figures, money, payTotals } from '../../../api/hr/pay-rules'
 import { PAYSLIP_STATES, type PayslipState } from '../../../api/hr/states'
-import { thisMonth } from '../../../api/times'
+import { thisMonth, monthText } from '../../../api/times'
 import { chips } from '../../kit/choices'
 import { tag, toned } from '../../kit/figures'
 import { facts, type View } from '../../kit/page'

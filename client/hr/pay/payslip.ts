@@ -1,15 +1,16 @@
 /** The user's own payslip, and the printed form of any. */
 import { html, nothing } from 'lit-html'
-import { money, payFigures, monthText } from '../../../api/hr/pay-rules'
-import { sum } from '../../../api/money'
+import { money, payFigures } from '../../../api/hr/pay-rules'
+import { round, sum, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { timeText } from '../../../api/times'
+import { timeText, monthText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { barRow, toned } from '../../kit/figures'
+import { barRow, fmt, toned } from '../../kit/figures'
 import { callout, card, empty, facts, notes, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
+import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { logAudit } from '../../shell/audit'
@@ -29,7 +30,10 @@ const WHO_SEES_PAY =
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'
   await ready([], loadEmployees())
-  const [{ month, months, slip, isWaiting, recent }] = await ready([], apiGet(`/hr/pay/mine?month=${wanted}`))
+  const [{ month, months, slip, isWaiting, recent, pieces }] = await ready(
+    [],
+    apiGet(`/hr/pay/mine?month=${wanted}`),
+  )
   const st = slip?.st ?? (isWaiting ? '待发放' : undefined)
   const none = isWaiting
     ? callout('⏳ 本月工资尚未发放，发放后可在本页确认签收', 'amber')
@@ -42,6 +46,7 @@ export async function vMyPayslip(wanted = '') {
       },
       months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
       slip ? paidSlip(slip) : none,
+      pieces?.made.length || pieces?.others.length ? madeBy(pieces, slip) : nothing,
       recent.length ? card('近 3 个月', trend(recent)) : nothing,
       state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
     ),
@@ -67,6 +72,30 @@ function paidSlip(slip: Payslip) {
     note ? callout(html`备注：${note}`, 'gray') : nothing,
     actions(button('🖨 打印 / 保存 PDF（带公章）', () => printPayslip(slip))),
   ]
+}
+
+/** What the month's work has earned, step by step, and how that comes to what the slip pays for it. */
+function madeBy({ made, wages, others, paid }: NonNullable<MyPay['pieces']>, slip?: Payslip) {
+  return card('计件明细', [
+    rows(made, ({ prod, step, mode, rate, unit, qty, wage }) => {
+      const quantity = `${fmt(qty)} ${unit}`
+      const worked = `${fmt(rate && round(wage / rate))} 小时`
+      return row({
+        title: [prod, step].filter(Boolean).join(' · '),
+        text:
+          mode === '计件'
+            ? `${quantity} × ${unitYuan(rate)}`
+            : `${worked} × ${unitYuan(rate)}（${quantity}）`,
+        end: html`<b>${money(wage)}</b>`,
+      })
+    }),
+    facts(
+      ['本月报工合计', money(wages)],
+      ...others.map(({ why, amount }): [string, View] => [why, amount < 0 ? minus(-amount) : money(amount)]),
+      ...(paid === undefined ? [] : [['工资条中的计件工资', html`<b>${money(paid)}</b>`] as [string, View]]),
+    ),
+    slip && paid === undefined ? notes('这张工资条按月薪发放，报工工资不另计') : nothing,
+  ])
 }
 
 function linesOf(slip: Payslip, taxLabel: string) {

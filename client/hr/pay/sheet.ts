@@ -1,15 +1,8 @@
 /** The pay sheet: every slip of the month, and paying them. */
 import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
-import {
-  ALL_DEPTS,
-  calcsFor,
-  money,
-  payFigures,
-  monthText,
-  payTotals,
-  salaryDocState,
-} from '../../../api/hr/pay-rules'
+import { ALL_DEPTS, calcsFor, money, payFigures, payTotals, salaryDocState } from '../../../api/hr/pay-rules'
+import { monthText } from '../../../api/times'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
@@ -23,7 +16,7 @@ import { ifMay, may } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { myScope, over, scopeNotice } from '../pieces'
@@ -48,7 +41,7 @@ export async function vSalary() {
   const pay = button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), toPay ? 'small main' : 'small')
   const reckon = button(
     '✍ 部门工资核算 / 提交核算',
-    () => show('vSalaryCalc'),
+    to('vSalaryCalc'),
     unpaid.length && !toPay ? 'small main' : 'small',
   )
   c(
@@ -75,7 +68,7 @@ export async function vSalary() {
         ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
         button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
-          button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
+          button('👥 部门批量调整', to('vPayBatch'), 'small'),
           button('🧮 重算个税', () => recalculateTax(month), 'small'),
         ]),
       ),

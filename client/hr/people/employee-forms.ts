@@ -1,11 +1,10 @@
 /** Adding an employee, and editing a dossier. */
 import { CONTRACT_STATES } from '../../../api/hr/choices'
 import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
-import { monthText } from '../../../api/hr/pay-rules'
 import type { NewEmployee } from '../../../api/hr/dossiers'
 import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
-import { dayText, monthBefore, thisMonth } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -130,9 +129,6 @@ function fullForm(employee: Employee) {
   // Only the management moves itself: a department decides whose records one keeps.
   const moves = () => myScope().all || no !== myScope().no
   const place = placeFields(employee.deptId, employee.pos, employee.dept, moves)
-  const months = [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
-  // The salary with which everybody begins is no agreed one, so the real one holds from the entry on.
-  const first = salary === FIRST_SALARY && months.find((month) => month === join?.slice(0, 7))
   let isMoved = false
   const edit = form(
     {
@@ -157,16 +153,11 @@ function fullForm(employee: Employee) {
         when: () => myScope().all,
         note: '工资条另加 10% 绩效奖金：月薪 6,000 元，应发 6,600 元',
       }),
-      from: field.select(
-        '从哪月起',
-        months.map((month) => [month, monthText(month)] as const),
-        {
-          value: first || months[0],
-          required: true,
-          when: () => isMoved,
-          note: '更早月份的工资、考勤和产量仍按原来的月薪、岗位和部门计',
-        },
-      ),
+      // The salary with which everybody begins is no agreed one, so the real one holds from the entry on.
+      from: field.fromMonth('更早月份的工资、考勤和产量仍按原来的月薪、岗位和部门计', {
+        value: salary === FIRST_SALARY ? join?.slice(0, 7) : undefined,
+        when: () => isMoved,
+      }),
       emg: emergencyField(emg),
     } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere> | 'from', unknown>,
     (draft): void => {

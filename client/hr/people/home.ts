@@ -10,15 +10,14 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, page, stack } from '../../kit/page'
-import { row, rows, tapped } from '../../kit/rows'
+import { row, rows, tapped, entrances } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, here, type PlainScreen, show } from '../../shell/routing'
+import { c, here, type PlainScreen, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { entrancesTo } from '../../shell/ways-in'
 import {
   backToHr,
   contractTag,
@@ -69,18 +68,18 @@ export async function vHr() {
         ),
         card(
           '管理入口',
-          entrancesTo(
-            ['⏰', '考勤统计', '今日到岗 · 部门出勤', 'vAttStat'],
-            ['📝', '请假审批', `待批 ${counts.leaves} 单`, 'vLeaveApprove'],
-            ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, 'vTransfer'],
-            ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, 'vAttGroup'],
-            ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, 'vAssess'],
-            ['📁', '档案调出', `调出中 ${counts.archives} 份`, 'vArchive'],
-            ['🏢', '组织架构', '公司 · 部门 · 岗位', 'vOrg'],
-            ['🏗', '架构管理', '增删部门 / 岗位', 'vOrgMgr'],
-            ['🔑', '人员账户', '账号 · 角色 · 状态', 'vAccount'],
-            ['🌙', '加班审批', `待批 ${counts.overtime} 单`, 'vOvertime'],
-            ['💰', '工资管理', '本月待发放', 'vSalary'],
+          entrances(
+            ['⏰', '考勤统计', '今日到岗 · 部门出勤', to('vAttStat')],
+            ['📝', '请假审批', `待批 ${counts.leaves} 单`, to('vLeaveApprove')],
+            ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, to('vTransfer')],
+            ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, to('vAttGroup')],
+            ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, to('vAssess')],
+            ['📁', '档案调出', `调出中 ${counts.archives} 份`, to('vArchive')],
+            ['🏢', '组织架构', '公司 · 部门 · 岗位', to('vOrg')],
+            ['🏗', '架构管理', '增删部门 / 岗位', to('vOrgMgr')],
+            ['🔑', '人员账户', '账号 · 角色 · 状态', to('vAccount')],
+            ['🌙', '加班审批', `待批 ${counts.overtime} 单`, to('vOvertime')],
+            ['💰', '工资管理', '本月待发放', to('vSalary')],
           ),
         ),
         card(

@@ -1,6 +1,7 @@
 /** Fields whose value is chosen with a tap. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { monthBefore, monthText, thisMonth } from '../../../api/times'
 import { dropDown } from '../drop-down'
 import type { Field } from '../fieldset'
 import { note, type View } from '../page'
@@ -46,6 +47,16 @@ export function select<Key extends string | number>(
       })
     },
   })
+}
+
+/** The month from which a changed fact holds: this one, or an earlier one that was entered wrongly. */
+export function fromMonth(note: string, { value, when }: Pick<Options<string>, 'value' | 'when'> = {}) {
+  const months = Array.from({ length: 13 }, (_, back) => monthBefore(thisMonth(), back))
+  return select(
+    '从哪月起',
+    months.map((month) => [month, monthText(month)] as const),
+    { value: value && months.includes(value) ? value : months[0], required: true, note, when },
+  )
 }
 
 /** One of a few, all in sight as chips. */

@@ -1,5 +1,5 @@
 /** The kinds of fields that a form is made of. */
-import { many, one, select, toggle } from './chosen'
+import { fromMonth, many, one, select, toggle } from './chosen'
 import { custom, photos, rows, signature } from './composed'
 import { amount, date, moment, month, number, text, time } from './typed'
 
@@ -9,6 +9,7 @@ export const field = {
   amount,
   date,
   month,
+  fromMonth,
   time,
   moment,
   select,

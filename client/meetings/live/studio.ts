@@ -118,7 +118,7 @@ function report(stream: LiveRecord) {
         : [reportFigures(length, shares), callout(ALONE, 'gray')],
       actions(
         button('关闭', box.close),
-        button('看记录', () => (box.close(), show('vLiveLog')), 'main'),
+        button('看记录', () => show('vLiveLog'), 'main'),
       ),
     ],
     { id: 'liveReport', as: 'box' },

@@ -128,7 +128,7 @@ function offerStart({ title, date, time, dur, code }: Meeting) {
       callout(`${date} ${time} · ${dur}分钟 · 会议号 ${code}`, 'gray'),
       actions(
         button('稍后开始', box.close),
-        button('立即发起', () => (box.close(), show('vMeetRoom', code)), 'main'),
+        button('立即发起', () => show('vMeetRoom', code), 'main'),
       ),
     ],
     { id: 'meetStart', as: 'box' },

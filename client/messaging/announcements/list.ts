@@ -13,7 +13,7 @@ import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, nav, redraw, show } from '../../shell/routing'
+import { c, nav, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
@@ -45,10 +45,7 @@ export async function vAnnList() {
       mayPublish ? adding('+ 发布公告', () => show('vAnnEdit')) : nothing,
       ways(
         button('📋 公告模板', () => show('vAnnTpl')),
-        ifMay(
-          { role: 'manager', module: 'notice', edit: true },
-          button('📊 阅读统计', () => show('vAnnStats')),
-        ),
+        ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
       ),
       rows(list, announcementRow, '还没有公告'),
       listReach.more('查看更早的公告', list.length < count),

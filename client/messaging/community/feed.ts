@@ -17,7 +17,7 @@ import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, chosenHere, nav, newest, show } from '../../shell/routing'
+import { c, chosenHere, nav, newest, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
@@ -87,7 +87,7 @@ function draw(feed: Feed) {
             icon: avatar({ name: myName() }),
             title: '说点什么，或发图片、视频…',
             end: '发布',
-            open: () => show('vCommPost'),
+            open: to('vCommPost'),
           }),
         ]),
       ),

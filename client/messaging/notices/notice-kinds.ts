@@ -103,7 +103,6 @@ const KINDS = {
   盘点: { needs: 'wms.view', open: within('vWhCheck') },
   调拨: { needs: 'wms.view', open: within('vWMove') },
   批次: { needs: 'wms.view', open: within('vLotExpiry') },
-  补货: { needs: 'wms.view', open: () => show('vReplenish') },
   采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },

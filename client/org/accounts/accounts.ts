@@ -17,7 +17,7 @@ import { myUser } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, chosenHere, here, show } from '../../shell/routing'
+import { backTo, c, chosenHere, here, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
@@ -66,7 +66,7 @@ function draw() {
         kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
         kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
       ),
-      adding('＋ 新增账号 / 管理员', () => show('vAcctNew')),
+      adding('＋ 新增账号 / 管理员', to('vAcctNew')),
       ways(button('🛡 安全中心', () => show('vSecurity'))),
       card(
         '账号列表',
@@ -84,7 +84,7 @@ function draw() {
         )}
         ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
       ),
-      button('+ 新增账号', () => show('vAccAdd')),
+      button('+ 新增账号', to('vAccAdd')),
       card(
         '说明',
         notes(

@@ -7,7 +7,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { myName } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, c, here, to } from '../../shell/routing'
 import { signOut } from '../../shell/session'
 import { type Role, roleName, state } from '../../shell/state'
 import './accounts.css'
@@ -61,7 +61,7 @@ export async function vPermMatrix() {
           ),
         ),
         actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
-        may(RUNS_COMPANY) ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
+        may(RUNS_COMPANY) ? button(`👥 账号管理（${waiting} 待审核）`, to('vAccount')) : '',
         card('功能权限矩阵', matrix()),
         notes(
           '无权限功能不显示操作入口',

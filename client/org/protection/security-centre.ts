@@ -3,7 +3,7 @@ import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, type Act } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -14,7 +14,7 @@ import { logAudit } from '../../shell/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
 import { may } from '../../shell/may'
-import { c, here, nav, show } from '../../shell/routing'
+import { c, here, nav, show, to } from '../../shell/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
 import { state } from '../../shell/state'
 import '../accounts/accounts.css'
@@ -174,13 +174,12 @@ function backupCard() {
 }
 
 function entries() {
-  const entry = (icon: string, title: string, open: () => unknown, end = '') =>
-    row({ icon, title, open, end })
+  const entry = (icon: string, title: string, open: Act, end = '') => row({ icon, title, open, end })
   const isAdmin = may(RUNS_COMPANY)
   return rows([
-    ...(isAdmin ? [entry('👥', '账号与管理员管理', () => show('vAccount'))] : []),
+    ...(isAdmin ? [entry('👥', '账号与管理员管理', to('vAccount'))] : []),
     entry('📜', '操作日志审计', () => show('vAuditLog')),
-    ...(isAdmin ? [entry('🧠', 'AI 学习中心', () => show('vAiLearn'))] : []),
+    ...(isAdmin ? [entry('🧠', 'AI 学习中心', to('vAiLearn'))] : []),
     entry('🛡', '角色与权限', () => show('vPerm'), '主管理员可分配'),
     entry('🔐', '角色权限矩阵', () => show('vPermMatrix')),
   ])

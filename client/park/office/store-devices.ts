@@ -13,7 +13,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, screenNow, show } from '../../shell/routing'
+import { backTo, screenNow, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -46,7 +46,7 @@ export function vStoreDev() {
               icon: '🔌',
               title: '对接真实设备',
               text: '涂鸦云：灯/空调/开关/插座 一键同步',
-              open: () => show('vTuyaGuide'),
+              open: to('vTuyaGuide'),
             }),
           ]),
         ),
@@ -92,11 +92,7 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
     if (stillShown()) redraw()
   }
   const corner = () => {
-    if (type === 'camera')
-      return ifMay(
-        'park.view',
-        link('查看 ›', () => show('vStoreCam')),
-      )
+    if (type === 'camera') return ifMay('park.view', link('查看 ›', to('vStoreCam')))
     if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
     return powerSwitch(device, send)
   }
@@ -161,12 +157,12 @@ function noDevices(reload: () => unknown) {
 function showAddGuide() {
   sheet(
     '接入店面设备',
-    ({ close }) =>
+    () =>
       html`<div class="form office-advice">
         <p class="note">按设备的品牌选择接入方式。购买前先问卖家一句：支持涂鸦或米家吗？</p>
         ${card('💡 智能灯 / 开关 / 插座', [
           html`<p>买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。</p>`,
-          actions(button('去同步设备', () => (close(), show('vHome')))),
+          actions(button('去同步设备', () => show('vHome'))),
         ])}
         ${card('❄️ 空调', [
           html`<p>两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。</p>`,
@@ -177,7 +173,7 @@ function showAddGuide() {
             萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或
             ONVIF。萤石云跨网络也能连，不需要固定 IP。
           </p>`,
-          actions(button('配置摄像头', () => (close(), show('vStoreCam')))),
+          actions(button('配置摄像头', to('vStoreCam'))),
         ])}
         ${card('🚪 门磁 / 人体感应', html`<p>涂鸦门磁约 30 元，贴在门上就能用。开门记录在涂鸦 App 里查看，配上摄像头还能看到是谁来了。</p>`)}
       </div>`,

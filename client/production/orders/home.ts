@@ -1,4 +1,5 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
+import { amountsText } from '../../kit/amounts'
 import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { doneBy } from '../../../api/production/floor/step-codes'
@@ -19,7 +20,7 @@ import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
@@ -123,7 +124,8 @@ function strip(line: Line) {
   return html`<div class="scroll wo-strip">${boxes}</div>
     <p class="note">
       ${toned(`● 运行 ${count('运行')}`, 'green')}
-      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能 ${fmt(lineCapacity(line, 8))}/8h
+      ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能
+      ${amountsText([lineCapacity(line)])}/8h
     </p>`
 }
 
@@ -167,7 +169,7 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           open: ({ no }) => show('vWoOps', no),
         },
       ),
-      link('全部 ›', () => show('vWorkOrders')),
+      link('全部 ›', to('vWorkOrders')),
     ),
   ]
 }

@@ -5,19 +5,18 @@ import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
-import { link, links } from '../../kit/buttons'
+import { button, link, links } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { nextStep } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
@@ -97,7 +96,9 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],
-    { none: empty('暂无工单，管理员从销售订单派工后显示在这里', nextStep('ERP 业务', 'vErp')) },
+    {
+      none: empty('暂无工单，管理员从销售订单派工后显示在这里', button('ERP 业务', to('vErp'), 'small main')),
+    },
   )
 }
 

@@ -1,5 +1,6 @@
 /** What several screens of the work orders draw alike. */
 import type { TemplateResult } from 'lit-html'
+import { entrances } from '../../kit/rows'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
@@ -12,9 +13,8 @@ import { DEPTS } from '../../org/departments/departments'
 import { asStored } from '../../shell/demo-words'
 import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
-import { backTo, type PlainScreen } from '../../shell/routing'
+import { backTo, type PlainScreen, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { entrancesTo } from '../../shell/ways-in'
 import { LINES } from '../structure/records'
 import './orders.css'
 
@@ -46,10 +46,10 @@ export type Entry = readonly [icon: string, title: string, text: string, screen:
 
 /** Ways into those screens that the user may open, in the industry's words. */
 export function entries(list: readonly (Entry | false)[]) {
-  return entrancesTo(
+  return entrances(
     ...list
       .filter((each) => each !== false)
-      .map(([icon, title, text, screen]) => [icon, worded(title), worded(text), screen] as const),
+      .map(([icon, title, text, screen]) => [icon, worded(title), worded(text), to(screen)] as const),
   )
 }
 

@@ -28,7 +28,7 @@ import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, redraw, show } from '../../shell/routing'
+import { c, redraw, show, to } from '../../shell/routing'
 import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
@@ -181,7 +181,7 @@ export async function vPickNew(woNo: string) {
           </div>`,
         ),
         button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
-        button('🏭 线边仓作业（半成品产出 / 成品组装入库）', () => show('vLineWork')),
+        button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
         notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
       ),
     )

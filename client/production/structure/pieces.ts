@@ -2,10 +2,10 @@
 import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
+import { button } from '../../kit/buttons'
 import { empty, page, type View } from '../../kit/page'
-import { nextStep } from '../../shell/hints'
 import { ifMay } from '../../shell/may'
-import { c, goBack } from '../../shell/routing'
+import { c, goBack, to } from '../../shell/routing'
 import './structure.css'
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
@@ -33,7 +33,8 @@ export function isTouched(entry: { edit(): Edit<object> }) {
   return Object.keys({ ...was, ...now }).length > 0
 }
 
-export const noLines = () => empty('暂无产线', ifMay(DISPATCHING, nextStep('车间产线配置', 'vLineSetup')))
+export const noLines = () =>
+  empty('暂无产线', ifMay(DISPATCHING, button('车间产线配置', to('vLineSetup'), 'small main')))
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {

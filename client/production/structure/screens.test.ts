@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { monthBefore, monthText, thisMonth } from '../../../api/times'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage, refusal } from '../../testing/page'
@@ -13,14 +14,20 @@ beforeEach(() => {
   state.role = 'admin'
 })
 
-test('a price of electricity that is no number leaves the stored one alone', async () => {
+test('a price of electricity is a number, and can be corrected for earlier months', async () => {
   const sent = answer({ 'GET /fac/tree': { factories: [], energy_price: 1.2 }, 'POST /fac/energy': null })
   await show('vFactories')
   await tap('设电价')
-  await page.getByRole('textbox').fill('1.3元')
+  await page.getByLabelText('电价').fill('1.3元')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('电价请填数字')).toBeVisible()
+  await expect.element(page.getByText('电价（元/kWh）请填数字')).toBeVisible()
   expect(sent.map(([key]) => key)).toEqual(['GET /fac/tree'])
+  await tap('知道了')
+  await page.getByLabelText('电价').fill('1.3')
+  const from = monthBefore(thisMonth())
+  await page.getByLabelText('从哪月起').selectOptions(monthText(from))
+  await tap('保存')
+  await expect.poll(() => sent[1]).toEqual(['POST /fac/energy', { price: 1.3, from }])
 })
 
 test('setting the wages together sends those that were changed', async () => {

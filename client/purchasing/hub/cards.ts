@@ -30,7 +30,7 @@ import { barred, pair } from '../pieces'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
-import { offsetForm } from './prepayments'
+import { offsetForm, refundForm } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
@@ -188,8 +188,16 @@ export function prepaymentCard(prepayment: Prepayment) {
       three(['预付', yuan(amt)], ['已冲抵', yuan(used)], ['余额', tinted(yuan(balance), colour)]),
       memo && `说明：${memo}`,
       serial && `流水号 ${serial}`,
-      tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
+      proof.length > 0 && tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
       thumbnails(proof),
     ].filter(Boolean),
+    buttons: [
+      exceeds(balance, 0)
+        ? ifMay(
+            PAYING,
+            button('供应商退款', () => refundForm(prepayment), 'small'),
+          )
+        : nothing,
+    ],
   })
 }

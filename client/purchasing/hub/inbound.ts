@@ -14,8 +14,7 @@ import { myCompany } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { mayOpen } from '../../shell/screen-rights'
+import { c, show, to } from '../../shell/routing'
 import { below, hint, named, pair, stack } from '../pieces'
 import { hubLock } from './pieces'
 
@@ -64,7 +63,7 @@ export async function vInbDetail(no: string) {
       value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
       actions(
         button('🖨 打印入库单', () => printNote(note)),
-        mayOpen('vWhDetail') ? button('📊 查看库存', () => show('vWhDetail', whId)) : nothing,
+        button('📊 查看库存', to('vWhDetail', whId)),
       ),
       notes(
         '入库数量 = 验收合格数量，不良品不入库',

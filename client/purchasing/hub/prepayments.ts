@@ -1,16 +1,19 @@
 /** Money paid ahead to a supplier, and its offset against a payment order. */
 import { yuan } from '../../../api/money'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
-import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { PREPAY_WAYS, REFUND_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
+import { balanceOf } from '../../../api/purchasing/hub/figures'
+import type { Prepayment } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
+import { askWhich } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { savedOrRefreshed } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { hint } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
@@ -72,6 +75,20 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
     ],
     () => button('确认预付', save, 'main'),
   )
+}
+
+/** The supplier pays back what no payment has drawn. */
+export async function refundForm(prepayment: Prepayment) {
+  const { no, sup } = prepayment
+  const way = await askWhich(
+    `${sup} 把 ${no} 的余额 ${yuan(balanceOf(prepayment))} 退回来了？\n没有退的话，会冲抵下一笔货款。收款方式：`,
+    REFUND_WAYS.map((each) => [each, each] as const),
+  )
+  if (way)
+    await saved(apiPost('/pur/prepay/refund', { no, way }), {
+      done: ({ amt }) => `已登记供应商退款 ${yuan(amt)}`,
+      next: () => showHub('预付款'),
+    })
 }
 
 export async function offsetForm(no: string) {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { expectSoonRead } from '../../../test/large-texts'
 import { byPeriod, entriesOf, marketEntryOf, rangeOf, splitPrices, trendOf } from './prices'
 import { MARKET_SRC } from './tables'
 
@@ -36,3 +37,5 @@ test('a week ends on Sunday, and each period is compared with the one before', (
     { low: 4000 },
   ])
 })
+
+test('news of 200 kB are soon searched for prices', () => expectSoonRead(splitPrices))

@@ -35,7 +35,7 @@ export function rangeOf(quotes: readonly SourceQuote[]) {
 
 const FIGURE = String.raw`\d[\d,]*(?:\.\d+)?`
 const PRICE = new RegExp(
-  String.raw`((?!\d\s*元)${FIGURE}(?:\s*[-~—－]\s*${FIGURE})?\s*元(?:/[^\s，。；、]+)?)`,
+  String.raw`(?<![\d,])((?!\d\s*元)${FIGURE}(?:\s*[-~—－]\s*${FIGURE})?\s*元(?:/[^\s，。；、]+)?)`,
 )
 
 /** Cuts a text so that every second piece is a price. */

@@ -25,7 +25,7 @@ import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { backTo, c, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
@@ -59,21 +59,15 @@ export async function vPurchases() {
         kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
-      ifMay(
-        BUYING,
-        adding('＋ 新建采购单', () => show('vPoNew')),
-      ),
+      ifMay(BUYING, adding('＋ 新建采购单', to('vPoNew'))),
       ways(
-        ifMay(
-          MRP_EDIT,
-          button('🎯 按销售订单算料', () => show('vMRP')),
-        ),
-        button('⚖ 供应商比价', () => show('vPriceCompare')),
-        button('📊 质量趋势', () => show('vQCTrend')),
+        ifMay(MRP_EDIT, button('🎯 按销售订单算料', to('vMRP'))),
+        button('⚖ 供应商比价', to('vPriceCompare')),
+        button('📊 质量趋势', to('vQCTrend')),
         button('⭐ 供应商评级', () => show('vVendorRating')),
-        button('🏭 供应商档案', () => show('vVendors')),
-        button('📄 供应商报价单', () => show('vQuotation')),
-        button('💳 采购付款', () => show('vPurchase')),
+        button('🏭 供应商档案', to('vVendors')),
+        button('📄 供应商报价单', to('vQuotation')),
+        button('💳 采购付款', to('vPurchase')),
       ),
       card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
       RETURNS.length ? card('退货单', returnTable()) : nothing,

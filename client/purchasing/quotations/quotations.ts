@@ -21,7 +21,7 @@ import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
@@ -60,10 +60,7 @@ export async function vQuotation() {
         kpi('即将到期', ending, '份', '7 天内', 'wn'),
         kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
       ),
-      ifMay(
-        BUYING,
-        adding('＋ 录入报价单', () => show('vQuoNew')),
-      ),
+      ifMay(BUYING, adding('＋ 录入报价单', to('vQuoNew'))),
       card('按物料比价', [
         table(
           listed,

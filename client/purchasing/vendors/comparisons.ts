@@ -23,7 +23,7 @@ import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../pieces'
@@ -102,13 +102,7 @@ export async function vPriceCompare() {
   state.v = 'po'
   const [book] = await ready([VENDORS, WSTOCK], apiGet('/pur/price-book'))
   const goods = goodsNames()
-  const none = empty(
-    '还没有有效的供应商报价',
-    ifMay(
-      BUYING,
-      button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
-    ),
-  )
+  const none = empty('还没有有效的供应商报价', ifMay(BUYING, button('＋ 录入报价单', to('vQuoNew'), 'main')))
   c(
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
@@ -153,7 +147,7 @@ export async function vVendorRating() {
   state.v = 'po'
   const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
   if (!isDemoCompany()) {
-    const toQuality = button('📊 质量趋势', () => show('vQCTrend'), 'small')
+    const toQuality = button('📊 质量趋势', to('vQCTrend'), 'small')
     return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
   }
   await ready([VENDORS])

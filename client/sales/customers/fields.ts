@@ -18,7 +18,7 @@ const TYPES: (string | readonly [string, string])[] = [
 ]
 const TERMS = ['现款', '月结 30 天', '月结 60 天']
 
-type Entered = Pick<
+export type Entered = Pick<
   Customer,
   | 'name'
   | 'short_name'

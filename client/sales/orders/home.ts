@@ -1,4 +1,5 @@
 /** The landing page of the sales side. */
+import { entrances } from '../../kit/rows'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
@@ -10,10 +11,9 @@ import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { inTrade } from '../../shell/industry-words'
-import { c } from '../../shell/routing'
+import { c, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { entrancesTo } from '../../shell/ways-in'
 import { orderTable } from './pieces'
 
 const ordersReach = reach()
@@ -31,12 +31,12 @@ export async function vErp() {
       isDemoCompany() ? demoFigures() : figures(totals),
       card(
         '功能入口',
-        entrancesTo(
-          ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), 'vQuote'],
-          ['👥', '客户档案', '档案 · 信用 · 回款', 'openCustomers'],
-          ['📑', '合同台账', '销售 · 供应 · 到期', 'vContracts'],
-          ['💰', '成品销售', '订单 · 发货 · 回款', 'vSales'],
-          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, 'vQuoteList'],
+        entrances(
+          ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), to('vQuote')],
+          ['👥', '客户档案', '档案 · 信用 · 回款', to('openCustomers')],
+          ['📑', '合同台账', '销售 · 供应 · 到期', to('vContracts')],
+          ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
+          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, to('vQuoteList')],
         ),
       ),
       card('订单列表（点击查看详情）', [

@@ -20,7 +20,7 @@ import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { reach } from '../../shell/reach'
-import { backTo, chosenHere, here, show } from '../../shell/routing'
+import { backTo, chosenHere, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -62,10 +62,7 @@ export function vAR(first = 30) {
           RECEIVING,
           button('回款登记', () => show('vPayNew')),
         ),
-        ifMay(
-          'crm.view',
-          button('客户信用', () => show('vCRM', 'credit')),
-        ),
+        ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
       ),
       card('账龄分布', buckets.map(bucketBar)),
       list.length

@@ -21,7 +21,7 @@ import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
@@ -49,7 +49,7 @@ export async function vLogiHome() {
         row({
           title: '📋 发货单记录',
           text: `共 ${count} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
-          open: () => show('vLogiOrders'),
+          open: to('vLogiOrders'),
         }),
       ]),
       heading('物流商档案'),
@@ -161,7 +161,12 @@ function carrierForm(held: Partial<Carrier> = {}) {
     cars: field.many('车型（可多选）', VEHICLES, { value: held.cars }),
     driver: text('驾驶员姓名', held.driver, '如 王建国', 40),
     licType: field.select('准驾车型', LICENCES, { value: held.licType || undefined }),
-    driverId: text('驾驶证号 / 身份证号', held.driverId, '5001xxxxxxxxxxxxxx', 40),
+    driverId: field.text('驾驶证号 / 身份证号', {
+      value: held.driverId,
+      hint: '5001xxxxxxxxxxxxxx',
+      max: 40,
+      secret: true,
+    }),
     licExp: text('驾驶证有效期至', held.licExp, '2028-05-20', 20),
     price: text('报价', held.price, '如 61-151 元/吨 / 1.4 元/kg / 450 元/趟', 100),
     pay: text('结算方式', held.pay, '现结 / 月结30天', 40),

@@ -13,12 +13,11 @@ import { card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { asDrawn } from '../../shell/demo-words'
-import { nextStep } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, chosenHere, show } from '../../shell/routing'
+import { backTo, c, chosenHere, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
@@ -53,13 +52,10 @@ export async function vMaterials() {
             ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
             : kpi('档案金额', '🔒', '', '需授权查看'),
         ),
-        ifMay(
-          'wms.edit',
-          adding('＋ 新增原料', () => show('vMatNew')),
-        ),
+        ifMay('wms.edit', adding('＋ 新增原料', to('vMatNew'))),
         ways(
           button('🏷 类别管理', () => show('vMatCat')),
-          button('⏳ 保质期预警', () => show('vLotExpiry')),
+          button('⏳ 保质期预警', to('vLotExpiry')),
           button('🧩 BOM 配方', () => show('vBOM')),
           button('📈 原料价格波动趋势', () => show('vPriceTrend')),
           ifMay(
@@ -142,7 +138,7 @@ export async function vMatCat() {
               'n',
             ],
           ],
-          { none: empty('暂无数据', nextStep('＋ 新增原料', 'vMatNew')) },
+          { none: empty('暂无数据', button('＋ 新增原料', to('vMatNew'), 'small main')) },
         ),
       ),
       notes('库存金额按参考单价估算'),
@@ -226,10 +222,7 @@ export async function vMatDetail(sku: string) {
           'wms.edit',
           button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
         ),
-        ifMay(
-          ORDERING,
-          button('📑 发起采购', () => show('vPoNew')),
-        ),
+        ifMay(ORDERING, button('📑 发起采购', to('vPoNew'))),
       ),
     ),
   )

@@ -1,4 +1,5 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
+import { tiles } from '../../kit/rows'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
@@ -14,10 +15,9 @@ import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { tilesTo } from '../../shell/ways-in'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
@@ -48,13 +48,7 @@ export async function vWms() {
       ),
       WSTOCK.length || !may('wms.edit')
         ? nothing
-        : card(
-            '',
-            empty(
-              '还没有物料，先建立原料档案',
-              button('＋ 新增原料', () => show('vMatNew'), 'main'),
-            ),
-          ),
+        : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
       kpis(
         isDemo
           ? kpi('库存SKU', 318, '项', '纸卷 46 项')
@@ -67,10 +61,10 @@ export async function vWms() {
             : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
         kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
       ),
-      button(`📦 领料单（${picks.waiting} 单待发料）`, () => show('vPickAdmin')),
+      button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin')),
       card(
         '',
-        tilesTo(
+        tiles([
           tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
@@ -82,7 +76,7 @@ export async function vWms() {
           tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
-        ),
+        ]),
       ),
       card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock(scarce))),
       card(
@@ -103,7 +97,7 @@ export async function vWms() {
 }
 
 function tile(icon: unknown, name: string, screen: PlainScreen, figure: string) {
-  return [icon, html`${name}<small class="under">${figure}</small>`, screen] as const
+  return { icon, label: html`${name}<small class="under">${figure}</small>`, open: to(screen) }
 }
 
 const smart = (icon: string) => html`${icon}<i class="count">AI</i>`

@@ -1,4 +1,5 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
+import { inUnit } from '../../../api/warehouse/units'
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
@@ -25,6 +26,7 @@ import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
   categoryName,
+  keyOf,
   lowCodes,
   stockByKey,
   stockChoices,
@@ -168,10 +170,13 @@ interface Paper {
   chosen: { vendor?: string; stock?: string; wh?: string }
   /** The materials that the supplier delivers, or all. */
   offered: ReturnType<typeof stockChoices>
+  /** What the form begins with. */
+  qty?: number
 }
 type PaperFields = ReturnType<typeof paperFields>
 
-export async function vWNewDoc(kind: Booking['kind']) {
+/** `wanted` is what somebody has said to the assistant. */
+export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; qty: number; unit: string }) {
   state.v = 'wmsnew'
   const [documents] = await ready(
     [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
@@ -179,10 +184,12 @@ export async function vWNewDoc(kind: Booking['kind']) {
     loadEmployees(),
   )
   const known = { newest: documents.list[0]?.id ?? 0 }
+  const row = WSTOCK.filter(({ sku }) => sku === wanted?.sku).toSorted((a, b) => b.qty - a.qty)[0]
   const paper: Paper = {
     kind,
-    chosen: { vendor: '', wh: WAREHOUSES[0]?.id },
+    chosen: { vendor: '', stock: row && keyOf(row), wh: row?.wh ?? WAREHOUSES[0]?.id },
     offered: stockChoices(WSTOCK),
+    qty: wanted ? row && inUnit(wanted.qty, wanted.unit || row.unit, row.unit) : 1,
   }
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   c(
@@ -213,6 +220,7 @@ function paperFields(paper: Paper) {
       when: () => isIn,
     }),
     stock: field.select('物料', () => paper.offered, {
+      value: paper.chosen.stock,
       required: '请选择物料',
       none: () =>
         paper.chosen.vendor && !paper.offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —',
@@ -221,7 +229,7 @@ function paperFields(paper: Paper) {
       note(paper.chosen.stock ? heldText(chosenRow(paper)) : '选择物料后显示'),
     ),
     qty: field.number('数量', {
-      value: 1,
+      value: paper.qty,
       required: '请输入有效数量',
       check: (qty) => qty <= 0 && '请输入有效数量',
     }),

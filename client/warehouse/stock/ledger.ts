@@ -12,7 +12,7 @@ import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, leaving, newest, show } from '../../shell/routing'
+import { c, chosenHere, leaving, newest, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { choosePriceRights } from './price-rights'
 
@@ -76,13 +76,7 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
 const nothingThere = (searched: string) =>
   searched
     ? '没有匹配的物料'
-    : empty(
-        '还没有库存，入库后显示在这里',
-        ifMay(
-          'wms.edit',
-          button('去入库', () => show('vWInOut'), 'small'),
-        ),
-      )
+    : empty('还没有库存，入库后显示在这里', ifMay('wms.edit', button('去入库', to('vWInOut'), 'small')))
 
 const ledgerTable = (lines: LedgerLine[], searched: string) =>
   table(

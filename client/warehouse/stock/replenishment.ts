@@ -13,7 +13,7 @@ import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -95,7 +95,7 @@ export async function vReplenish() {
           )
         : nothing,
       // Who buys needn't see production, from where the plan is opened too.
-      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料', () => show('vMRP')))),
+      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料', to('vMRP')))),
     ),
   )
 }

@@ -17,7 +17,7 @@ import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -71,14 +71,11 @@ export async function vWarehouses() {
         adding('＋ 新增仓库', () => show('vWhNew')),
       ),
       ways(
-        button('🔁 跨仓调拨', () => show('vWMove')),
-        button('📋 库存盘点', () => show('vWhCheck')),
-        button('📈 周转分析', () => show('vStockTurn')),
-        button('🛒 补货建议', () => show('vReplenish')),
-        ifMay(
-          'prices',
-          button('🏭 供应商', () => show('vVendors')),
-        ),
+        button('🔁 跨仓调拨', to('vWMove')),
+        button('📋 库存盘点', to('vWhCheck')),
+        button('📈 周转分析', to('vStockTurn')),
+        button('🛒 补货建议', to('vReplenish')),
+        ifMay('prices', button('🏭 供应商', to('vVendors'))),
       ),
       card(
         '',
@@ -111,7 +108,7 @@ function warehouseRow(
       `已用 ${fmt(usedIn(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
     end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
-    open: () => show('vWhDetail', id),
+    open: to('vWhDetail', id),
   })
 }
 
@@ -183,7 +180,7 @@ export async function vWhDetail(id: string) {
         ]),
         buttons(
           button('🧱 堆位图', () => show('vWhStacks', id)),
-          button('🔁 跨仓调拨', () => show('vWMove')),
+          button('🔁 跨仓调拨', to('vWMove')),
           ifMay('wms.edit', [
             button('📥 入库', () => show('vWNewDoc', '入库')),
             button('📤 出库', () => show('vWNewDoc', '出库')),

@@ -12,7 +12,7 @@ import { afterReading, enter, leaveFor, tell, wayTo } from './conversation'
 import { aboutDevices } from './answers/devices'
 import { answerCommand } from './answers/filing'
 import { tellGuide } from './answers/guides'
-import type { Answer, Opening, Reply } from './understanding/replies'
+import { ACTIONS, type Answer, type Opening, type Reply } from './understanding/replies'
 import { replyTo, isUnderstood } from './understanding/resolve'
 
 let vocabulary: Vocabulary = { list: [], terms: {} }
@@ -25,8 +25,11 @@ export function loadVocabulary() {
   loading = Promise.race([loaded, new Promise((go) => setTimeout(go, 3000))])
 }
 
+/** What somebody dictates may be longer than a sentence, and takes ever longer to be understood. */
+export const MOST_SAID = 500
+
 export async function ask(said: string) {
-  const text = said.trim()
+  const text = said.trim().slice(0, MOST_SAID)
   if (!text) return
   enter('me', text)
   if (await answerCommand(text)) return
@@ -51,8 +54,9 @@ function ofOthers(reply: Reply): Reply {
   if (screen !== 'vFieldOps' || may('mes.edit')) return reply
   if (kind === 'log') return { ...reply, opens: ['vWorklog'] }
   if (!may('wms.edit')) return reply
-  if (kind === 'in') return { ...reply, opens: ['vWNewDoc', '入库'] }
-  return kind === 'out' || kind === 'pick' ? { ...reply, opens: ['vWNewDoc', '出库'] } : reply
+  return kind === 'in'
+    ? { ...ACTIONS.in, opens: ['vWNewDoc', '入库'] }
+    : { ...ACTIONS.out, opens: ['vWNewDoc', '出库'] }
 }
 
 /** Who may not open a screen hears what it takes. */

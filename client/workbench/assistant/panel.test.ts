@@ -8,6 +8,7 @@ import { answer, enter, openPage, refusal } from '../../testing/page'
 import { ask } from './ask'
 import { messages, panel } from './conversation'
 import { openPanel } from './panel'
+import type { GoodsCommand } from './understanding/commands'
 
 beforeEach(() => {
   openPage()
@@ -41,9 +42,12 @@ test('a confirmation files the command of its own message, once', async () => {
 })
 
 test('whoever has no part in production is led to the forms that they may fill in, and to no locked page', async () => {
-  answer({})
+  answer({ 'GET /ai/goods': [{ sku: 'P1', name: '铜版纸', spec: '', qty: 40, unit: '卷' }] })
   openPage({
-    vWNewDoc: async () => ({ vWNewDoc: (kind: string) => c(`新建${kind}单`) }),
+    vWNewDoc: async () => ({
+      vWNewDoc: (kind: string, goods?: GoodsCommand) =>
+        c(`新建${kind}单${goods ? ` ${goods.sku} ${goods.qty}` : ''}`),
+    }),
     vWorklog: async () => ({ vWorklog: () => c('工作日志') }),
   })
   Object.assign(state, { role: 'staff', perms: ['wms.view', 'wms.edit'] })
@@ -51,8 +55,9 @@ test('whoever has no part in production is led to the forms that they may fill i
   openPanel()
   await ask('入库')
   await expect.poll(() => $('#content')!.textContent).toBe('新建入库单')
-  await ask('白卡出库 20 张')
-  await expect.poll(() => $('#content')!.textContent).toBe('新建出库单')
+  // The greeting proposes it.
+  await ask('领5卷铜版纸')
+  await expect.poll(() => $('#content')!.textContent).toBe('新建出库单 P1 5')
   await ask('工作日志')
   await expect.poll(() => $('#content')!.textContent).toBe('工作日志')
   for (const locked of ['订单', '门禁', '监控']) {

@@ -6,11 +6,12 @@ import { layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { endings } from '../../shell/endings'
 import { inTrade } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { apiGet, settled } from '../../shell/rest'
 import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
-import { loadVocabulary, ask } from './ask'
+import { ask, loadVocabulary, MOST_SAID } from './ask'
 import { everydayName } from './understanding/commands'
 import { enter, type Message, messages, panel, tell } from './conversation'
 import { tellOffline } from './answers/devices'
@@ -62,6 +63,7 @@ async function greet() {
     `你好，${state.user || '同事'}（${roleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
   if (showsDemo()) return tell(greeting(inTrade('「领5卷铜版纸」', '「领5个包装袋」')))
   const message = enter('ai', greeting(''))
+  if (!may({ module: ['mes', 'wms'], edit: true })) return
   const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []
   if (!goods) return
   message.text = greeting(`「领5${goods.unit}${everydayName(goods)}」`)
@@ -124,7 +126,7 @@ function entry(dictation: Dictation) {
       class=${listening ? 'listening' : ''}
       aria-label="对助手说"
       placeholder="打字，或长按这里说话"
-      maxlength="500"
+      maxlength=${MOST_SAID}
       autocomplete="off"
       enterkeyhint="send"
       @touchstart=${{ handleEvent: press, passive: true }}

@@ -7,7 +7,7 @@ import { callout, card, locked, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, doNav, show } from '../../shell/routing'
+import { c, doNav, to } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -67,7 +67,7 @@ function toReplenish({ stock }: Cockpit) {
     return row({
       title: low.name,
       end: `${fmt(qty)}${unit} / 安全 ${fmt(min)}${unit}`,
-      open: () => show('vReplenish'),
+      open: to('vReplenish'),
     })
   })
   return card('⚠ 待补货物料', rows(lines))

@@ -1,4 +1,5 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
+import { type Act } from '../../kit/buttons'
 import { html, nothing } from 'lit-html'
 import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
 import type { IndustryHome } from '../../../api/workbench/workbench'
@@ -6,7 +7,7 @@ import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { INDUSTRY } from '../../shell/industry'
 import { worded } from '../../shell/industry-words'
-import { nav, type ScreenName, show } from '../../shell/routing'
+import { nav, show, to } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/views'
@@ -27,24 +28,23 @@ export function industryCards(industry: IndustryHome | undefined): View {
 type Named<Act> = Act extends `${infer Name}()` ? Name : never
 
 /** What a tap on the card does. The stored text is only ever compared, never run. */
-export function opening(act: string): (() => unknown) | undefined {
+export function opening(act: string): Act {
   const key = navKey(act)
   if (key)
     return Object.hasOwn(VIEWS, key) && mayOpen(VIEWS[key as keyof typeof VIEWS]) ? () => nav(key) : undefined
   if (!isCardAction(act)) return undefined
   const screen = act.slice(0, -2) as Named<CardAction>
   const records = isDemoCompany() ? undefined : COMPANY_RECORDS[screen]
-  if (records) return mayOpen(records.screen) ? records.open : undefined
-  return mayOpen(screen) ? () => show(screen) : undefined
+  return records ? records() : to(screen)
 }
 
 /** The device's own lists have these names too. In a real company, a card leads to what its colleagues see. */
-const COMPANY_RECORDS: { [Screen in Named<CardAction>]?: { screen: ScreenName; open(): unknown } } = {
-  vSchedHome: { screen: 'vWorkOrders', open: () => show('vWorkOrders') },
-  vMatHome: { screen: 'vStock', open: () => show('vStock') },
-  vQCHome: { screen: 'vQCInsp', open: () => show('vQCInsp') },
-  vFinHome: { screen: 'vWhDetail', open: openGoodsStore },
-  vSemiHome: { screen: 'vStock', open: () => show('vStock') },
+const COMPANY_RECORDS: { [Screen in Named<CardAction>]?: () => Act } = {
+  vSchedHome: () => to('vWorkOrders'),
+  vMatHome: () => to('vStock'),
+  vQCHome: () => to('vQCInsp'),
+  vFinHome: () => (mayOpen('vWhDetail') ? openGoodsStore : undefined),
+  vSemiHome: () => to('vStock'),
 }
 
 /** The stock's rules come with its screens, so the workbench needn't wait for them. */

@@ -12,7 +12,7 @@ import { syncEmployees } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet, settled } from '../../shell/rest'
-import { c, doNav, show } from '../../shell/routing'
+import { c, doNav, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 
@@ -50,7 +50,7 @@ function kindRow(kind: ReportKind) {
     buttons: [
       button('📥 导出 CSV', () => exportReport(kind), 'small main'),
       button('🖨 打印', () => printRows(kind), 'small'),
-      kind.k === 'expense' ? button('📊 汇总', () => show('vExpenseStat'), 'small') : nothing,
+      kind.k === 'expense' ? button('📊 汇总', to('vExpenseStat'), 'small') : nothing,
     ],
   })
 }

@@ -1,13 +1,13 @@
 /** 100,000 voucher lines a year, all booked through the ledger's one door. */
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { SUBJECT_CODES } from '../../../api/finance/ledger/subjects'
 import type { Acting } from '../../../server/base/lists'
-import { postVoucher } from '../../../server/finance/ledger/vouchers'
+import { postVoucher, type VoucherLine } from '../../../server/finance/ledger/vouchers'
 import { overYears } from './years'
 
 export async function fillLedger(change: Acting, years = 2) {
-  const codes = [...SUBJECTS.keys()]
+  const codes = SUBJECT_CODES
   for (const { i, day } of overYears(years, 25_000)) {
-    const lines = [
+    const lines: VoucherLine[] = [
       { code: codes[i % codes.length]!, debit: 10_000 + i },
       { code: '2221', debit: 1300 },
       { code: '1002', credit: 10_000 + i },

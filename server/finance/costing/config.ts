@@ -14,7 +14,8 @@ import {
   CostLine,
   FirstLine,
 } from '../../../api/finance/costing/config'
-import { Editing } from '../../../api/schemas'
+import { Editing, FromMonth } from '../../../api/schemas'
+import { thisMonth } from '../../../api/times'
 import { exact } from '../../../api/money'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -38,10 +39,14 @@ export const settings: Endpoints<ConfigApi> = {
 
   'POST /cost/config': {
     right: FINANCE_EDIT,
-    body: Editing({}, ConfigFields),
+    body: Editing({ from: FromMonth }, ConfigFields),
     async run(change) {
+      const { now, from } = change.body
       edited(ConfigFields, await configOf(change), change.body)
-      const config = await changeConfig(change, declared(Type.Partial(ConfigFields), change.body.now))
+      const config = await changeConfig(change, declared(Type.Partial(ConfigFields), now))
+      // An earlier month's price can be corrected to today's.
+      const isPriced = 'energy_price' in now || (from && from < thisMonth())
+      if (isPriced) await setKwhPrice(change, config.energy_price, from)
       await audit(change, '成本核算配置', PRESETS[config.industry].label)
       return { diff: departures(config) }
     },
@@ -95,9 +100,8 @@ export async function configOf(reading: InCompany): Promise<CostConfig> {
 
 async function changeConfig(change: InCompany, changes: Partial<CostConfig>) {
   const config = { ...(await configOf(change)), ...changes }
-  const { energy_price, ...own } = config
+  const { energy_price: _price, ...own } = config
   await CONFIG.put(change, { id: ONLY, ...own })
-  if ('energy_price' in changes) await setKwhPrice(change, energy_price)
   return config
 }
 

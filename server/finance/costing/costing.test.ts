@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { FIRST_LINE, COST_TEMPLATES, stepsOf } from '../../../api/finance/costing/templates'
+import { OVERHEAD } from '../../../api/finance/ledger/subjects'
 import { dayText, instantOf } from '../../../api/times'
 import { lineStepsFor } from './config'
 import { findCaller } from '../../base/caller'
@@ -11,7 +12,7 @@ import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { postWages } from '../ledger/automatic'
-import { postVoucher } from '../ledger/vouchers'
+import { postVoucher, type VoucherLine } from '../ledger/vouchers'
 import { SEGMENT_RUNS, WORK_COSTS } from './records'
 
 const app = await shareTestApp()
@@ -130,7 +131,7 @@ test('a trial prices the bill and the line’s hours, and its sheet is kept once
 test('work orders cost what was issued, share the ledger’s overhead, and make one sheet', async () => {
   const [large, small] = [await newWork(1000), await newWork(500)]
   await send('POST /wo/issue', { wo_id: large.id })
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: '5101', debit: 30_000 },
     { code: '1002', credit: 30_000 },
   ]
@@ -177,13 +178,23 @@ test('a work order that ended before anything was made costs nothing', async () 
 
 test('wages count once: as the labour of work orders, and beyond that as overhead', async () => {
   const month = '2015-06'
-  const slip = { base: 10_000, ot: 0, perf: 0, bonus: 0, ins: 0, fund: 0, tax: 0, deduct: 0, subject: '5101' }
+  const slip = {
+    base: 10_000,
+    ot: 0,
+    perf: 0,
+    bonus: 0,
+    ins: 0,
+    fund: 0,
+    tax: 0,
+    deduct: 0,
+    subject: OVERHEAD,
+  }
   await app.database.change(async ({ sql }) => {
     const ops = [{ id: 1, seq: 1, name: '打磨' }]
     const order = { no: 'WO-1', prod: '花瓶', qty: 1, done: 1, st: '已完工', ops, at: `${month}-10 08:00` }
     await WORKORDERS.put({ sql, session }, order as never)
     await SEGMENT_RUNS.put({ sql, session }, { wo_no: 'WO-1', steps: [], reports: [] })
-    const lines = [
+    const lines: VoucherLine[] = [
       { code: '5101', debit: 30_000 },
       { code: '1002', credit: 30_000 },
     ]
@@ -209,7 +220,17 @@ test('wages count once: as the labour of work orders, and beyond that as overhea
 
 test('labour that runs over a month’s end counts where its pieces were reported', async () => {
   const [june, july] = ['2016-06', '2016-07']
-  const slip = { base: 10_000, ot: 0, perf: 0, bonus: 0, ins: 0, fund: 0, tax: 0, deduct: 0, subject: '5101' }
+  const slip = {
+    base: 10_000,
+    ot: 0,
+    perf: 0,
+    bonus: 0,
+    ins: 0,
+    fund: 0,
+    tax: 0,
+    deduct: 0,
+    subject: OVERHEAD,
+  }
   await app.database.change(async ({ sql }) => {
     const change = { sql, session }
     const made = { prod: '花瓶', qty: 100, done: 100, st: '已完工' }
@@ -308,7 +329,7 @@ test('two equal work orders cost the same, also where somebody summed the month 
       } as never)
     })
   const overhead = (date: string, yuan: number) => {
-    const lines = [
+    const lines: VoucherLine[] = [
       { code: '5101', debit: yuan * 100 },
       { code: '1002', credit: yuan * 100 },
     ]

@@ -218,7 +218,7 @@ async function expensesOf(
   return { list, totals, documents: place ? undefined : await waitingDocuments(reading) }
 }
 
-/** What was handed on is charged to a budget by the hub's own claim. */
+/** Documents whose invoice a later claim repeats are left out, since that claim counts already. */
 async function waitingDocuments({ sql, session }: InCompany) {
   const [all] = await sql<{ count: number; cents: number }>`
     select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from claim_figures

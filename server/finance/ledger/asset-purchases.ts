@@ -1,6 +1,6 @@
 /** How the price of a registered asset enters the books: by an invoice, a claim, a payment, or a voucher by hand. */
 import type { Asset } from '../../../api/finance/ledger/assets'
-import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
@@ -38,7 +38,7 @@ export async function notInBooks({ sql, session }: InCompany, assets: readonly A
 const BEARERS = ['6602', '5101', '6601', '6604', '1403', '1123', '2202']
 
 interface Bearer {
-  code: string
+  code: SubjectCode
   vno: string
   vdate: string
   summary: string

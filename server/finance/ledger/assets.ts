@@ -8,6 +8,7 @@ import {
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
 import { monthOfTerm, straightLine } from '../../../api/finance/ledger/depreciation'
+import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
@@ -41,8 +42,15 @@ export const depreciationTables = [
 
 export const ACCUMULATED_DEPRECIATION = '1602'
 
-/** `subject` is the account that the depreciation is charged to. */
-const CATEGORIES = new Map([
+interface Category {
+  name: string
+  years: number
+  salvage: number
+  /** The account that the depreciation is charged to. */
+  subject: SubjectCode
+}
+
+const CATEGORIES = new Map<string, Category>([
   ['machine', { name: '机器设备', years: 10, salvage: 5, subject: '5101' }],
   ['building', { name: '房屋建筑物', years: 20, salvage: 5, subject: '6602' }],
   ['vehicle', { name: '运输工具', years: 4, salvage: 5, subject: '6602' }],

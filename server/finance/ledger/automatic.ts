@@ -3,7 +3,7 @@
  * Nothing is booked for an amount of 0, nor for what happened before the opening balances, which hold it.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { PAYABLE, TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import { PAYABLE, type SubjectCode, TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
@@ -11,10 +11,18 @@ import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
+import type { InCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
-import { leaveWork } from '../../warehouse/uninvoiced'
+import { leaveWork, returnToWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
-import { type Posting, postVoucher, reverseVouchers, type VoucherDraft, voucherOf } from './vouchers'
+import {
+  type Posting,
+  postVoucher,
+  reverseVouchers,
+  type VoucherDraft,
+  voucherOf,
+  type VoucherLine,
+} from './vouchers'
 
 interface Event extends Pick<VoucherDraft, 'party' | 'names'> {
   amount: number
@@ -74,7 +82,7 @@ export async function postPayment(
 ) {
   const bill = drawer && { party: drawer.id ?? '', who: drawer.name ?? '' }
   const prepaid = toCents(sum(ahead, (part) => part.amount))
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: PAYABLE, debit: toCents(amount) - prepaid },
     { code: '1123', debit: prepaid },
     { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
@@ -117,16 +125,30 @@ export const postTurnover = (change: Posting, sale: Event) => transfer(change, '
 export async function postCostOf(change: Posting, order: string, share = 1, date?: string) {
   const cost = Math.round((await heldInWork(change, order)) * share)
   await leaveWork(change, order, share)
-  await postUnlessEmpty(change, {
+  await postSoldCost(change, order, cost, { date, summary: `结转 ${order} 的材料成本` })
+}
+
+/** A share of an order's goods never left after all, so production holds their cost again. */
+export async function takeBackCostOf(change: Posting, order: string, share: number, date: string) {
+  const cost = Math.round((await soldCostOf(change, order)) * share)
+  await returnToWork(change, order, cost)
+  await postSoldCost(change, order, -cost, { date, summary: `撤回发货，转回 ${order} 的材料成本` })
+}
+
+const postSoldCost = (
+  change: Posting,
+  order: string,
+  cost: number,
+  head: Pick<VoucherDraft, 'date' | 'summary'>,
+) =>
+  postUnlessEmpty(change, {
+    ...head,
     source: 'sale_cost',
-    date,
-    summary: `结转 ${order} 的材料成本`,
     lines: [
-      { code: '6401', debit: cost },
+      { code: '6401', debit: cost, memo: order },
       { code: '5001', credit: cost, memo: order },
     ],
   })
-}
 
 /**
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
@@ -150,9 +172,14 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
 }
 
 /** What the books hold in production for an order, in cents. */
-export async function heldInWork({ sql, session }: Posting, order: string) {
+export const heldInWork = (reading: InCompany, order: string) => costOf(reading, '5001', order)
+
+/** What of an order's cost in production its deliveries have taken, in cents. */
+export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, '6401', order)
+
+async function costOf({ sql, session }: InCompany, code: string, order: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
-    where company = ${session.company} and code = '5001' and memo = ${order}`
+    where company = ${session.company} and code = ${code} and memo = ${order}`
   return sum(lines, ({ cents }) => cents)
 }
 
@@ -173,7 +200,7 @@ export async function postLateCost(change: Posting, order: string, since = dayTe
 interface Reimbursement extends Paid {
   key: string
   /** The account of the expense. */
-  subject: string
+  subject: SubjectCode
   dept: string
   item: string
 }
@@ -181,7 +208,7 @@ interface Reimbursement extends Paid {
 /** An employee got back what they had paid for the company, unless a manager's claim has paid it already. */
 export function postReimbursement(change: Posting, claim: Reimbursement) {
   const { key, subject, dept, item, amount, way, ...head } = claim
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: subject, debit: toCents(amount), dept, memo: item },
     { code: moneySubject(way, '2201'), credit: toCents(amount) },
   ]
@@ -193,7 +220,7 @@ export function postReimbursement(change: Posting, claim: Reimbursement) {
  * a negative amount.
  */
 export function postSalesTax(change: Posting, { amount, summary }: Event) {
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: '6001', credit: -toCents(amount) },
     { code: TAX_PAYABLE, credit: toCents(amount), memo: '销项税额' },
   ]
@@ -202,7 +229,7 @@ export function postSalesTax(change: Posting, { amount, summary }: Event) {
 
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
 export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: moneySubject(way, '1121'), debit: toCents(amount) },
     { code: '1122', credit: toCents(amount) - toCents(advance) },
     { code: '2203', credit: toCents(advance) },
@@ -258,7 +285,7 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
   const earned = net + insurance + tax + repaid
   const kind = takenBack.length ? '（撤回）' : ''
   const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
-  const earnedAt = (code: string) =>
+  const earnedAt = (code: SubjectCode) =>
     cents((slip) =>
       subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct + (slip.repaid ?? 0) : 0,
     )
@@ -293,23 +320,29 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
 
 /** An advance or a loan that was taken off the pay. */
 const repayments = (slips: Slip[], times: 1 | -1) =>
-  slips.map(({ no, name, repaid = 0 }) => {
+  slips.map(({ no, name, repaid = 0 }): VoucherLine => {
     return { code: '1221', credit: times * toCents(repaid), party: no, who: name }
   })
 
 const subjectOfWages = ({ subject = '6602' }: Slip) => subject
 
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
-function moneySubject(way: string, bills: string) {
+function moneySubject(way: string, bills: SubjectCode): SubjectCode {
   if (way === '承兑汇票') return bills
   if (way === '票据背书') return '1121'
   if (way === AGAINST_DEBT) return PAYABLE
   return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
 }
 
-function transfer(change: Posting, source: VoucherSource, debit: string, credit: string, event: Event) {
+function transfer(
+  change: Posting,
+  source: VoucherSource,
+  debit: SubjectCode,
+  credit: SubjectCode,
+  event: Event,
+) {
   const { amount, ...head } = event
-  const lines = [
+  const lines: VoucherLine[] = [
     { code: debit, debit: toCents(amount) },
     { code: credit, credit: toCents(amount) },
   ]

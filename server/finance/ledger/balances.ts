@@ -1,5 +1,10 @@
 /** Each subject's balances and movements in a month: what the trial balance and the statements are made of. */
-import { PROFIT_OF_YEAR, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import {
+  PROFIT_OF_YEAR,
+  SUBJECT_CODES,
+  type SubjectCode,
+  SUBJECTS,
+} from '../../../api/finance/ledger/subjects'
 import { dayText, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 
@@ -17,7 +22,7 @@ export interface Balance {
 }
 
 /** What moved in the month itself, or in a year before it. */
-type Moved = Omit<Balance, 'open' | 'end'> & { span: string; code: string }
+type Moved = Omit<Balance, 'open' | 'end'> & { span: string; code: SubjectCode }
 
 const RETAINED_PROFIT = '4104'
 
@@ -28,11 +33,11 @@ export const isProfitOrLoss = (code: string) => code.startsWith('6')
  * earlier years left in them stands in the retained profit.
  */
 export async function balancesOf({ sql, session: { company } }: InCompany, period: string) {
-  const balances = new Map<string, Balance>()
-  for (const code of SUBJECTS.keys())
+  const balances = new Map<SubjectCode, Balance>()
+  for (const code of SUBJECT_CODES)
     balances.set(code, { open: 0, debit: 0, credit: 0, end: 0, cash_in: 0, cash_out: 0, closing: 0 })
 
-  const carry = (code: string, from: string, amount: number) => {
+  const carry = (code: SubjectCode, from: string, amount: number) => {
     const isClosed =
       from.slice(0, 4) < period.slice(0, 4) && (isProfitOrLoss(code) || code === PROFIT_OF_YEAR)
     balances.get(isClosed ? RETAINED_PROFIT : code)!.open += amount
@@ -51,7 +56,7 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
   }
 
   const first = (await firstMonth({ sql, session: { company } })) ?? thisMonth()
-  const openings = await sql<{ code: string; balance: number }>`
+  const openings = await sql<{ code: SubjectCode; balance: number }>`
     select code, debit - credit as balance from fin_openings where company = ${company}`
   for (const { code, balance } of openings) carry(code, first, balance)
 

@@ -2,7 +2,7 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { CASH_SUBJECTS, type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -132,7 +132,7 @@ async function expectSoundBooks() {
   })
   const openings = (await ask('GET /fin/opening/list')).list
   const net = (rows: { debit: number; credit: number }[]) => sum(rows, ({ debit, credit }) => debit - credit)
-  const isCash = ({ code }: { code: string }) => CASH_SUBJECTS.includes(code)
+  const isCash = ({ code }: { code: SubjectCode }) => CASH_SUBJECTS.includes(code)
 
   for (const each of PERIODS) {
     const own = booked.filter(({ month }) => month === each)

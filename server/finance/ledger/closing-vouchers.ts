@@ -1,21 +1,24 @@
 /** The vouchers by which a month is closed, for the accountant to look at and save. */
 import type { Asset } from '../../../api/finance/ledger/assets'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
-import { FIXED_ASSET, RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, OVERHEAD, RECEIVABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bearerOf, notInBooks } from './asset-purchases'
+import { balancesOf, dayInBooks } from './balances'
 import { balancesByParty } from './parties'
 
-const moved = (debit: string, credit: string, amount: number) => [
+const moved = (debit: SubjectCode, credit: SubjectCode, amount: number) => [
   { code: debit, debit: amount, credit: 0 },
   { code: credit, debit: 0, credit: amount },
 ]
 
-const CARRIED_ON = { 5101: '制造费用', 5001: '没有对应订单的领料' }
+const PAID_AHEAD = '2203'
+
+const CARRIED_ON = { '5101': '制造费用', '5001': '没有对应订单的领料' }
 
 /**
  * What production has cost for no order in the months before this one, and nobody has carried on yet, in yuan. The voucher makes
@@ -23,7 +26,7 @@ const CARRIED_ON = { 5101: '制造费用', 5001: '没有对应订单的领料' }
  */
 export async function leftToCarry({ sql, session: { company } }: InCompany, code: keyof typeof CARRIED_ON) {
   const charged =
-    code === 5101
+    code === OVERHEAD
       ? await sql<Charged>`select period as month, debit, credit from fin_totals where company = ${company} and code = '5101'
           union all select period, debit, credit from fin_openings where company = ${company} and code = '5101'
           order by month`
@@ -37,7 +40,7 @@ export async function leftToCarry({ sql, session: { company } }: InCompany, code
   if (whole <= 0 || !oldest) return { amount: 0 }
   // An opening balance of older books names no month.
   const month = oldest.month || monthBefore(thisMonth())
-  const items = moved('6401', String(code), toYuan(Math.min(left, whole)))
+  const items = moved('6401', code, toYuan(Math.min(left, whole)))
   const voucher: ProposedVoucher = {
     vdate: lastDayOf(month),
     summary: `结转 ${month} ${CARRIED_ON[code]}`,
@@ -79,7 +82,7 @@ export async function unbookedAsset(
     const summary = `购入 ${name}（转自 ${from}）`.slice(0, 200)
     return { vdate: bearer.vdate, summary, items: moved(FIXED_ASSET, bearer.code, origin_value) }
   }
-  const items = [
+  const items: ProposedVoucher['items'] = [
     { code: '1602', debit: acc_dep, credit: 0 },
     { code: '6711', debit: net_value, credit: 0 },
     { code: FIXED_ASSET, debit: 0, credit: origin_value },
@@ -129,8 +132,21 @@ export async function unbookedBills(
   const whole = { day: one.day, cents: Math.abs(toCents(missing)) }
   const { day, cents } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
   const amount = toYuan(cents)
-  const items = missing > 0 ? moved(RECEIVABLE, '6001', amount) : moved('6001', RECEIVABLE, amount)
-  return { vdate: day || dayText(), summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+  const paidAhead = missing < 0 && (await heldAhead(reading, one.name)) >= cents
+  const items =
+    missing > 0
+      ? moved(RECEIVABLE, '6001', amount)
+      : moved(paidAhead ? PAID_AHEAD : '6001', RECEIVABLE, amount)
+  const vdate = await dayInBooks(reading, day || dayText())
+  return { vdate, summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+}
+
+/** What the customer has paid in advance, by the books. Opening balances may hold it without a name. */
+async function heldAhead(reading: InCompany, name: string) {
+  const held = [...(await balancesByParty(reading, PAID_AHEAD)).values()]
+  const ofOthers = held.filter((each) => foldedName(each.name) !== foldedName(name))
+  const { end } = (await balancesOf(reading, thisMonth())).get(PAID_AHEAD)!
+  return sum(ofOthers, (each) => each.end) - end
 }
 
 /** Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. */

@@ -1,6 +1,7 @@
 /** The demonstration company's books: opening balances, three months of vouchers, assets and invoices. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { toCents } from '../../../api/money'
 import { dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Change } from '../../base/database'
@@ -8,23 +9,29 @@ import type { InCompany } from '../../base/lists'
 import { addAsset, depreciate } from './assets'
 import { putInvoice, unverified } from './invoices'
 import { putOpening } from './openings'
-import { postVoucher } from './vouchers'
+import { postVoucher, type VoucherLine } from './vouchers'
 
 /** Yuan; a credit balance is negative. */
-const OPENINGS = {
-  1001: 68_000,
-  1002: 1_260_000,
-  1122: 482_800,
-  1403: 352_000,
-  1405: 218_000,
-  1601: 2_194_400,
-  2001: -500_000,
-  2202: -318_000,
-  4001: -3_000_000,
-  4104: -757_200,
-}
+const OPENINGS: [SubjectCode, yuan: number][] = [
+  ['1001', 68_000],
+  ['1002', 1_260_000],
+  ['1122', 482_800],
+  ['1403', 352_000],
+  ['1405', 218_000],
+  ['1601', 2_194_400],
+  ['2001', -500_000],
+  ['2202', -318_000],
+  ['4001', -3_000_000],
+  ['4104', -757_200],
+]
 
-const MONTH: [source: VoucherSource, summary: string, debit: string, credit: string, yuan: number][] = [
+const MONTH: [
+  source: VoucherSource,
+  summary: string,
+  debit: SubjectCode,
+  credit: SubjectCode,
+  yuan: number,
+][] = [
   ['purchase', '采购原材料入库', '1403', '2202', 412_000],
   ['issue', '生产领料', '5001', '1403', 396_000],
   ['salary', '计提车间工资', '5001', '2211', 168_000],
@@ -56,7 +63,7 @@ async function bookMonth(change: InCompany, period: string, percent: number) {
   for (const [place, [source, summary, debit, credit, yuan]] of MONTH.entries()) {
     const cents = yuan * percent
     const day = dayText(2 * place, instantOf(`${period}-01`))
-    const lines = [
+    const lines: VoucherLine[] = [
       { code: debit, debit: cents },
       { code: credit, credit: cents },
     ]
@@ -75,7 +82,7 @@ export async function bookDemoMonth({ sql }: Pick<Change, 'sql'>) {
 export async function demoBooks({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
   const periods = [monthBefore(monthBefore(thisMonth())), monthBefore(thisMonth()), thisMonth()]
-  for (const [code, yuan] of Object.entries(OPENINGS)) {
+  for (const [code, yuan] of OPENINGS) {
     const [debit, credit] = [toCents(Math.max(0, yuan)), toCents(Math.max(0, -yuan))]
     await putOpening(change, { code, debit, credit, period: periods[0]! })
   }

@@ -159,8 +159,8 @@ async function closingChecks(reading: Acting, balances: Balances) {
     ]
   const lackCost: (Finding | false)[] = []
   for (const [month, of] of past) lackCost.push(await lacksCost(month, of))
-  const ofOverhead = await leftToCarry(reading, 5101)
-  const inWork = await leftToCarry(reading, 5001)
+  const ofOverhead = await leftToCarry(reading, '5101')
+  const inWork = await leftToCarry(reading, '5001')
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   const opened = owed < booked ? await unbilledOpenings(reading) : []

@@ -3,7 +3,7 @@
  * propose it, the accountant may choose another, and the choice says what is booked.
  */
 import { deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { FIXED_ASSET, LENT, PAYABLE, PREPAID } from '../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, LENT, PAYABLE, PREPAID, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { DAY, instantOf } from '../../../api/times'
@@ -58,7 +58,7 @@ export interface Known {
   awaited: ReadonlySet<string>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
-  expenseOn(invoice: FinanceInvoice): string
+  expenseOn(invoice: FinanceInvoice): SubjectCode
 }
 
 /**
@@ -128,7 +128,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
 
   /** What was paid ahead bears the price as far as it goes. */
   function against(
-    code: string,
+    code: SubjectCode,
     { name: who, ids: [party] }: Pick<Account, 'name' | 'ids'>,
     most: number,
     paid?: Paid,

@@ -1,6 +1,7 @@
 /** What has booked a received invoice already. Posting it from the register would then pay it a second time. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
+import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
@@ -91,7 +92,7 @@ export async function isInvoiceBooked({ sql, session }: InCompany, { no, amt }: 
 
 /** Where a reimbursement stands in the books, with the tax of its invoice. */
 export async function expenseOf({ sql, session }: InCompany, claim: string) {
-  const [expense] = await sql<{ code: string; dept: string; memo: string }>`
+  const [expense] = await sql<{ code: SubjectCode; dept: string; memo: string }>`
     select code, dept, memo from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and source_key = ${claimKey(claim)} and debit > 0 order by place limit 1`

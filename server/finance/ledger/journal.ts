@@ -134,7 +134,7 @@ function draftOf({ period, vdate, attach, summary, items }: NewVoucher) {
   const date = vdate || `${period}-01`
   checkedPeriod(date.slice(0, 7))
   const lines: VoucherLine[] = items.map(({ code, debit, credit }) => ({
-    code,
+    code: SUBJECTS.get(code)?.code ?? refuse(`科目不存在：${code}`),
     debit: typedCents(debit, '借方'),
     credit: typedCents(credit, '贷方'),
   }))

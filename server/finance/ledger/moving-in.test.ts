@@ -99,8 +99,14 @@ test.each([
     ]
     for (const each of order === 'before' ? enter : enter.toReversed()) await each()
     expect((await get('/ar/list')).sum).toMatchObject({ count: 1, bal })
-    const debts = (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
+    const found = async () => (await get('/fin/health')).items.find((each: any) => each.name === '应收账款')
+    const debts = await found()
     expect([debts.state, debts.action]).not.toContain('openingBills')
     expect(debts.state).toBe(state)
+    if (state === 'ok') return
+    // What is proposed settles the bill with the advance.
+    await post('/fin/voucher', { period: debts.voucher.vdate.slice(0, 7), attach: 0, ...debts.voucher })
+    expect((await found()).state).toBe('ok')
+    expect(debts.voucher.items.map(({ code }: any) => code)).toEqual(['2203', '1122'])
   },
 )

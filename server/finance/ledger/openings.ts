@@ -4,7 +4,7 @@
  */
 import { cellsOf, linesOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
-import { DEBTS, SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
+import { DEBTS, type SubjectCode, SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { accountedNumber } from '../../../api/numbers'
 import { thisMonth } from '../../../api/times'
@@ -32,7 +32,7 @@ export const openingTables = [
 
 /** Cents. */
 interface Opening {
-  code: string
+  code: SubjectCode
   debit: number
   credit: number
   /** Of a debt, the parts that name a customer, a supplier or somebody else. */
@@ -101,7 +101,7 @@ export async function openingsOf(reading: InCompany) {
 
 /** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
 function readOpenings(text: string) {
-  const found = new Map<string, Opening>()
+  const found = new Map<SubjectCode, Opening>()
   const missed: string[] = []
   let isSwapped = false
   for (const line of linesOf(text)) {
@@ -114,26 +114,27 @@ function readOpenings(text: string) {
     const debit = figureOf(accountedNumber(debitText))
     const credit = figureOf(accountedNumber(creditText))
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
-    const code = (/^\d{4}$/.test(typed) && subjectNamed(name)?.code) || typed
+    const subject = (/^\d{4}$/.test(typed) && subjectNamed(name)) || SUBJECTS.get(typed)
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
     const fault = rest.length
       ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
-      : !SUBJECTS.has(code)
+      : !subject
         ? SUBJECTS.has(typed.slice(0, 4))
           ? `明细科目不录，只录上级科目 ${typed.slice(0, 4)}`
           : '没有这个科目代码'
         : Number.isNaN(debit + credit) && `金额「${Number.isNaN(debit) ? debitText : creditText}」不是数字`
-    if (fault) {
+    if (fault || !subject) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue
     }
+    const { code } = subject
     const held: Omit<Opening, 'code'> = found.get(code) ?? { debit: 0, credit: 0 }
     const added = (to: Pick<Opening, 'debit' | 'credit'>) => ({
       debit: to.debit + toCents(debit),
       credit: to.credit + toCents(credit),
     })
     const parties = held.parties ?? new Map<string, Pick<Opening, 'debit' | 'credit'>>()
-    const who = DEBTS.includes(code) && name.trim() !== SUBJECTS.get(code)!.name ? name.trim() : ''
+    const who = DEBTS.includes(code) && name.trim() !== subject.name ? name.trim() : ''
     if (who) parties.set(who, added(parties.get(who) ?? { debit: 0, credit: 0 }))
     found.set(code, { code, parties, ...added(held) })
   }

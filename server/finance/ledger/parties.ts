@@ -1,5 +1,5 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
-import { CASH_SUBJECTS, DEBTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { CASH_SUBJECTS, DEBTS, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
@@ -122,7 +122,7 @@ export async function drawerOf(reading: InCompany, amount: number) {
  * What an account consists of in a month: a debt by its parties, the taxes by what their lines say. What says neither has
  * an empty name.
  */
-export async function partsOf(reading: InCompany, code: string, period: string, whole: Balance) {
+export async function partsOf(reading: InCompany, code: SubjectCode, period: string, whole: Balance) {
   if (DEBTS.includes(code)) {
     const parties = [...(await balancesByParty(reading, code, period)).values()]
     const rest = (figure: 'open' | 'debit' | 'credit' | 'end') =>

@@ -1,6 +1,6 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { PAYABLE, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { sum, toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import {
@@ -75,7 +75,7 @@ export async function taxOffStock(
   lines: readonly VoucherLine[],
   before: readonly VoucherLine[] = [],
 ) {
-  const grown = (...codes: string[]) => balanceOn(lines, ...codes) - balanceOn(before, ...codes)
+  const grown = (...codes: SubjectCode[]) => balanceOn(lines, ...codes) - balanceOn(before, ...codes)
   const [tax, off] = [grown(TAX_PAYABLE), -grown('1403', '1405')]
   if (tax * off <= 0) return
   const within = Math.sign(tax) * Math.min(Math.abs(tax), Math.abs(off))
@@ -108,11 +108,11 @@ export async function removeBeside(change: Posting, voucher: number) {
   if (beside) await removeVoucher(change, beside.id)
 }
 
-const balanceOn = (lines: readonly VoucherLine[], ...codes: string[]) =>
+const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
   sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))
 
 /** The lines that add a correction to the cost of goods: of those in stock, in production, and sold or used. */
-async function costLines(change: Posting, correction: Correction) {
+async function costLines(change: Posting, correction: Correction): Promise<VoucherLine[]> {
   const { stock, orders } = await correctCost(change, correction)
   const working = await inProduction(change, orders)
   return [
@@ -124,7 +124,7 @@ async function costLines(change: Posting, correction: Correction) {
 
 /** An order can't give back more than production still holds for it: somebody may have carried it over by hand. */
 async function inProduction({ sql, session }: Posting, orders: Bearers['orders']) {
-  const lines = []
+  const lines: VoucherLine[] = []
   for (const { order, cents } of orders) {
     const [held] = await sql<{ cents: number | null }>`select sum(debit - credit) as cents from fin_lines
       where company = ${session.company} and code = '5001' and memo = ${order}`

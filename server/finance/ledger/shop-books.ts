@@ -8,7 +8,12 @@ import {
   type ShopGap,
   type ShopMonth,
 } from '../../../api/finance/ledger/shop-books'
-import { BOOKED_ELSEWHERE, SHOP_MONEY, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  BOOKED_ELSEWHERE,
+  SHOP_MONEY,
+  type SubjectCode,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
@@ -23,7 +28,7 @@ import { EDIT, READ } from './requests'
 import { postVoucher } from './vouchers'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
-const costSubject = (category: CostKind) => (category === 'purchase' ? '6401' : '6601')
+const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? '6401' : '6601')
 
 export const shopBooks: Endpoints<ShopBooksApi> = {
   'GET /fin/shops/gap': { right: READ, run: shopGap },

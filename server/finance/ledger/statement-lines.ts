@@ -1,5 +1,11 @@
 /** The lines of the three statements: where each takes its amount from, and what it tells the reader. */
-import { CASH_SUBJECTS, SUBJECTS, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import {
+  CASH_SUBJECTS,
+  SUBJECT_CODES,
+  type SubjectCode,
+  SUBJECTS,
+  WAGES_OWED,
+} from '../../../api/finance/ledger/subjects'
 import { type Balance, isProfitOrLoss } from './balances'
 
 interface Named {
@@ -10,7 +16,7 @@ interface Named {
 
 /** A line that adds up a figure of some subjects. A manual amount may take its place. */
 interface Booked extends Named {
-  codes: string[]
+  codes: SubjectCode[]
   figure(balance: Balance): number
 }
 
@@ -23,7 +29,7 @@ interface Computed extends Named {
 export type LineRule = Booked | Computed
 
 function booked(figure: Booked['figure'], tell: (subjects: string) => string) {
-  return (key: string, name: string, codes: string[], desc?: string): Booked => {
+  return (key: string, name: string, codes: SubjectCode[], desc?: string): Booked => {
     const subjects = codes.map((code) => `${code} ${SUBJECTS.get(code)!.name}`).join('、')
     return { key, name, codes, figure, desc: desc ?? tell(subjects) }
   }
@@ -67,8 +73,6 @@ function summed(key: string, name: string, lines: LineRule[]): LineRule[] {
   const keys = lines.map((line) => line.key)
   return [...lines, computed(key, name, '以上各项之和。', keys)]
 }
-
-const CODES = [...SUBJECTS.keys()]
 
 export const PROFIT_AND_LOSS: LineRule[] = [
   income('rev_main', '一、主营业务收入', ['6001']),
@@ -144,26 +148,39 @@ export const LIABILITIES: LineRule[] = [
     owed(
       'retained',
       '未分配利润',
-      ['4103', '4104', ...CODES.filter(isProfitOrLoss)],
+      ['4103', '4104', ...SUBJECT_CODES.filter(isProfitOrLoss)],
       '取 4103 本年利润、4104 利润分配的期末余额，加上尚未结转的损益。',
     ),
   ]),
   computed('debts_equity', '负债和所有者权益总计', '必须等于资产总计。', ['debts', 'equity']),
 ]
 
-const SALES = ['1121', '1122', '2203', '6001', '6051']
-const GOODS = ['1123', '1402', '1403', '1405', '1408', '1411', '2201', '2202', '5001', '5101', '6401', '6402']
-const TAXES = ['2221', '6403', '6801']
-const LONG_LIVED = ['1601', '1602', '1604', '1606', '1701', '1702', '1801']
-const HOLDINGS = ['1511', '6111']
-const LOANS = ['2001', '2501']
-const CAPITAL = ['4001', '4002']
-const RETURNS = ['2231', '2232', '4101', '4103', '4104']
+const SALES: SubjectCode[] = ['1121', '1122', '2203', '6001', '6051']
+const GOODS: SubjectCode[] = [
+  '1123',
+  '1402',
+  '1403',
+  '1405',
+  '1408',
+  '1411',
+  '2201',
+  '2202',
+  '5001',
+  '5101',
+  '6401',
+  '6402',
+]
+const TAXES: SubjectCode[] = ['2221', '6403', '6801']
+const LONG_LIVED: SubjectCode[] = ['1601', '1602', '1604', '1606', '1701', '1702', '1801']
+const HOLDINGS: SubjectCode[] = ['1511', '6111']
+const LOANS: SubjectCode[] = ['2001', '2501']
+const CAPITAL: SubjectCode[] = ['4001', '4002']
+const RETURNS: SubjectCode[] = ['2231', '2232', '4101', '4103', '4104']
 // Whatever belongs to neither investing nor financing is operating, so no payment is left out.
-const OPERATING = CODES.filter(
+const OPERATING = SUBJECT_CODES.filter(
   (code) => ![LONG_LIVED, HOLDINGS, LOANS, CAPITAL, RETURNS].flat().includes(code),
 )
-const operatingBut = (...named: string[]) => OPERATING.filter((code) => !named.includes(code))
+const operatingBut = (...named: SubjectCode[]) => OPERATING.filter((code) => !named.includes(code))
 
 /** One activity's receipts and payments, followed by what is left of them. */
 function activity(key: string, name: string, receipts: Booked[], payments: Booked[]): LineRule[] {

@@ -6,6 +6,7 @@ import {
   RECEIVABLE,
   TAX_PAYABLE,
   WAGES_OWED,
+  type SubjectCode,
 } from '../../../api/finance/ledger/subjects'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { sum, toYuan, yuan } from '../../../api/money'
@@ -18,7 +19,7 @@ import { READ } from './requests'
 import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
-const ALIKE = [
+const ALIKE: SubjectCode[][] = [
   CASH_SUBJECTS,
   [RECEIVABLE, '2203'],
   [PAYABLE, '1123'],

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { shareTestApp } from '../../testing/app'
-import { postVoucher, removeVoucher } from './vouchers'
+import { postVoucher, removeVoucher, type VoucherLine } from './vouchers'
 
 const app = await shareTestApp()
 
 test('one record gives one voucher, in the month of its date, until it is taken back', () =>
   app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: DEMO_COMPANY } }
-    const lines = [
+    const lines: VoucherLine[] = [
       { code: '6602', debit: 1050 },
       { code: '1001', credit: 1050 },
     ]

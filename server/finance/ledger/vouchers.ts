@@ -7,7 +7,7 @@ import {
   CASH_SUBJECTS,
   DEBTS,
   PROFIT_OF_YEAR,
-  SUBJECTS,
+  type SubjectCode,
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
@@ -62,7 +62,7 @@ export const voucherTables = [
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
 export interface VoucherLine {
-  code: string
+  code: SubjectCode
   debit?: number
   credit?: number
   dept?: string
@@ -303,8 +303,7 @@ function checked({ date = dayText(), lines: given, party: { id = '', name = '' }
     })
     .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
   if (!lines.length) refuse('请至少填一行分录')
-  for (const { code, debit, credit } of lines) {
-    if (!SUBJECTS.has(code)) refuse(`科目不存在：${code}`)
+  for (const { debit, credit } of lines) {
     if (!Number.isSafeInteger(debit) || !Number.isSafeInteger(credit)) refuse('金额最多两位小数')
     if (debit && credit) refuse('同一行不能同时填借方和贷方')
   }

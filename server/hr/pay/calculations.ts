@@ -7,7 +7,6 @@ import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
   type AutoPay,
   type FigureKey,
-  grouping,
   money,
   ofDept,
   overtimePay,
@@ -16,7 +15,7 @@ import {
   yuan,
 } from '../../../api/hr/pay-rules'
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
-import { round, sum } from '../../../api/money'
+import { grouped, round, sum } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import { together } from '../../../api/warehouse/units'
 import { audit } from '../../base/audit'
@@ -143,7 +142,7 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
     const done = together(made)
-      .map(({ qty, unit }) => `${grouping.format(qty)} ${unit}`)
+      .map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`)
       .join('、')
     const parts = [`完成 ${done}，报工工资合计 ${money(wages)}`, lateText]
     const amount = round(wages + late)

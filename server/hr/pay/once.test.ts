@@ -1,8 +1,8 @@
 /** Wages that somebody has booked by hand are paid once, and an advance is taken off once. */
 import { expect, test } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
-import type { Payslip } from '../../../api/hr/payroll'
-import { sum } from '../../../api/money'
+import type { MyPay, Payslip } from '../../../api/hr/payroll'
+import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -140,4 +140,21 @@ test('pieces that are taken back after their month was paid lower the next pay',
   await book(40, dayText())
   const after = await slipNow()
   expect(after.base).toBe(before.base + 80 - 800)
+
+  // The worker sees how each slip has come about.
+  const own = async (of: string) => {
+    const { pieces, slip } = (await accountant.must(`GET /hr/pay/mine?month=${of}`)) as Required<MyPay>
+    const { made, wages, others, paid } = pieces
+    if (slip) expect(round(wages + sum(others, ({ amount }) => amount))).toBe(slip.base + (slip.late ?? 0))
+    return [made.map((each) => [each.qty, each.rate, each.wage]), others.map(({ amount }) => amount), paid]
+  }
+  expect(await own(older)).toEqual([[], [800], 800])
+  const made = [[1040, 2, 2080]]
+  expect(await own(thisMonth())).toEqual([made, [], undefined])
+  const { base } = after
+  const was = { month: thisMonth(), no, was: { base }, now: { base: base + 25 } }
+  await boss.must('POST /hr/pay/edit', was)
+  await approve(thisMonth())
+  await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
+  expect(await own(thisMonth())).toEqual([made, [-800, 25], 1305])
 })

@@ -241,6 +241,7 @@ test('a piece worker gets what the reports promised, and is named where there ar
       stepId: 0,
       seq: 1,
       step: '裁切',
+      mode: '计件',
       by: '',
       worker: 'u3',
       date: workdays[3]!,
@@ -368,7 +369,8 @@ test('overtime that was approved after payday is paid by hand, or exchanged for 
 
 test('what is confirmed after an upgrade comes on top of a slip that didn’t tell its pieces', async () => {
   const late = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).late
-  const log = { rt: '裁切', stepId: 0, seq: 1, step: '裁切', by: '', worker: 'u3', unit: '件', rate: 1 }
+  const work = { rt: '裁切', stepId: 0, seq: 1, step: '裁切', mode: '计件', rate: 1 }
+  const log = { ...work, by: '', worker: 'u3', unit: '件' }
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
     await keepSlip(within, { ...(await slipOf('E003')), pieces: undefined })

@@ -26,6 +26,7 @@ import {
   isOnPayroll,
   mayTouch,
   newestFirst,
+  openMonths,
   paidSlipsOf,
   payrollMonths,
   payrollOf,
@@ -33,7 +34,7 @@ import {
   slipOf,
   unpaidMonth,
 } from './payslips'
-import { workshopsIn } from './pieces'
+import { monthsWorked, ownPieces, workshopsIn } from './pieces'
 
 export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {
@@ -144,10 +145,12 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         reading.query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
       )
       const slip = paid.find((each) => each.month === month)
+      const worked = own ? await monthsWorked(reading, openMonths().at(-1)!, own) : []
       return {
         month,
-        months: newestFirst([thisMonth(), ...paid.map((each) => each.month)]),
+        months: newestFirst([thisMonth(), ...worked, ...paid.map((each) => each.month)]),
         slip,
+        pieces: own && (await ownPieces(reading, month, own, slip)),
         isWaiting: !slip && own !== undefined && isOnPayroll(own, month) && !(isOwner && !own.salary),
         recent: paid
           .filter((each) => each.month <= month)

@@ -16,7 +16,7 @@ import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './
 import { type Facts, firstMonthHere, piecesToPay, workIn, yearsBefore } from './work'
 
 /** The months in which slips are still made. Pay goes out after its month, and may be late. */
-const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
+export const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
 
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export const isOnPayroll = (employee: Employee, month: string) =>

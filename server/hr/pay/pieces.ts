@@ -1,16 +1,17 @@
 /** The one place where pay meets production. */
 import { groupBy } from '../../../api/groups'
-import { PIECE_RATE } from '../../../api/hr/pay-rules'
-import type { Payslip } from '../../../api/hr/payroll'
-import { round, toYuan } from '../../../api/money'
+import type { MyPay, Payslip } from '../../../api/hr/payroll'
+import { round, sum, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { lastDayOf } from '../../../api/times'
+import { lastDayOf, monthText, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
-import type { Amount } from '../../../api/warehouse/units'
+import { type Amount, together } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
-import { monthWages, unpricedWork } from '../../production/structure/process-logs'
+import { monthWages, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
+import { ROUTINGS } from '../../production/structure/records'
+import type { FixedSlip } from './kept'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
@@ -24,15 +25,49 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
   const userOf = await accountsOf(reading)
   const byWorker = groupBy(await monthWages(reading, from, month), ({ worker }) => worker)
   const work = new Map<string, { made: Amount[]; wages: number }>()
-  for (const { no } of employees)
-    for (const worker of [`e${no}`, workerId(userOf.get(no) ?? 0)])
-      for (const { month: of, pieces: qty, unit, cents, unpriced } of byWorker.get(worker) ?? []) {
-        const before = work.get(no + of) ?? NOTHING
-        const earned = toYuan(cents) + unpriced * PIECE_RATE
-        const made = [...before.made, { qty, unit }]
-        work.set(no + of, { made, wages: round(before.wages + earned) })
-      }
+  for (const { no } of employees) {
+    const own = workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
+    for (const [of, rows] of groupBy(own, (row) => row.month))
+      work.set(no + of, { made: together(rows), wages: round(toYuan(sum(rows, ({ cents }) => cents))) })
+  }
   return (no: string, of = month) => work.get(no + of) ?? NOTHING
+}
+
+/** The ids under which somebody's work was reported. */
+const workersOf = (no: string, user = 0): [string, string] => [`e${no}`, workerId(user)]
+
+/** The months, from this one on, in which an employee has reported work. */
+export async function monthsWorked(reading: InCompany, from: string, { no, userId }: Employee) {
+  const own = workersOf(no, userId)
+  const rows = await monthWages(reading, from, thisMonth())
+  return rows.filter(({ worker }) => own.includes(worker)).map(({ month }) => month)
+}
+
+/**
+ * What an employee has made in a month, by the step and its price, and how that comes to what the slip pays for pieces. It
+ * may also pay for other months, and reports are corrected after it was paid.
+ */
+export async function ownPieces(
+  reading: InCompany,
+  month: string,
+  { no, userId }: Employee,
+  slip?: FixedSlip,
+): Promise<MyPay['pieces']> {
+  const rows = await wagesByStep(reading, month, workersOf(no, userId))
+  const made = []
+  for (const { rt, cents, ...row } of rows)
+    made.push({ ...row, prod: (await ROUTINGS.get(reading, rt))?.prod ?? '', wage: round(toYuan(cents)) })
+  const wages = sum(made, ({ wage }) => wage)
+  const { pieces, base = 0, late = 0 } = slip ?? {}
+  if (!pieces) return { made, wages, others: [] }
+  const { [month]: own, ...earlier } = pieces
+  const paid = round(late + (own === undefined ? 0 : base))
+  const others = [
+    ...Object.entries(earlier).map(([of, amount]) => ({ why: `${monthText(of)}的计件`, amount })),
+    { why: '发薪后报工有变动，计入之后的工资', amount: round((own ?? 0) - wages) },
+    { why: '人事更正', amount: round(paid - sum(Object.values(pieces), (amount) => amount)) },
+  ]
+  return { made, wages, others: others.filter(({ amount }) => amount), paid }
 }
 
 /** Answers a function that tells which steps paid an employee in the month although nobody has set their price. */
@@ -41,7 +76,7 @@ export async function unpricedSteps(reading: InCompany, month: string) {
   const all = (await unpricedWork(reading)).filter((work) => work.month === month)
   const byWorker = groupBy(all, ({ worker }) => worker)
   return (no: string) => {
-    const own = [`e${no}`, workerId(userOf.get(no) ?? 0)].flatMap((worker) => byWorker.get(worker) ?? [])
+    const own = workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
     return own.length ? [...new Set(own.map(({ step }) => step))] : undefined
   }
 }

@@ -47,4 +47,8 @@ test('a price of 0 is a price: whoever works there has a salary', async () => {
   expect([await wages(), await earned()]).toEqual([0, 0])
   await ways.工序报工(100, '', 2)
   expect([await wages(), await earned()]).toEqual([12, 12])
+  // In the library, it is one for any unit.
+  await post('/routing/save', { name: '装配', wage_type: 'piece', unit: 'kg', wage: 0 })
+  await ways.工序报工(100, '', 2)
+  expect([await wages(), await earned()]).toEqual([12, 12])
 })

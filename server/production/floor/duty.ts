@@ -13,7 +13,7 @@ import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { reportedSince } from '../same-work'
 import { bookShift, dayAtCheckIn } from '../shift-pieces'
-import { bookWork } from '../work'
+import { bookWork, scaled } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
 import { dayOf, energyReported, keepShift, openShifts, type shifts } from './shifts'
@@ -153,7 +153,8 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         hours,
       })
       const { log, dispatch } = booked
-      const picks = await drawFor(change, booked, inputs)
+      // What colleagues have told of has drawn its material already.
+      const picks = await drawFor(change, booked, scaled(inputs, log.qty / qty))
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)

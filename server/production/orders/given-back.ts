@@ -5,7 +5,8 @@
 import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import type { GoodsOut } from '../../../api/warehouse/wanted'
+import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
+import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { CHAIN_WORK } from '../../sales/orders/records'
@@ -37,6 +38,19 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
     held.cost += matCosts[at] ?? 0
   }
   return { qty: round(held.qty, 6), cost: round(held.cost, 6) }
+}
+
+/** What has partly come back from a work order can't be taken back from it whole. */
+export async function refuseIfGivenBack(
+  reading: InCompany,
+  no: string,
+  goods: readonly Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'>[],
+) {
+  for (const { sku, name, unit } of goods) {
+    const picked = sum(goods, (each) => (each.sku === sku ? each.qty : 0))
+    if (picked > (await heldFor(reading, no, { sku, unit })).qty)
+      refuse(`${name} 已有一部分退回仓库，不能撤回领料\n退料也登记错了的，请先撤回那张入库单`)
+  }
 }
 
 whoHasGoods({
@@ -71,6 +85,13 @@ whoHasGoods({
   async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
     const workOrder = await eitherWorkOrder(change, no)
     if (!workOrder) return undefined
+    const freed = Math.min(qty, await takenOffLine(change, no, sku))
+    if (freed) {
+      const back = [{ sku, wh, loc, qty: freed, unit }]
+      const { lines } = await bookStock(change, back, { as: 'hand', by, rel: `${no} 余料退回`, undo: 'hand' })
+      const rest = round(qty - freed, 6)
+      return rest ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by }) : lines[0]!.row
+    }
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
@@ -92,6 +113,22 @@ whoHasGoods({
     return row
   },
 })
+
+/** What somebody took off the line by a paper that names the work order, which has let it go, and hasn't brought back yet. */
+async function takenOffLine({ sql, session }: InCompany, no: string, sku: string) {
+  const papers = await sql<{ kind: string; wh: string; qty: number; rel: string }>`
+    select kind, wh, qty, rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and replace(rel, ${no}, '') <> rel
+      and ((kind = '出库' and wh = ${LINE_STORE}) or (kind = '入库' and undo = 'hand'))`
+  const own = papers.filter(({ rel }) => numbersIn(rel).some((number) => number === no))
+  return Math.max(
+    0,
+    round(
+      sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty)),
+      6,
+    ),
+  )
+}
 
 onGivenBack((change, no, goods) =>
   keepPick(change, { no }, { by: change.session.name, items: goods.map(asReturned) }),

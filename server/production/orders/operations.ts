@@ -31,7 +31,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { workerId, workerMeant, workersOf } from '../floor/steps'
-import { standardPrices } from '../wages'
+import { standardOperations } from '../structure/operation-library'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
@@ -253,7 +253,7 @@ async function rateAsked(
   work: Omit<Piecework, 'unit'>,
 ) {
   const { rate: wage } = change.body
-  const asked = priceAsked(work, ordered, await standardPrices(change, work))
+  const asked = priceAsked(work, ordered, await standardOperations(change))
   return asked && { wage: wage ?? refuse(`${asked.why}\n请填写每${asked.unit}的工价`), unit: asked.unit }
 }
 

@@ -17,7 +17,7 @@ import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
 import { chainedOf, eitherWorkOrder, workOrdersNamed } from './chained'
-import { heldFor } from './given-back'
+import { heldFor, refuseIfGivenBack } from './given-back'
 import { bookPick, keepPick } from './progress'
 import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
 
@@ -48,11 +48,7 @@ export async function issueFor(
 export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   const { wo: no, items } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
-  for (const item of items) {
-    const { qty } = await heldFor(change, no, item)
-    if (item.qty > qty)
-      refuse(`${item.name} 已有一部分退回仓库，不能撤回领料\n退料也登记错了的，请先撤回那张入库单`)
-  }
+  await refuseIfGivenBack(change, no, items)
   await PICKS.remove(change, pickNo)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
   const workOrder = await WORKORDERS.get(change, no)

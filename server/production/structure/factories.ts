@@ -16,12 +16,13 @@ import {
 import { DEFAULT_KWH_PRICE, roundedCost, unitCostOf } from '../../../api/production/structure/factory-rules'
 import { isEdit } from '../../../api/edits'
 import { ById, Saving } from '../../../api/schemas'
-import { dayText } from '../../../api/times'
+import { dayText, monthText, thisMonth } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { firstDayOf } from '../../org/former'
 import { checkedName } from '../../org/people'
 import { industryOf } from './operation-library'
 
@@ -136,8 +137,8 @@ export const factories: Endpoints<FactoriesApi> = {
     right: PLANNING,
     body: EnergyPrice,
     async run(change) {
-      await setKwhPrice(change, change.body.price)
-      await audit(change, '设置电价', `¥${change.body.price}/kWh`)
+      const { price, from } = change.body
+      await setKwhPrice(change, price, from)
       return null
     },
   },
@@ -161,10 +162,12 @@ export async function kwhPricesOf({ sql, session }: InCompany) {
   return (day = dayText()) => prices.find(({ since }) => since <= day)?.price ?? DEFAULT_KWH_PRICE
 }
 
-/** From today on. */
-export async function setKwhPrice({ sql, session }: InCompany, price: number) {
-  await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${dayText()}, ${price})
-    on conflict (company, since) do update set price = excluded.price`
+export async function setKwhPrice(change: Acting, price: number, from = thisMonth()) {
+  const { sql, session } = change
+  const since = firstDayOf(from)
+  await sql`delete from kwh_prices where company = ${session.company} and since >= ${since}`
+  await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${since}, ${price})`
+  await audit(change, '设置电价', `¥${price}/kWh，从${monthText(from)}起`)
 }
 
 /** What a node of that level keeps of the fields. */

@@ -105,13 +105,12 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const dispatch = (await LINE_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       if (!LINE_DISPATCH_STATES[dispatch.st].open) refuse('该派工单已完工，不能再报工')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
-      await advance(change, dispatch, reported, qty)
-
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing && stepMeant(routing, reported)
       const by = await workerMeant(change, change.body.by)
       const work = { by, qty, wo: dispatch.wo, dispatch: { of: 'line' as const, no } }
       const booked = step && (await bookWork(change, { at: { routing, step }, ...work }))
+      await advance(change, dispatch, reported, booked?.log.qty ?? qty)
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
       return { log: booked?.log }
     },

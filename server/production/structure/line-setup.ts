@@ -161,8 +161,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
         })
       }
       if (!steps.length) refuse('至少保留一道工序')
-      const capacity = lineCapacity({ steps })
-      await LINES.put(change, { ...line, steps, cap: round(capacity / 10_000, 4), unit: '万件/日' })
+      const { qty: capacity, unit } = lineCapacity({ steps })
+      await LINES.put(change, { ...line, steps, cap: round(capacity / 10_000, 4), unit: `万${unit}/日` })
       const speeds = steps.map(({ name, speed }) => `${name} ${speed}`)
       await audit(change, '工序速度配置', `${line.name} ${speeds.join(' / ')}`)
       return { steps: steps.length, capacity }

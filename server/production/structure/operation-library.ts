@@ -32,9 +32,9 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
 
   'GET /routing/list': {
     right: { module: 'mes' },
-    async run({ sql, session }) {
-      const list = await sql<StandardOperation>`
-        select id, seq, name, wage_type, wage, unit from standard_operations where company = ${session.company} order by seq`
+    async run(reading) {
+      const { sql, session } = reading
+      const list = await standardOperations(reading)
       const [company] = await sql<{
         industry: string
       }>`select industry from companies where id = ${session.company}`
@@ -56,10 +56,10 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
-        values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage}, ${unit})
+        values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage ?? null}, ${unit})
         on conflict (company, id) do update set
           name = excluded.name, wage_type = excluded.wage_type, wage = excluded.wage, unit = excluded.unit`
-      await audit(change, '标准工序配置', `${name} ¥${wage}/${unit}`)
+      await audit(change, '标准工序配置', `${name} ${wage === undefined ? '未设工价' : `¥${wage}/${unit}`}`)
       return { id }
     },
   },
@@ -89,12 +89,20 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
         const before = await operationOf(change, id)
         const { wage } = edited(Wage, before, edit)
         await checkSteps(change, { ...before, wage })
-        await sql`update standard_operations set wage = ${wage} where company = ${session.company} and id = ${id}`
+        await sql`update standard_operations set wage = ${wage ?? null} where company = ${session.company} and id = ${id}`
       }
       await audit(change, '批量设置工价', `${body.items.length} 道工序`)
       return null
     },
   },
+}
+
+/** The company's library, in its order. */
+export async function standardOperations({ sql, session }: InCompany) {
+  const rows =
+    await sql<StandardOperation>`select id, seq, name, wage_type, wage, unit from standard_operations
+    where company = ${session.company} order by seq`
+  return rows.map(({ wage, ...row }): StandardOperation => (wage === null ? row : { ...row, wage }))
 }
 
 /** A price has to fit the unit in which the routings count the operation, unless they name one of their own. */
@@ -111,10 +119,8 @@ export function industryOf(code: string) {
   return INDUSTRIES.find((industry) => industry.code === code) ?? refuse('没有这个行业')
 }
 
-async function operationOf({ sql, session }: InCompany, id: number) {
-  const [operation] = await sql<StandardOperation>`
-    select id, seq, name, wage_type, wage, unit from standard_operations
-    where company = ${session.company} and id = ${id}`
+async function operationOf(reading: InCompany, id: number) {
+  const operation = (await standardOperations(reading)).find((each) => each.id === id)
   return operation ?? refuse('工序不存在，可能已被删除')
 }
 

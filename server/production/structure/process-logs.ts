@@ -3,9 +3,10 @@ import { SEES_WAGES } from '../../../api/production/duties'
 import { workerId } from '../floor/steps'
 import { type Caller, mayUse } from '../../base/caller'
 import type { Stamps } from '../../../api/lists'
-import { exact, toCents } from '../../../api/money'
+import { PIECE_RATE } from '../../../api/hr/pay-rules'
+import { toCents } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { measureOf, piecesIn } from '../../../api/warehouse/units'
+import { piecesIn } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Upgrade } from '../../base/upgrades'
@@ -58,21 +59,29 @@ export const processTables = [
     company bigint not null, month text not null, worker text not null, unit text not null,
     pieces double precision not null, cents double precision not null, unpriced double precision not null,
     primary key (company, month, worker, unit))`,
+  // Workers see by which steps and prices their pay has come about.
+  `drop table month_wages;
+  create table month_wages (
+    company bigint not null, month text not null, worker text not null, rt text not null, step text not null,
+    mode text not null, rate double precision not null, unit text not null, qty double precision not null,
+    cents double precision not null, primary key (company, month, worker, rt, step, mode, rate, unit))`,
 ]
 
-/** Puts a report into the log under the next number. */
-export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) {
-  const no = await PROCESS_LOGS.newKey(change, monthly('PR'))
+/** Puts a report into the log under the next number, or in the place that a mistyped one has left. */
+export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, instead?: string) {
+  const no = instead ?? (await PROCESS_LOGS.newKey(change, monthly('PR')))
   const log = await PROCESS_LOGS.put(change, { no, ...entry })
   await addToTotals(change, log)
   return log
 }
 
-/** Takes a report that was a mistake out of the log and its sums. */
-export async function dropLog(change: InCompany, log: ProcessLog) {
+/** Takes a report that was a mistake out of the log and its sums. An empty one keeps its place for the right quantity. */
+export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace = false } = {}) {
   const { sql, session } = change
   const { no, rt, stepId, by, worker, qty, wage, unit } = log
-  await PROCESS_LOGS.remove(change, no)
+  const { used: _used, counted: _counted, known: _known, again: _again, ...place } = log
+  if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, good: 0, finished: 0 })
+  else await PROCESS_LOGS.remove(change, no)
   await addToMonth(change, { ...log, qty: -qty, wage: -wage })
   await sql`update process_totals set reports = reports - 1, qty = qty - ${qty}, cents = cents - ${toCents(wage)}
     where company = ${session.company} and rt = ${rt} and step_id = ${stepId} and person = ${worker ?? by}
@@ -95,21 +104,31 @@ async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
 }
 
 async function addToMonth({ sql, session }: InCompany, { worker, ...log }: ProcessLog) {
-  const { date, qty, unit, rate, wage, unpaid } = log
+  const { rt, step, mode, date, qty, unit, unpaid } = log
   if (!worker) return
-  const pieces = exact(qty * piecesIn(unit))
-  const [cents, unpriced] = rate || unpaid ? [toCents(wage), 0] : [0, pieces]
-  await sql`insert into month_wages (company, month, worker, unit, pieces, cents, unpriced)
-    values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${measureOf(unit)}, ${pieces}, ${cents}, ${unpriced})
-    on conflict (company, month, worker, unit) do update set pieces = month_wages.pieces + excluded.pieces,
-      cents = month_wages.cents + excluded.cents, unpriced = month_wages.unpriced + excluded.unpriced`
+  // Where nobody had set a price, older reports say 0, and were paid as any piece is.
+  const isPriced = log.rate || unpaid
+  const rate = isPriced ? log.rate : PIECE_RATE * piecesIn(unit)
+  const cents = isPriced ? toCents(log.wage) : qty * rate * 100
+  await sql`insert into month_wages (company, month, worker, rt, step, mode, rate, unit, qty, cents)
+    values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${rt}, ${step}, ${isPriced ? mode : '计件'}, ${rate},
+      ${unit}, ${qty}, ${cents})
+    on conflict (company, month, worker, rt, step, mode, rate, unit) do update set
+      qty = month_wages.qty + excluded.qty, cents = month_wages.cents + excluded.cents`
 }
 
-/** What workers made and earned from one month to another. `unpriced` pieces are those of steps without a price. */
+/** What workers made and earned from one month to another. */
 export const monthWages = ({ sql, session }: InCompany, from: string, to: string) =>
-  sql<{ month: string; worker: string; unit: string; pieces: number; cents: number; unpriced: number }>`
-    select month, worker, unit, pieces, cents, unpriced from month_wages
-    where company = ${session.company} and month >= ${from} and month <= ${to}`
+  sql<{ month: string; worker: string; unit: string; qty: number; cents: number }>`
+    select month, worker, unit, sum(qty) as qty, sum(cents) as cents from month_wages
+    where company = ${session.company} and month >= ${from} and month <= ${to} group by month, worker, unit`
+
+/** The same for one of them, who may have reported under two ids: by the routing, the step and its price. */
+export const wagesByStep = ({ sql, session }: InCompany, month: string, [one, other]: [string, string]) =>
+  sql<Pick<ProcessLog, 'rt' | 'step' | 'mode' | 'rate' | 'unit' | 'qty'> & { cents: number }>`
+    select rt, step, mode, rate, unit, sum(qty) as qty, sum(cents) as cents from month_wages
+    where company = ${session.company} and month = ${month} and (worker = ${one} or worker = ${other})
+    group by rt, step, mode, rate, unit having sum(qty) > 0 order by rt, step, rate`
 
 /** Whether anybody has earned anything by the piece in these months. */
 export async function isPieceWorkPaid({ sql, session }: InCompany, from: string, to: string) {

@@ -25,7 +25,7 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
-import { standardPrices } from '../wages'
+import { standardOperations } from './operation-library'
 import { tieToLines } from './line-steps'
 import { ROUTINGS } from './records'
 
@@ -77,7 +77,7 @@ async function checkUnit(change: InCompany, input: StepInput) {
 /** Where a step names no price, the one of the company's library has to fit the unit in which it counts. */
 async function checkPrice(change: InCompany, at: Required<Piecework>['at'] & { step: RoutingStep }) {
   const work = { at, name: at.step.name }
-  const asked = priceAsked(work, stepUnit(at.routing, at.step), await standardPrices(change, work))
+  const asked = priceAsked(work, stepUnit(at.routing, at.step), await standardOperations(change))
   if (asked) refuse(`${asked.why}\n请填写该工序每${asked.unit}的工价`)
 }
 

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { stockAt } from '../../warehouse/stock-rows'
 import { WORKORDERS } from '../orders/records'
+import { kwhPricesOf } from './factories'
 import { PROCESS_LOGS } from './process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './records'
 
@@ -206,6 +207,15 @@ test('the factory tree reckons unit costs, and a deletion takes everything below
   ])
   await post('/fac/energy', { price: 4.85 })
   expect((await get(`/fac/cost?line_id=${line_id}`)).total.unit).toBe(8.21)
+
+  // It was mistyped last month.
+  const [before, mistyped] = [2, 1].map((back) => monthBefore(thisMonth(), back))
+  expect((await post('/fac/energy', { price: 1, from: monthBefore(thisMonth(), -1) })).msg).toContain(
+    '生效月份',
+  )
+  await post('/fac/energy', { price: 0.9, from: mistyped })
+  const priceOn = await kwhPricesOf(plant)
+  expect([`${before}-28`, `${mistyped}-01`, undefined].map(priceOn)).toEqual([0.85, 0.9, 0.9])
 
   await post('/fac/save', { level: 'line', name: '瓶盖线', workshop_id: (await tree())[0].workshops[0].id })
   const caps = (await tree())[0].workshops[0].lines[1].id

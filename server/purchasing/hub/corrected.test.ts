@@ -170,4 +170,21 @@ test('accepted goods go back to their supplier, before and after they are paid f
   await books.expectAlike()
   expect(await credit()).toBe(before - 100)
   expect((await get(`/pur/po/detail?no=${po}`)).order.items).toMatchObject([{ back: 10 }])
+
+  // Some expire, and go back by the page of such batches.
+  await post('/inv/batch/in', { sku, qty: 8, exp_date: dayText(5) })
+  const [{ id }] = await get('/lot/list')
+  expect(await post('/lot/dispose', { id, way: '退货' })).toEqual({ taken: 8 })
+  keep(month, { 1403: -160, 1123: 160 })
+  await books.expectAlike()
+  expect(await credit()).toBe(before + 60)
+
+  // The supplier pays that back in cash.
+  const { rows } = await get('/lists/window?list=prepayments')
+  const { no: prepaid } = rows.find(({ memo }: { memo: string }) => memo.includes('8 张'))
+  expect(await post('/pur/prepay/refund', { no: prepaid, way: '现金' })).toEqual({ amt: 160 })
+  await expect(post('/pur/prepay/refund', { no: prepaid, way: '现金' })).rejects.toThrow('没有可退的余额')
+  keep(month, { 1123: -160, 1001: 160 })
+  await books.expectAlike()
+  expect(await credit()).toBe(before - 100)
 })

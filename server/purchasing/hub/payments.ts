@@ -17,7 +17,13 @@ import {
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { openAmount, orderFigures, paidAhead, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import {
+  balanceOf,
+  openAmount,
+  orderFigures,
+  paidAhead,
+  prepaidBalance,
+} from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   NewPayment,
@@ -25,6 +31,7 @@ import {
   Offset,
   type Payment,
   PaymentProof,
+  PrepaymentRefund,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
@@ -231,6 +238,34 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         : undefined
       if (waiting) await offsetOwn(change, waiting)
       return prepaid
+    },
+  },
+
+  'POST /pur/prepay/refund': {
+    right: PAYING,
+    body: PrepaymentRefund,
+    async run(change) {
+      const { no, way } = change.body
+      const prepaid = (await PREPAYMENTS.get(change, no)) ?? refuse('预付款不存在')
+      const amt = balanceOf(prepaid)
+      if (!exceeds(amt, 0)) refuse('这笔预付款没有可退的余额')
+      await PREPAYMENTS.put(change, { ...prepaid, used: prepaid.amt })
+      const refund = await PREPAYMENTS.put(change, {
+        ...prepaid,
+        no: await PREPAYMENTS.newKey(change, monthly('PRE')),
+        date: dayText(),
+        amt: -amt,
+        used: -amt,
+        way,
+        by: change.session.name,
+        memo: `退回 ${no}`,
+        serial: '',
+        proof: [],
+        paidAt: timeText().slice(0, 16),
+      })
+      const summary = `供应商退款 ${refund.no} ${prepaid.sup}`
+      await postPrepayment(change, { amount: -amt, way, summary, party: payee(prepaid) })
+      return { amt }
     },
   },
 }

@@ -20,6 +20,7 @@ import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { postOffset } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { fileOf, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS } from './records'
 import { tellBuyersAndPayers } from './telling'
 
@@ -109,7 +110,12 @@ async function giveBackOffset(change: InCompany, payment: Payment, amt: number):
     if (back > 0) await PREPAYMENTS.put(change, { ...each, used: round(each.used - back) })
     left = round(left - back)
   }
-  await postOffset(change, { amount: -amt, summary: `撤回${offsetText(payment)}`, party: payee(payment) })
+  await postOffset(change, {
+    amount: -amt,
+    date: await dayInBooks(change, payment.offsetAt ?? dayText()),
+    summary: `撤回${offsetText(payment)}`,
+    party: payee(payment),
+  })
   return { ...payment, offset: round(payment.offset - amt) }
 }
 

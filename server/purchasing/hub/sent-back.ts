@@ -12,11 +12,12 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postOffset } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
-import { bookStock } from '../../warehouse/stock'
+import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
-import { whoWants } from '../../warehouse/wanted'
+import { type Handed, whoWants } from '../../warehouse/wanted'
 import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
 import { followReceipts, payee } from './requests'
 import { tellBuyersAndPayers } from './telling'
@@ -36,60 +37,69 @@ whoWants({
     })
   },
 
-  async handOut(change, po, { row, qty, by }) {
-    if (!(await orderByNumber(change, po))) return undefined
-    const file = await fileOf(change, po)
-    const { sku, name, wh, unit } = row
-    const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
-    const { received } = orderLines(file).find((line) => line.name === item.name)!
-    const left = rest(received, item.back ?? 0)
-    if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${item.unit}，退回的不能更多`)
-
-    const no = await documentNumber(change)
-    const { sup } = file.order
-    const movement = { ...bookedFor(file.order), summary: `退回供应商 ${no} ${sup}` }
-    const goods = { sku, wh, unit, qty: -qty, paid: -worth }
-    const { lines } = await bookStock(change, [goods], {
-      ...movement,
-      no,
-      by,
-      rel: `${po} 退回供应商 ${sup}`,
-      undo: `sentBack ${po}`,
-    })
-    const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
-    await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
-
-    const { payable, settled } = orderFigures(file)
-    const unpaid = Math.min(worth, rest(payable, settled))
-    const credit = round(worth - unpaid)
-    if (credit) {
-      const paper = { date: dayText(), way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
-      const prepaid = { supId: file.order.supId, sup, po, amt: credit, used: 0, by: change.session.name }
-      const key = await PREPAYMENTS.newKey(change, monthly('PRE'))
-      await PREPAYMENTS.put(change, { no: key, ...prepaid, ...paper, proof: [] })
-      await postOffset(change, { amount: -credit, summary: movement.summary, party: payee(file.order) })
-    }
-    await keepBack(change, file, { item, returned, unpaid })
-    const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
-    await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)
-    return after
-  },
+  handOut: async (change, po, { row, qty, by }) =>
+    (await orderByNumber(change, po)) &&
+    sendBack(change, po, { row, qty }, { by, undo: `sentBack ${po}`, no: await documentNumber(change) }),
 })
 
+/** Answers the goods' row after that. */
+export async function sendBack(
+  change: Acting,
+  po: string,
+  { row, qty, batch }: Pick<Handed, 'row' | 'qty'> & Pick<StockLine, 'batch'>,
+  paper: Partial<Movement> & { no: string },
+) {
+  const file = await fileOf(change, po)
+  const { sku, name, wh, unit } = row
+  const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
+  const { received } = orderLines(file).find((line) => line.name === item.name)!
+  const left = rest(received, item.back ?? 0)
+  if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${item.unit}，退回的不能更多`)
+
+  const { no } = paper
+  const { sup } = file.order
+  const movement = { ...bookedFor(file.order), summary: `退回供应商 ${no} ${sup}` }
+  const goods = { sku, wh, unit, qty: -qty, paid: -worth, batch }
+  const { lines } = await bookStock(change, [goods], {
+    rel: `${po} 退回供应商 ${sup}`,
+    ...movement,
+    ...paper,
+  })
+  const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
+  await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
+
+  const { payable, settled } = orderFigures(file)
+  const unpaid = Math.min(worth, rest(payable, settled))
+  const credit = round(worth - unpaid)
+  if (credit) {
+    const proof = { date: dayText(), way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
+    const prepaid = { supId: file.order.supId, sup, po, amt: credit, used: 0, by: change.session.name }
+    const key = await PREPAYMENTS.newKey(change, monthly('PRE'))
+    await PREPAYMENTS.put(change, { no: key, ...prepaid, ...proof, proof: [] })
+    await postOffset(change, { amount: -credit, summary: movement.summary, party: payee(file.order) })
+  }
+  await keepBack(change, file, { item, returned, unpaid })
+  const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
+  await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)
+  return after
+}
+
 onUndo('sentBack', async (change, po, papers) => {
-  const [{ no, sku, qty, unit, cost }] = papers
+  const [{ no, sku, qty, unit, cost, at }] = papers
   const file = await fileOf(change, po)
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
   const { supId, sup } = file.order
   const credit = (await PREPAYMENTS.all(change, { of: supId })).find(({ serial }) => serial === no)
   if (credit?.used)
     refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
-  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}` }
+  const date = await dayInBooks(change, at.slice(0, 10))
+  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}`, date }
   await moveBack(change, papers, movement)
   await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
   if (credit) {
     await PREPAYMENTS.remove(change, credit.no)
-    await postOffset(change, { amount: credit.amt, summary: movement.summary, party: payee(file.order) })
+    const { summary } = movement
+    await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })
   }
   await keepBack(change, file, { item, returned: -returned, unpaid: round((credit?.amt ?? 0) - worth) })
 })

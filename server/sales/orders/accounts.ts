@@ -5,7 +5,7 @@ import { round, sum } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PartyId } from '../../../api/sales/customers/archive'
 import type { Customer } from '../../../api/sales/customers/parties'
-import { archiveTotals, cusDue, pickerNames } from '../../../api/sales/customers/party-rules'
+import { archiveTotals, cusDue, mayOpenParty, pickerNames } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
@@ -53,7 +53,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         const { id, name, term } = customer
         const due = cusDue(customer)
         const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
-        return { id, name, label: label(customer), term, due, bands: bands ?? [0, 0, 0, 0] }
+        const isOpen = mayOpenParty(customer, reading.session)
+        return { id, name, label: label(customer), term, due, bands: bands ?? [0, 0, 0, 0], isOpen }
       })
     },
   },

@@ -229,12 +229,54 @@ export const saleKey = (id: number) => `receivable ${id}`
 
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
 export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
-  const { id, party, customer, order_no } = bill
   await changeEarned(change, bill, toYuan(cents))
+  return postDifference(change, bill, cents, date)
+}
+
+function postDifference(change: Acting, bill: Bill, cents: number, date?: string) {
+  const { id, party, customer, order_no } = bill
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }
   const key = `${saleKey(id)} ${newId()}`
   return postTurnover(change, { key, date, amount: toYuan(cents), summary, ...own })
+}
+
+/**
+ * An order's goods of this worth, billed since that day, never left. What their customer has paid for them becomes an
+ * advance.
+ */
+export async function takeBackBill(
+  change: Acting,
+  { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
+  worth: number,
+  { since, date }: Record<'since' | 'date', string>,
+) {
+  const cents = toCents(worth)
+  const bills = (await receivableRows(change, party)).filter(
+    (each) => each.order_no === order_no && each.bill_date >= since && each.amount >= cents,
+  )
+  // Several deliveries may have been billed since. This one's bill is the first that tells of as much, or of more.
+  const bill =
+    bills.findLast(({ amount }) => amount === cents) ??
+    bills.at(-1) ??
+    refuse(
+      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
+    )
+  const typed = bill.received - bill.receipted
+  if (typed > bill.amount - cents)
+    refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
+  await postDifference(change, bill, -cents, date)
+  await lowerBill(change, bill, cents, date)
+  await settleNoticesOf(change, '应收', order_no)
+}
+
+/** What its customer has paid too much settles their other bills. */
+export async function lowerBill(change: InCompany, bill: Bill, cents: number, day: string) {
+  const amount = bill.amount - cents
+  const tooMuch = Math.max(0, bill.received - amount)
+  const receipted = Math.max(0, bill.receipted - tooMuch)
+  const lower = amount ? { ...bill, amount, received: bill.received - tooMuch, receipted } : undefined
+  await changeBill(change, bill, lower, day)
 }
 
 /** When the sale of a bill was last changed. */

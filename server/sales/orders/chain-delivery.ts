@@ -16,6 +16,7 @@ import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { monthly, nextCount } from '../../base/numbers'
 import { notifyThoseWho } from '../../messaging/notices'
 import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
@@ -159,19 +160,22 @@ async function sendGoods(change: Acting, order: ChainOrder, there: readonly numb
   const { order_no, party, items } = order
   const goods = items.flatMap((line, item) => {
     const qty = there[item]!
-    return qty ? { ...goodsOf(order, item, qty), amount: round(qty * line.price) } : []
+    return qty ? { ...goodsOf(order, item, qty), item, ordered: qty, amount: round(qty * line.price) } : []
   })
+  const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const taken = await takeGoods(
     change,
     goods,
-    { first: GOODS_STORE },
+    { first: GOODS_STORE, made: true },
     {
       as: 'sale',
+      no: paper,
+      undo: `delivery ${order_no}`,
       rel: `销售发货 ${order_no} · ${cus}`,
       serves: { kind: 'sale', no: order_no, party, rest: true },
     },
   )
-  for (const [at, { sku, name, unit, qty: whole, amount: worth }] of goods.entries()) {
+  for (const [at, { sku, name, unit, qty: whole, amount: worth, item, ordered }] of goods.entries()) {
     let rest = worth
     const { from } = taken[at]!
     for (const [place, { wh: whId, share }] of from.entries()) {
@@ -180,7 +184,9 @@ async function sendGoods(change: Acting, order: ChainOrder, there: readonly numb
       rest -= amount
       const { name: wh } = await warehouseOf(change, whId)
       const sent = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount, whId, wh }
-      await addShipment(change, { party, cus, order: order_no, ...sent, st: '已发货', carrier: '—' })
+      const served = { line: item, qty: round(ordered * share, 6), unmade: 0 }
+      const head = { party, cus, order: order_no, st: '已发货', carrier: '—' } as const
+      await addShipment(change, { ...head, ...sent, paper, served })
     }
   }
 }

@@ -82,16 +82,21 @@ export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | '
 
 /**
  * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.
- * What was taken off the bills is taken off all lines alike.
+ * What was taken off the bills is for the goods that came back, and the rest of it is taken off all lines alike.
  */
-const soldOf = (order: ChainOrder) =>
-  order.items.map((line) => {
-    const { status } = order
-    const { qty, delivered_qty, unit } = line
-    const amount = order.amount && round((line.amount * earnedBy(order)) / order.amount)
+function soldOf(order: ChainOrder) {
+  const { status, items, amount: whole } = order
+  const earned = earnedBy(order)
+  const back = sum(items, ({ returned = 0 }) => returned)
+  const share = back && Math.min(1, Math.max(0, whole - earned) / back)
+  const kept = whole - back * share
+  return items.map((line) => {
+    const { qty, delivered_qty, unit, returned = 0 } = line
+    const amount = kept && round(((line.amount - returned * share) * earned) / kept)
     const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
     return { prod: productOf(line) || '—', amount, qty: paid, unit }
   })
+}
 
 /** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {

@@ -23,6 +23,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
+import { refuseIfGivenBack } from '../../production/orders/given-back'
 import { toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
@@ -99,6 +100,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
           order: order.order_no,
           rel: drawnFor(work.wo_no),
           serves: { kind: 'work', no: work.wo_no, rest: true },
+          undo: `issue ${work.id}`,
         },
       )
       const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
@@ -155,6 +157,25 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     },
   },
 }
+
+onUndo('issue', async (change, id, papers) => {
+  const work = await workOf(change, Number(id))
+  const { wo_no: no, order_id, mats, status, done_qty } = work
+  await refuseIfGivenBack(
+    change,
+    no,
+    papers.map((paper) => ({ ...paper, name: paper.mat })),
+  )
+  const { order_no: order } = await orderOf(change, order_id)
+  await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
+  await CHAIN_WORK.put(change, {
+    ...work,
+    mats: mats.map((mat) => ({ ...mat, issued_qty: 0 })),
+    matCosts: undefined,
+    issued: false,
+    status: status === WO.making && !done_qty ? WO.waiting : status,
+  })
+})
 
 const FINISHED = '完工入库'
 

@@ -40,6 +40,15 @@ async function costShare(reading: InCompany, order: ChainOrder, sent: readonly O
   return held ? leaving / held : undefined
 }
 
+/** The share of what an order's billed goods have cost in production that so much of each line has taken. */
+export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: readonly number[]) {
+  const billed = order.items.map((line) => billedOf(order, line))
+  const cost = await costOfGoods(reading, order, billed)
+  if (cost) return (await costOfGoods(reading, order, goods)) / cost
+  const worth = (parts: readonly number[]) => sum(order.items.map(({ price }, item) => price * parts[item]!))
+  return worth(goods) / worth(billed)
+}
+
 /** What so much of each of the order's lines has taken in production, in yuan. */
 export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
   sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)

@@ -89,8 +89,8 @@ export async function orderReceived(
   await storeMade(change, order, items)
 }
 
-const NOT_GOT = '客户没有收到的部分，请开「入库单」登记为客户退回'
-export const SENT_ALREADY = `这批货已发给客户，不能撤回\n${NOT_GOT}`
+export const SENT_ALREADY =
+  '这批货已发给客户，不能撤回\n发货有误的，请先在「出入库管理」撤回发货；客户退回的，请开「入库单」登记'
 
 /** Goods of production turned out not to have come. */
 export async function orderNotReceived(
@@ -200,31 +200,6 @@ const stillServed = ({ served, qtyN = 0, unbilledBack = 0 }: Shipment) =>
 /** How much of an order's line has been billed. Bills of older versions didn't say so, but told of all that had left. */
 export const billedOf = ({ billed }: Pick<ChainOrder, 'billed'>, line: OrderLine) =>
   line.billed_qty ?? (billed ? line.delivered_qty : 0)
-
-/** The sales desk hadn't shipped these goods. Answers whether the order is billed by its deliveries. */
-export async function orderNotShipped(change: InCompany, row: SalesOrder, { served }: Shipment) {
-  const order = await chainOrderOf(change, row)
-  const line = served && order?.items[served.line]
-  if (!order || !line) return false
-  const delivered_qty = rest(line.delivered_qty, served.qty)
-  if (delivered_qty < billedOf(order, line)) refuse(`这批货已登记应收，不能撤回\n${NOT_GOT}`)
-  // What came out of the stock is to be made after all.
-  const produced_qty = rest(line.produced_qty, served.unmade)
-  const items = order.items.with(served.line, { ...line, delivered_qty, produced_qty })
-  const isOpen = order.status === SO.made && items.some(unmadeOf)
-  await storeOrder(change, {
-    ...order,
-    items,
-    status: isOpen ? await begunStatus(change, order) : order.status,
-  })
-  return true
-}
-
-/** How far an order is of which something is still to be made. */
-async function begunStatus(reading: InCompany, order: ChainOrder) {
-  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(reading, order.id)) > 0
-  return isBegun ? SO.making : SO.taken
-}
 
 /** What is shipped of an order's line, in the line's unit. */
 export async function inLineUnit(

@@ -4,7 +4,7 @@ import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { bookStock, type Movement } from '../../warehouse/stock'
+import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -28,6 +28,9 @@ export async function dropShipments(change: InCompany, replaced: readonly string
   }
 }
 
+/** Others of their kind may be worth something: those that were bought, or came back from a customer. */
+export const asMade = (line: StockLine) => ({ ...line, paid: 0 })
+
 interface Wanted {
   sku: string
   name: string
@@ -38,12 +41,12 @@ interface Wanted {
 
 /**
  * Takes the goods by their dates, else from the warehouse `first`, or all from the warehouse `only`. It refuses the whole
- * action with all that is short. Answers what each has cost, and which share of it came from which warehouse.
+ * action with all that is short. What was `made` for the order lies there without a cost, which the order bears. Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
-  { first, only }: { first: string; only?: string },
+  { first, only, made }: { first: string; only?: string; made?: true },
   movement: Movement,
 ) {
   const place = only ? `「${(await warehouseOf(change, only)).name}」` : ''
@@ -69,7 +72,7 @@ export async function takeGoods(
   const lines = []
   for (const { sku, qty } of totals.values())
     lines.push(...(await takenByDate(change, stock.get(sku)!, qty, first)))
-  const booked = await bookStock(change, lines, movement)
+  const booked = await bookStock(change, made ? lines.map(asMade) : lines, movement)
   await dropShipments(change, booked.replaced)
   const shelves = lines.map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
   return wanted.map(({ sku, qty }) => {

@@ -6,6 +6,7 @@ import { openCompany } from '../../testing/company'
 import { openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
+import { valueOf } from '../../warehouse/values'
 import { stockAt } from '../../warehouse/stock-rows'
 import { SHIPMENTS } from './records'
 
@@ -214,8 +215,38 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
 
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
-  await comeBack(shipment!.no, 2, sku)
+  await comeBack(shipment!.no, 1, sku)
+  // It lies in the store at the cost of its boards, and not for nothing.
+  expect(await inside((change) => valueOf(change, sku))).toMatchObject({ qty: 1, cents: 1000 })
+  await comeBack(shipment!.no, 1, sku)
   const [bill] = (await get('/ar/list')).list
   await post('/ar/del', { id: bill.id })
   expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
+})
+
+test('of two products, only the one that came back earns less', async () => {
+  const { post, get, inside, party, comeBack } = await openJoinery(7307)
+  await inside((change) =>
+    stockShelf(
+      change,
+      ['G', 'T'].map((sku) => ({ sku, wh: 'WH-02', qty: 2, fresh: { name: sku, unit: '件', cat: '成品' } })),
+    ),
+  )
+  const items = ['G', 'T'].map((product_code) => {
+    return { product_code, product_name: product_code, unit: '件', qty: 2, price: 100 }
+  })
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  for (const sku of ['G', 'T']) {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 2, qty: '2 件', amount: 200 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  }
+  await post('/so/deliver', { order_id, goods: [] })
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
+  await comeBack(shipment!.no, 1)
+  const [bill] = (await get('/ar/list')).list
+  // A penalty of 30 is for both.
+  await post('/ar/save', { id: bill.id, was: { amount: 400 }, now: { amount: 270 } })
+  const [{ sold }] = (await get('/lists/window?list=orders')).rows
+  expect(sold.map(({ amount }: { amount: number }) => amount)).toEqual([90, 180])
 })

@@ -42,7 +42,7 @@ import {
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'
-import { isBack } from './returns'
+import { dayBack } from './returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -238,15 +238,16 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
-      const isReturned = bill.received === bill.receipted && (await isBack(change, bill))
-      const isBooked = isReturned && (await bookNewAmount(change, bill, 0))
+      const returned = bill.received === bill.receipted ? await dayBack(change, bill) : undefined
+      const day = returned && (await dayInBooks(change, returned))
+      const isBooked = day && (await bookNewAmount(change, bill, 0, day))
       if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
         refuse(
-          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货有误的，请先删除它的凭证`,
+          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       }
-      await changeBill(change, bill, undefined)
+      await changeBill(change, bill, undefined, isBooked && day)
       await audit(change, '删除应收', billLabel(bill))
       return null
     },

@@ -12,11 +12,12 @@ import { dayText } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { soldCostOf } from '../../finance/ledger/automatic'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { moveBack, onUndo } from '../../warehouse/undoing'
+import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
 import {
@@ -27,7 +28,8 @@ import {
   raiseReceivable,
   receivableRows,
 } from './bills'
-import { changeEarned } from './chain-store'
+import { changeEarned, storeOrder } from './chain-store'
+import { shareOfSold } from './cost-share'
 import { orderGotBack } from './dispatch'
 import { chainOrderOf, SHIPMENTS } from './records'
 
@@ -39,15 +41,24 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
 })
 
 /**
- * Whether the goods of a bill have come back: all that was sent for its order, or so many that they are worth the bill beside
- * what was taken off for others.
+ * The day on which the goods of a bill had come back: all that was sent for its order, or so many that they are worth the bill
+ * beside what was taken off for others. Nothing as long as they haven't.
  */
-export async function isBack(reading: InCompany, { party, order_no, amount }: Bill) {
+export async function dayBack(reading: InCompany, { party, order_no, amount }: Bill) {
   const own = order_no ? await SHIPMENTS.all(reading, { of: order_no }) : []
-  if (own.length && own.every(({ qtyN, back = 0 }) => qtyN && back >= qtyN)) return true
-  const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
-  const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
-  return worthBack > 0 && !exceeds(credited + toYuan(amount), worthBack)
+  if (!own.length || own.some(({ qtyN, back = 0 }) => !qtyN || back < qtyN)) {
+    const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
+    const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
+    if (!worthBack || exceeds(credited + toYuan(amount), worthBack)) return undefined
+  }
+  const { sql, session } = reading
+  let day = ''
+  for (const { no, sku = '' } of own) {
+    const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
+      where company = ${session.company} and sku = ${sku} and undo = ${`return ${no}`}`
+    if ((last!.at ?? '') > day) day = last!.at!
+  }
+  return day.slice(0, 10) || dayText()
 }
 
 const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
@@ -76,13 +87,17 @@ whoHasGoods({
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true
+    let paid = 0
     if (returned) {
       const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
       if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
       const after = await orderGotBack(change, shipment, returned)
       await SHIPMENTS.put(change, { ...after, back: all })
-      isBilled = billedBack({ ...after, back: all }) > billedBack(shipment)
+      const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
+      isBilled = billed > 0
+      paid = await costAsSold(change, shipment, { qty, billed })
+      await noteReturned(change, shipment, billed)
     }
     const source = order || no
     await raiseInspection(change, {
@@ -98,7 +113,7 @@ whoHasGoods({
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     // They cost as much less as they did when they were sold.
-    const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty }], {
+    const { lines } = await bookStock(change, [{ sku, wh, loc, unit, qty, paid: paid || undefined }], {
       as: 'sale',
       by,
       rel: `客户退货 ${source} · ${cus}`,
@@ -108,8 +123,37 @@ whoHasGoods({
   },
 })
 
+/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
+async function noteReturned(
+  change: InCompany,
+  { party, order: id, served, qtyN = 0 }: Shipment,
+  billed: number,
+) {
+  const order = served && billed && (await chainOrderOf(change, { id, party }))
+  const line = order && order.items[served.line]
+  if (!line) return
+  const returned = round((line.returned ?? 0) + ((served.qty * billed) / qtyN) * line.price) || undefined
+  await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, returned }) })
+}
+
+/** What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. */
+async function costAsSold(
+  reading: InCompany,
+  { no, party, order: id, sku, qtyN = 0, served, paper, at }: Shipment,
+  { qty, billed }: Record<'qty' | 'billed', number>,
+) {
+  const papers = (await papersOf(reading, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
+  const own = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
+  const inStock = own.length ? (sum(own, ({ cost }) => cost) / sum(own, (each) => each.qty)) * qty : 0
+  const order = served && (await chainOrderOf(reading, { id, party }))
+  if (!order) return round(inStock)
+  const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
+  const made = billed ? toYuan(await soldCostOf(reading, id)) * (await shareOfSold(reading, order, goods)) : 0
+  return round(inStock + made)
+}
+
 onUndo('return', async (change, no, papers) => {
-  const [{ mat, sku, qty, unit }] = papers
+  const [{ mat, sku, qty, unit, at }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await moveBack(change, papers, { as: 'sale' })
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
@@ -117,7 +161,9 @@ onUndo('return', async (change, no, papers) => {
   const { order, back = 0 } = before
   const now = { ...before, back: rest(back, returned) || undefined }
   const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
-  const again = await billAgain(change, shipment, round(billedBack(before) - billedBack(shipment), 6))
+  const billed = round(billedBack(before) - billedBack(shipment), 6)
+  await noteReturned(change, shipment, -billed)
+  const again = await billAgain(change, shipment, billed, at)
   const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
@@ -138,7 +184,7 @@ const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * q
  * come back, they are owed again. Any other amount was taken off for a reason that nobody has noted, so the finance office
  * decides on it. Answers by how much the bill has risen.
  */
-async function billAgain(change: Acting, shipment: Shipment, qty: number) {
+async function billAgain(change: Acting, shipment: Shipment, qty: number, returned: string) {
   const { order: order_no, party = '', cus, at } = shipment
   const order = await chainOrderOf(change, { id: order_no, party })
   if (!order?.credited || !qty) return 0
@@ -158,7 +204,8 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number) {
   // It was deleted when everything had come back.
   const customer = await CUSTOMERS.get(change, party)
   const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
-  const sale = { party, customer: customer?.name ?? cus, order_no, due_date }
+  const bill_date = returned.slice(0, 10)
+  const sale = { party, customer: customer?.name ?? cus, order_no, due_date, bill_date }
   await raiseReceivable(change, sale, { amount, rest: amount, share: 0 })
   await changeEarned(change, sale, amount)
   return amount

@@ -17,14 +17,13 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock'
-import { moveBack, onUndo } from '../../warehouse/undoing'
 import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
-import { lineServed, orderNotShipped, orderShipped, inLineUnit } from './dispatch'
+import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
-import { addShipment, dropShipments, shipmentText } from './goods'
+import { addShipment, asMade, dropShipments, shipmentText } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -149,7 +148,13 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
   const own = await addShipment(change, shipment)
   const { no } = own
-  const { lines, replaced } = await bookStock(change, [{ sku, wh: whId, qty: -qty }], {
+  const order = shipment.order && (await ORDERS.get(change, shipment.order))
+  const { name } = (await stockAt(change, sku, whId))!
+  const { served, beyond } = order
+    ? await orderShipped(change, order, { sku, name, qty, unit })
+    : { beyond: 0 }
+  const goods = { sku, wh: whId, qty: -qty }
+  const { lines, replaced } = await bookStock(change, [served?.unmade === 0 ? asMade(goods) : goods], {
     as: 'sale',
     no: monthly('OUT')(await nextCount(change, 'sales issues')),
     by,
@@ -160,11 +165,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     undo: `shipment ${no}`,
   })
   await dropShipments(change, replaced)
-  const order = shipment.order && (await ORDERS.get(change, shipment.order))
   const left = lines[0]!.row!
-  const { served, beyond } = order
-    ? await orderShipped(change, order, { sku, name: left.name, qty, unit })
-    : { beyond: 0 }
   if (served) await SHIPMENTS.put(change, { ...own, served })
   if (beyond) {
     const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
@@ -172,20 +173,6 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   }
   return { no, left, beyond }
 }
-
-onUndo('shipment', async (change, no, papers) => {
-  const shipment = (await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')
-  const { cus, order: id, back } = shipment
-  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
-  const [{ mat: name, qty, unit }] = papers
-  const order = id && (await ORDERS.get(change, id))
-  const isBilled = order && (await orderNotShipped(change, order, shipment))
-  await moveBack(change, papers, { as: 'sale', shipment: no })
-  await SHIPMENTS.remove(change, no)
-  const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${name} ${qty} ${unit}`]
-  if (!isBilled) await notifyThoseWho(change, BOOKKEEPING, title, `${text}，请核对应收`, '应收', id)
-  await notifyThoseWho(change, SELLING, title, text, '订单', id)
-})
 
 whoWants({
   async wanting(reading, goods, numbers) {

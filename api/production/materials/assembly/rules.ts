@@ -63,13 +63,13 @@ export function hourlyFigures({ steps }: Pick<AssemblyRouting, 'steps'>): Hourly
 }
 
 /**
- * The editor's text: one part a line, as name, quantity and unit. A quantity that is no number, or that its own commas
- * have cut to pieces, comes back as NaN.
+ * The editor's text: one part a line, as name, quantity and unit. A quantity that is missing or no number, or that its own
+ * commas have cut to pieces, comes back as NaN.
  */
 export function readParts(text: string): Part[] {
   return linesOf(text).map((line) => {
-    const [name = '', per = '', unit, more] = cellsOf(line)
-    return { sku: '', name, per: more ? NaN : typedNumber(per), unit: unit || '个' }
+    const [name = '', per, unit, more] = cellsOf(line)
+    return { sku: '', name, per: more || per === undefined ? NaN : typedNumber(per), unit: unit || '个' }
   })
 }
 

@@ -16,10 +16,9 @@ import { kpi, kpisInLine } from '../../../kit/figures'
 import { card, empty, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
-import { nextStep } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { c, doNav, leaving, newest, show } from '../../../shell/routing'
+import { c, doNav, leaving, newest, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
@@ -94,7 +93,7 @@ export async function vApprovalCenter(scope?: Scope) {
       rows(
         found.list,
         (item) => itemCard(item, asked.scope === 'todo', draw),
-        empty('暂无审批单', nextStep('发起审批', 'vNewDoc')),
+        empty('暂无审批单', button('发起审批', to('vNewDoc'), 'small main')),
       ),
       moreButton(found, shown, load),
     ]

@@ -2,8 +2,8 @@
 import { namedBy } from '../../../../api/approval/conditions'
 import type { Field, FlowNode } from '../../../../api/approval/model'
 import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
-import type { Advanced, Permissions, TemplateSettings } from '../../../../api/approval/forms/settings'
-import { ALL_DESIGNERS } from '../../../../api/approval/templates'
+import { FIRST_SETTINGS } from '../../../../api/approval/forms/first-settings'
+import type { TemplateSettings } from '../../../../api/approval/forms/settings'
 import type { Stored } from '../../../../api/lists'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
@@ -22,43 +22,6 @@ export interface Draft extends TemplateSettings {
 
 const KEY = 'ly_freedoc_v1'
 
-const FIRST_PERMISSIONS: Permissions = {
-  visible: { type: 'all', list: [] },
-  dataScope: { type: 'participants', users: [] },
-  groups: [
-    {
-      name: '默认权限组',
-      members: [{ id: 0, name: ALL_DESIGNERS }],
-      scope: 'all',
-      perms: ['view', 'export', 'del'],
-    },
-  ],
-  outsider: 'none',
-}
-
-const FIRST_ADVANCED: Advanced = {
-  titleField: '',
-  showDur: true,
-  showDurCard: false,
-  showDept: 'none',
-  pdf: false,
-  share: true,
-  ccTodo: false,
-  prioTodo: false,
-  allowRevoke: true,
-  revokeDays: 180,
-  allowModify: false,
-  modifyDays: 30,
-  modifyTimes: 1,
-  pickAfter: false,
-  sendChat: true,
-  forOthers: false,
-  multiDept: 'manual',
-  dedupSelf: false,
-  dedupPrev: false,
-  commentMode: 'optional',
-}
-
 const read = () => device.read<Draft>(personalKey(KEY), emptyDraft())
 
 export let FREE_DOC = read()
@@ -70,8 +33,7 @@ export function emptyDraft(name = ''): Draft {
     fields: [],
     nodes: [],
     limit: DEFAULT_LIMIT,
-    perm: FIRST_PERMISSIONS,
-    adv: FIRST_ADVANCED,
+    ...FIRST_SETTINGS,
   })
 }
 

@@ -14,7 +14,7 @@ import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost, send } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { deleteAfter } from '../../pieces'
 import { shImportOpen } from './import'
@@ -44,10 +44,7 @@ export function productsTab(around: Around): Body<Catalogue> {
             button('📥 批量导入', () => shImportOpen(shop.id)),
           ),
           button('⬇ 导到平台', () => chooseExport(shop)),
-          ifMay(
-            'store.view',
-            button('📦 原料库存', () => show('vStoreStock')),
-          ),
+          ifMay('store.view', button('📦 原料库存', to('vStoreStock'))),
         ),
         ifMay('shop.edit', productCard(tab, products, shop.id)),
         card(

@@ -30,9 +30,14 @@ export interface Sheet {
 export function readSheet(text: string): Sheet | undefined {
   const lines = linesOf(text)
   if (lines.length < 2) return undefined
-  const mark = ['\t', ';', ',', '，', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
-  const split = (line: string) => (mark === ' ' ? line.trim().split(/\s+/) : cellsOf(line, mark))
-  const first = split(lines[0]!)
+  const mark = ['\t', ';', ',', '，', '|', '｜', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
+  const cut = (line: string) => (mark === ' ' ? line.trim().split(/\s+/) : cellsOf(line, mark))
+  const first = cut(lines[0]!)
+  /** On a phone's keyboard, the next line may get the other comma. */
+  const split = (line: string) => {
+    const [cells, others] = [cut(line), cellsOf(line)]
+    return cells.length < first.length && others.length > cells.length ? others : cells
+  }
   const header = columnsOf(first)
   const hasHeader = header.some(Boolean)
   const columns = hasHeader ? header : guessed(first)

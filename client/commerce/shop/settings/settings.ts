@@ -8,7 +8,7 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { handOut } from '../../pieces'
 import { domainPage } from './domain'
@@ -85,7 +85,7 @@ function ways({ slug }: Shop, { open }: Around) {
   return [
     actions(button('📋 复制店铺链接', showLink), button('👁 预览', openPage)),
     rows([
-      row({ title: '🔌 平台账号（对接淘宝/拼多多/抖店）', open: () => show('vShopPlat') }),
+      row({ title: '🔌 平台账号（对接淘宝/拼多多/抖店）', open: to('vShopPlat') }),
       row({ title: '🌐 绑定独立域名', open: () => open(domainPage) }),
       row({ title: '💰 开通在线收款', open: () => open(alipayPage) }),
       row({ title: '💚 微信收款', open: () => open(weChatPage) }),

@@ -8,7 +8,7 @@ import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
@@ -79,7 +79,7 @@ export async function vOEELegacy() {
             '',
             empty(
               '设备台账没有停机与产量记录，OEE 按报工数据计算',
-              button('打开 OEE 看板', () => show('vOEE'), 'small'),
+              button('打开 OEE 看板', to('vOEE'), 'small'),
             ),
           ),
       card('备件消耗记录', spareUseTable(uses, '暂无消耗', spares)),

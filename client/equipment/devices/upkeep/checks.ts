@@ -25,7 +25,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, doNav, show } from '../../../shell/routing'
+import { backTo, c, doNav, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -68,8 +68,8 @@ export async function vDevices() {
         button(`🗓 设备保养计划（${MAINTENANCE_PLANS.filter(isDue).length} 项待处理）`, () =>
           show('vMaintPlans'),
         ),
-        button('📊 OEE 综合效率', () => show('vOEE')),
-        button('📦 备件库存', () => show('vSpares')),
+        button('📊 OEE 综合效率', to('vOEE')),
+        button('📦 备件库存', to('vSpares')),
       ),
       // Whoever has a repair to do has come for it.
       found.rows.some(isMine) ? [repairs, ledger] : [ledger, repairs],

@@ -13,7 +13,7 @@ import { leading } from '../../../shell/hints'
 import { may, whyNot } from '../../../shell/may'
 import { device } from '../../../shell/storage/device'
 import { buildNav } from '../../../shell/frame/frame'
-import { c, chosenHere, here, newest, screenNow, show } from '../../../shell/routing'
+import { c, chosenHere, here, newest, screenNow, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
@@ -75,7 +75,7 @@ function ways() {
       { icon: '📺', label: '直播记录', open: () => show('vLiveLog') },
       { icon: '📅', label: '视频会议', open: () => show('vMeeting') },
       { icon: '🔴', label: '发起直播', open: () => show('vLive') },
-      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats'), module: 'chat' },
+      { icon: '🏢', label: '同事聊天', open: to('vCorpChats'), module: 'chat' },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
       { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
     ])}

@@ -10,7 +10,7 @@ import { table } from '../../../kit/table'
 import { made } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, goBack, show } from '../../../shell/routing'
+import { c, goBack, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
@@ -42,8 +42,8 @@ export async function vShiftLedger() {
           kpi('上工人数', totals.workers, '人', '去重'),
         ),
         buttons(
-          button('⚡ 能耗看板（电 / 风 / 热 自动核算）', () => show('vEnergyBoard')),
-          button('⏰ 在岗超时提醒（未下工检查）', () => show('vStepOvertime')),
+          button('⚡ 能耗看板（电 / 风 / 热 自动核算）', to('vEnergyBoard')),
+          button('⏰ 在岗超时提醒（未下工检查）', to('vStepOvertime')),
         ),
         card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
         older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),

@@ -11,7 +11,7 @@ import { card, empty, note, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
@@ -60,7 +60,7 @@ export async function vStepBoard() {
         ),
         kpi('满员工序', busy.filter(({ isFull }) => isFull).length, '道', '专职上限'),
       ),
-      button('👤 一人多岗视图（谁在看哪几台）', () => show('vPersonBoard')),
+      button('👤 一人多岗视图（谁在看哪几台）', to('vPersonBoard')),
       card('正在作业', rows(busy, busyRow, '当前没有工序在作业')),
       card(
         `全部工序（${steps.length} 道）`,

@@ -13,7 +13,7 @@ import { ifMay } from '../../../shell/may'
 import { loadLists, newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
-import { c, here, show } from '../../../shell/routing'
+import { c, here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
@@ -98,7 +98,7 @@ function drawStep(
             button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
           ),
         ),
-        button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
+        button('📋 工序作业台账（在岗 / 上工 / 领料）', to('vShiftLedger')),
         dispatches(station, dispatched),
         ifMay('mes.edit', report.view()),
         notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),

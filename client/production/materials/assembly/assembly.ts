@@ -26,7 +26,7 @@ import { table } from '../../../kit/table'
 import { loadLists, newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, show } from '../../../shell/routing'
+import { c, here, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -100,7 +100,7 @@ export async function vAsmLine() {
           },
         ),
       ),
-      button('⚙️ 配置组装工艺（工序·用料）', () => show('vAsmSetup')),
+      button('⚙️ 配置组装工艺（工序·用料）', to('vAsmSetup')),
       notes(
         '半成品从线边仓（WH-05）领，辅料/耗材从原料仓（WH-01）领',
         '按组装工艺自动汇总各半成品与辅料用量',

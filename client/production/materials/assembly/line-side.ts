@@ -21,7 +21,7 @@ import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -50,11 +50,7 @@ export async function vLineWork() {
     apiGet('/stock/scarce'),
   )
   const low = lowCodes(scarce)
-  const enter = () =>
-    ifMay(
-      'mes.edit',
-      button('📝 录入半成品产出', () => show('vSemiIn'), 'main'),
-    )
+  const enter = () => ifMay('mes.edit', button('📝 录入半成品产出', to('vSemiIn'), 'main'))
   c(
     page(
       {
@@ -70,18 +66,12 @@ export async function vLineWork() {
       ),
       ways(
         enter(),
-        ifMay(
-          'mes.edit',
-          button('🔧 成品组装线', () => show('vAsmLine')),
-        ),
-        button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
-        button('📋 组装报工', () => show('vAsmReport')),
-        button('⚙️ 组装工艺', () => show('vAsmSetup')),
+        ifMay('mes.edit', button('🔧 成品组装线', to('vAsmLine'))),
+        button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
+        button('📋 组装报工', to('vAsmReport')),
+        button('⚙️ 组装工艺', to('vAsmSetup')),
         may('prices') || isDemoCompany()
-          ? [
-              button('💰 成品成本卡', () => show('vFgCost')),
-              button('🧮 半成品成本结转', () => show('vSemiCost')),
-            ]
+          ? [button('💰 成品成本卡', to('vFgCost')), button('🧮 半成品成本结转', to('vSemiCost'))]
           : nothing,
       ),
       card(
@@ -97,13 +87,7 @@ export async function vLineWork() {
           { none: '暂无半成品' },
         ),
       ),
-      actions(
-        enter(),
-        ifMay(
-          'mes.edit',
-          button('🔧 成品组装入库', () => show('vAsmNew')),
-        ),
-      ),
+      actions(enter(), ifMay('mes.edit', button('🔧 成品组装入库', to('vAsmNew')))),
       card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
       card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
       notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),
@@ -275,10 +259,7 @@ export async function vSemiLedger() {
           { none: '暂无流水' },
         ),
       ),
-      ifMay('mes.edit', [
-        adding('＋ 录入产出', () => show('vSemiIn')),
-        actions(button('🔧 去组装', () => show('vAsmLine'))),
-      ]),
+      ifMay('mes.edit', [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))]),
     ),
   )
 }

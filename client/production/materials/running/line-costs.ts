@@ -20,7 +20,7 @@ import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
@@ -167,7 +167,7 @@ export async function vMatCost(lineId?: string) {
       uses.length ? callout(conclusion, 'green') : nothing,
       actions(
         button('📊 库存可撑时长', () => show('vMatRate', id)),
-        button('⚠️ 缺料预警', () => show('vMatAlert')),
+        button('⚠️ 缺料预警', to('vMatAlert')),
       ),
     ),
   )

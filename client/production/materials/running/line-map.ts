@@ -1,4 +1,5 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
+import { amountsText } from '../../../kit/amounts'
 import { html, nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
@@ -11,6 +12,7 @@ import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figure
 import { field, form } from '../../../kit/form'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { dotted } from '../../../kit/texts'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -44,9 +46,11 @@ export async function vLineMap(lineId?: string) {
   const { line } = fed
   const { id } = line
   const stations = stationsOf(fed)
-  const choices = lines.map(
-    ({ line }) => [line.id, `${line.name}（${line.type} · ${workshopName(line)}）`] as const,
-  )
+  const choices = lines.map(({ line }) => {
+    const { id, name, type, wsId } = line
+    const place = dotted(type, workshopOf(wsId)?.name)
+    return [id, place ? `${name}（${place}）` : name] as const
+  })
   const chooser = form({ line: field.select('选择产线', choices, { value: id, none: false }) }, (chosen) =>
     show('vLineMap', chosen.line),
   )
@@ -83,9 +87,6 @@ export async function vLineMap(lineId?: string) {
   )
 }
 
-const workshopName = ({ wsId }: Line) => workshopOf(wsId)?.name ?? '—'
-const shortName = (name: string) => name.split('（')[0]
-
 function stationsOf({ line, feeds }: FedLine): Station[] {
   return line.steps.map((step, at) => ({ ...step, ...feeds[at]!, at, st: stepState(line.id, step) }))
 }
@@ -98,18 +99,18 @@ function lineToggle({ id, name }: Line, st: RunState) {
 }
 
 function summary(line: Line, stations: Station[]) {
-  const { id, name, type, leader, cur } = line
+  const { id, name, wsId, type, leader, cur } = line
   const count = (wanted: RunState) => stations.filter(({ st }) => st === wanted).length
   const onRate = percent(count('运行'), stations.length)
   const done = cur && Math.min(percent(cur.done, cur.qty), 100)
   return card(
     name,
     stacked(
-      `${id} ｜ ${workshopName(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
+      [id, workshopOf(wsId)?.name, type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
-        tag(`产能 ${fmt(lineCapacity(line))}/8h`, 'blue'),
+        tag(`产能 ${amountsText([lineCapacity(line)])}/8h`, 'blue'),
       ),
       cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
     ),
@@ -133,7 +134,7 @@ function stationCard(lineId: string, station: Station) {
     <span>标称 ${fmt(speed)} ${unit}</span>
     ${isDemoCompany() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
     ${uses.length ? html`<small>耗料/时：</small>` : nothing}
-    ${uses.map((use) => html`<span>${kindTag(use.kind)} ${shortName(use.name)} ${fmt(use.perH)}${use.unit}</span>`)}
+    ${uses.map((use) => html`<span>${kindTag(use.kind)} ${use.name} ${fmt(use.perH)}${use.unit}</span>`)}
     ${energy ? html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>` : nothing}
     <span class="mat-output"
       >${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span
@@ -166,7 +167,7 @@ function instructions(stations: Station[]) {
         ({ outKind, outName }) =>
           named(
             { none: '不产出', finished: '成品', semi: '半成品' }[outKind],
-            (outKind !== 'none' && shortName(outName)) || '—',
+            (outKind !== 'none' && outName) || '—',
           ),
       ],
       ['每小时耗料', hourly],

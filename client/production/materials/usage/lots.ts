@@ -13,9 +13,8 @@ import { leading } from '../../../shell/hints'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { mayOpen } from '../../../shell/screen-rights'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
@@ -58,7 +57,7 @@ export async function vLotExpiry() {
           '在库估值',
         ),
       ),
-      mayOpen('vInvBatch') ? actions(button('📦 批次库存', () => show('vInvBatch'))) : nothing,
+      actions(button('📦 批次库存', to('vInvBatch'))),
       near + expired
         ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
         : nothing,
@@ -123,7 +122,10 @@ export async function vLotDeal(id: string) {
         disposal.view('确认处置', ({ way }) => dispose(lot, way), {
           live: ({ way }) =>
             way === '退货'
-              ? callout('应付账款不会自动扣减，付款的同事会收到通知：付款前扣除这部分货款', 'amber')
+              ? callout(
+                  '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
+                  'amber',
+                )
               : nothing,
         }),
       ),

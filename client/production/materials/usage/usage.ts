@@ -11,12 +11,11 @@ import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { nextStep } from '../../../shell/hints'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -45,16 +44,13 @@ export async function vMatTime(lineId?: string) {
         hoursField(),
         ...weighedShift(fed, shiftHours()),
         actions(
-          button('🧴 去领料', () => show('vMatPick'), 'main'),
+          button('🧴 去领料', to('vMatPick'), 'main'),
           ifMay(
             'prices',
             button('💰 成本核算', () => show('vMatCost', id)),
           ),
         ),
-        ifMay(
-          'mes.edit',
-          button('⚖️ 维护物料重量规格', () => show('vMatSpecEdit')),
-        ),
+        ifMay('mes.edit', button('⚖️ 维护物料重量规格', to('vMatSpecEdit'))),
       ),
     )
   draw()
@@ -138,7 +134,13 @@ export async function vMatSpecEdit() {
         ),
         panels.length
           ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card('', empty(worded('库存中还没有纸张、油墨或耗材'), nextStep('出入库管理', 'vWInOut'))),
+          : card(
+              '',
+              empty(
+                worded('库存中还没有纸张、油墨或耗材'),
+                button('出入库管理', to('vWInOut'), 'small main'),
+              ),
+            ),
         notes(
           worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
           worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),

@@ -5,7 +5,7 @@ import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
 import { wholeYuan } from '../pieces'
@@ -20,10 +20,7 @@ const MEASURES = [
 const noFigures = () =>
   card(
     '',
-    empty(
-      '本页只有演示企业的示例数据，本企业的能耗请看能耗看板',
-      button('能耗看板', () => show('vEnergy'), 'small'),
-    ),
+    empty('本页只有演示企业的示例数据，本企业的能耗请看能耗看板', button('能耗看板', to('vEnergy'), 'small')),
   )
 
 export function vEnergyAlert() {

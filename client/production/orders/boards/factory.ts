@@ -23,7 +23,7 @@ import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, leaving, newest, show } from '../../../shell/routing'
+import { c, leaving, newest, to } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { BRAND, state } from '../../../shell/state'
 import { simulated } from '../../../shell/simulated'
@@ -114,10 +114,10 @@ export async function vBoard() {
       card('工单进度', rows(workOrders, progressBar, '暂无工单')),
       boardReach.more('查看更早的工单', more),
       ways(
-        button('生产工单', () => show('vWorkOrders')),
-        button('产线管理', () => show('vLines')),
-        button('📺 大屏模式', () => show('vBoardTV')),
-        button('⚡ 能耗管理', () => show('vEnergy')),
+        button('生产工单', to('vWorkOrders')),
+        button('产线管理', to('vLines')),
+        button('📺 大屏模式', to('vBoardTV')),
+        button('⚡ 能耗管理', to('vEnergy')),
       ),
     ),
   )
@@ -172,7 +172,7 @@ export async function vBoardTV() {
           <h1>${BRAND} · 生产看板 <small>${BRAND}</small></h1>
           ${isCutOff ? tag(`连接中断，数据截至 ${heardAt}`, 'red') : nothing}
           <time class="num">${nowHM()}</time>
-          ${button('退出大屏', () => show('vBoard'), 'small')}
+          ${button('退出大屏', to('vBoard'), 'small')}
         </header>
         ${kpis(
           kpi(`今日产量（${output.unit}）`, output.value, '', output.others),

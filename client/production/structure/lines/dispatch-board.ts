@@ -15,6 +15,7 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
 import { leading } from '../../../shell/hints'
+import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -80,12 +81,12 @@ export async function vLineDispatch() {
 }
 
 function lineRow(line: Line) {
-  const { id, name, type, cap, leader, steps, members, cur } = line
+  const { id, name, type, cap, unit, leader, steps, members, cur } = line
   return row({
     title: dotted(name, type),
     mark: tag(statusOf(line), cur ? 'green' : 'gray'),
     text: [
-      `${id} ｜ 产能 ${cap} ｜ 负责人 ${nameNow(leader)}`,
+      `${id} ｜ 产能 ${cap} ${worded(unit)} ｜ 负责人 ${nameNow(leader)}`,
       tags(
         steps.map((step) => tag(step.name, 'blue')),
         tag(`${members.length} 人`),
@@ -103,7 +104,7 @@ export async function vLineDispatchDetail(id: string) {
   const [{ rows: own }] = await ready([LINES], windowOf('lineDispatches', { of: id }), loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
-  const { name, type, cap, leader, steps, members } = line
+  const { name, type, cap, unit, leader, steps, members } = line
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
   )
@@ -116,7 +117,7 @@ export async function vLineDispatchDetail(id: string) {
       {
         back: backTo('返回生产线', 'vLineDispatch'),
         title: name,
-        sub: html`${dotted(id, type, `产能 ${cap}`)}`,
+        sub: html`${dotted(id, type, `产能 ${cap} ${worded(unit)}`)}`,
       },
       kpisInLine(
         kpi('状态', statusOf(line)),

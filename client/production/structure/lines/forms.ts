@@ -58,7 +58,11 @@ export async function vLineEdit(id: string) {
     name: field.text('产线名称', { value: before.name, required: '请输入产线名称', max: 40 }),
     machines: field.text(worded('配置机台'), { value: before.machines.join(',') }),
     leader: leaderField(before.leader),
-    cap: field.number(worded('日产能（万印）'), { value: before.cap, min: 0, required: '请输入日产能' }),
+    cap: field.number(`日产能（${worded(before.unit.replace('/日', ''))}）`, {
+      value: before.cap,
+      min: 0,
+      required: '请输入日产能',
+    }),
   })
   const back = () => show('vLineDetail', id)
   const save = line.view('保存修改', ({ name }) => {

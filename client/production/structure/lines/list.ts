@@ -1,4 +1,6 @@
 /** The lines as they run: status, load, and the work order of each. */
+import { together } from '../../../../api/warehouse/units'
+import { kpiOf } from '../../../kit/amounts'
 import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
@@ -18,7 +20,7 @@ import { inTrade, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { backTo, c, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
@@ -41,7 +43,9 @@ export async function vLines() {
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
         kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
-        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), worded('万印'), '合计理论产能'),
+        isDemoCompany()
+          ? kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能')
+          : kpiOf('日产能', together(LINES.map(dailyCapacity)), '合计理论产能'),
         outputFigure(
           round(
             sum(LINES, ({ out }) => out),
@@ -57,19 +61,18 @@ export async function vLines() {
           icon: '🏭',
           title: '生产线派工看板',
           text: '哪条线做什么 · 今日派工 · 人员工序',
-          open: () => show('vLineDispatch'),
+          open: to('vLineDispatch'),
         }),
       ]),
       rows(LINES, lineRow, '还没有生产线'),
-      ifMay(
-        PLANNING,
-        adding('＋ 新增产线', () => show('vLineNew')),
-      ),
-      actions(button('📅 排程甘特图', () => show('vGantt'))),
+      ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
+      actions(button('📅 排程甘特图', to('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
   )
 }
+
+const dailyCapacity = ({ cap, unit }: Line) => ({ qty: cap, unit: unit.replace('/日', '') })
 
 /** Only the demonstration's lines have an output of their own. */
 function outputFigure(out: string | number, unit: string, note: string) {

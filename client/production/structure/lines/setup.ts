@@ -1,5 +1,6 @@
 /** Where an administrator sets up workshops and lines. */
-import { sum } from '../../../../api/money'
+import { amountsText } from '../../../kit/amounts'
+import { together } from '../../../../api/warehouse/units'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
 import { actions, adding, button } from '../../../kit/buttons'
@@ -12,7 +13,7 @@ import { toast } from '../../../kit/toast'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
 import { gone, heading, pair, tags } from '../pieces'
@@ -29,12 +30,12 @@ export async function vLineSetup() {
       heading(`车间（${WORKSHOPS.length}）`),
       rows(WORKSHOPS, workshopRow, '还没有车间'),
       actions(
-        button('＋ 新增车间', () => show('vWsEdit')),
+        button('＋ 新增车间', to('vWsEdit')),
         button('查看产线模拟图', () => show('vLineMap')),
       ),
       heading(`生产线（${LINES.length}）`),
       rows(LINES, lineRow, '还没有生产线'),
-      adding('＋ 新增生产线', () => show('vLnEdit')),
+      adding('＋ 新增生产线', to('vLnEdit')),
     ),
   )
 }
@@ -49,12 +50,12 @@ function workshopRow({ id, name, mgr, area, note }: Workshop) {
       [id, `负责人 ${nameNow(mgr)}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
       tags(
         tag(`产线 ${lines.length} 条`, 'blue'),
-        tag(`日产能 ${fmt(sum(lines, (line) => lineCapacity(line)))}`, 'green'),
+        tag(`日产能 ${amountsText(together(lines.map((line) => lineCapacity(line))))}`, 'green'),
         tag(lines.map((line) => line.name).join('、') || '暂无产线'),
       ),
     ],
     buttons: [
-      button('编辑', () => show('vWsEdit', id), 'small'),
+      button('编辑', to('vWsEdit', id), 'small'),
       button('删', () => deleteWorkshop(id), 'small danger'),
     ],
   })
@@ -69,12 +70,15 @@ function lineRow(line: Line) {
       ...steps.map((step, at) =>
         pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
-      tags(tag(`日产能 ${fmt(lineCapacity(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
+      tags(
+        tag(`日产能 ${amountsText([lineCapacity(line)])}（瓶颈工序×8h）`, 'green'),
+        tag(`${members.length} 人`),
+      ),
     ],
     buttons: [
       button('配置工序', () => show('vStepCfg', id), 'small main'),
       button('模拟图', () => show('vLineMap', id), 'small'),
-      button('编辑', () => show('vLnEdit', id), 'small'),
+      button('编辑', to('vLnEdit', id), 'small'),
       button('删', () => deleteLine(line), 'small danger'),
     ],
   })

@@ -1,4 +1,5 @@
 /** A line's steps and their speeds. Adding and removing a step act on the line at once. */
+import { amountsText } from '../../../kit/amounts'
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { bottleneckOf, lineCapacity } from '../../../../api/production/structure/line-rules'
@@ -89,7 +90,7 @@ function draw(speeds: Speeds) {
       ),
       notes(
         html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-        `8 小时产能：${fmt(lineCapacity({ steps }))}`,
+        `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
       ),
       button('保存工序与速度', () => saveSpeeds(speeds), 'main'),
     ),

@@ -11,18 +11,17 @@ import type {
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
 import { actions, adding, button, link, ways } from '../../../kit/buttons'
-import { ask, askText } from '../../../kit/dialogs'
+import { ask, sheet } from '../../../kit/dialogs'
 import { toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { typedNumber } from '../../../../api/numbers'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { toast } from '../../../kit/toast'
 import { cells, note, pair, stack, tags } from '../pieces'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
@@ -111,12 +110,20 @@ async function deleteNode(level: Level, id: number) {
   await saved(apiPost('/fac/del', { level, id }), { done: '已删除', failed: '删除失败', next: toTree })
 }
 
-async function setKwhPrice(now: number) {
-  const answer = await askText('电价（元/kWh）', String(now))
-  if (answer === null) return
-  const price = typedNumber(answer)
-  if (!(price > 0)) return toast('电价请填数字，要大于 0', false)
-  await saved(apiPost('/fac/energy', { price }), { done: '已保存', failed: '保存失败', next: redraw })
+function setKwhPrice(now: number) {
+  const entry = form({
+    price: field.number('电价（元/kWh）', { value: now, required: true, above: 0 }),
+    from: field.fromMonth('更早月份的能耗和成本仍按原来的电价计'),
+  })
+  sheet('设电价', (box) =>
+    entry.view('保存', (price) =>
+      saved(apiPost('/fac/energy', price), {
+        done: '已保存',
+        failed: '保存失败',
+        next: () => (box.close(), redraw()),
+      }),
+    ),
+  )
 }
 
 export async function vLineOps(lineId: number, name = '产线') {

@@ -55,7 +55,7 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
   return row({
     icon: seq,
     title: name,
-    text: `${PAY[wage_type]} · ${wage > 0 ? `¥${wage}/${unit}` : '未设工价'}`,
+    text: `${PAY[wage_type]} · ${wage === undefined ? '未设工价' : wage ? `¥${wage}/${unit}` : '不计工资'}`,
     end: ifMay(
       PLANNING,
       button('改', () => editOperation(id), 'small'),
@@ -96,7 +96,7 @@ async function operationDialog(before?: StandardOperation) {
       }),
       wage_type: field.select('计薪方式', modes, { value: before?.wage_type ?? 'piece', required: true }),
       unit: field.text('单位', { value: before?.unit ?? '件', required: '请填单位', max: 20 }),
-      wage: field.number('工价（元/单位，可后填）', { value: before?.wage ?? 0, min: 0 }),
+      wage: field.number('工价（元/单位，可后填）', { value: before?.wage, min: 0, hint: '0 = 不计工资' }),
     },
     ({ name }) => {
       if (name.trim() === named) return
@@ -105,15 +105,13 @@ async function operationDialog(before?: StandardOperation) {
       if (unit) operation.set({ unit })
     },
   )
-  const body = () =>
-    operation.body(before && { id: before.id }, ({ wage = 0, ...rest }) => ({ ...rest, wage }))
   sheet(
     '添加工序',
     (box) =>
       operation.view(
         '保存',
         () =>
-          saved(apiPost('/routing/save', body()), {
+          saved(apiPost('/routing/save', operation.body(before && { id: before.id })), {
             done: '已保存',
             failed: '保存失败',
             next: () => (box.close(), redraw()),
@@ -139,7 +137,7 @@ async function editWages() {
   if (!list) return
   if (!list.length) return toast('还没有工序', false)
   const wageField = ({ name, unit, wage }: StandardOperation) =>
-    field.number(`${name}/${unit}`, { value: wage || undefined, hint: '0.00', min: 0 })
+    field.number(`${name}/${unit}`, { value: wage, hint: '0 = 不计工资', min: 0 })
   const wages = form(Object.fromEntries(list.map((each) => [`wage${each.id}`, wageField(each)])))
   sheet('批量设置工价', (box) => {
     async function saveWages(typed: Record<string, number | undefined>) {

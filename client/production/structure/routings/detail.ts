@@ -13,7 +13,7 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
@@ -44,7 +44,7 @@ export async function vRoutingDetail(code: string) {
         PLANNING,
         actionBar(
           button('📋 按工序报工', () => show('vProcReport', code), 'main'),
-          button('✏️ 编辑工艺', () => show('vRtEdit', code)),
+          button('✏️ 编辑工艺', to('vRtEdit', code)),
         ),
       ),
     ),

@@ -12,7 +12,7 @@ import { ifMay } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, show, to } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { undoColumn } from '../../mistyped'
@@ -32,21 +32,15 @@ export async function vRouting() {
         sub: '每道工序的投入 · 产出 · 计价方式',
       },
       ways(
-        button('👷 工序派工', () => show('vStepDispatch')),
-        ifMay(
-          PLANNING,
-          button('＋ 新增工艺路线', () => show('vRoutingNew')),
-        ),
-        button('🏭 工序在岗看板', () => show('vStepBoard')),
-        button('📄 批量导出工序二维码', () => show('vQrBatch')),
-        button('📚 行业标准工序', () => show('vIndRouting')),
+        button('👷 工序派工', to('vStepDispatch')),
+        ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
+        button('🏭 工序在岗看板', to('vStepBoard')),
+        button('📄 批量导出工序二维码', to('vQrBatch')),
+        button('📚 行业标准工序', to('vIndRouting')),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),
-      ifMay(
-        PLANNING,
-        adding('＋ 新建工艺路线', () => show('vRtEdit')),
-      ),
+      ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),
         table(latest.rows, [...logColumns('完成数'), undoColumn(vRouting)], { none: '暂无报工' }),

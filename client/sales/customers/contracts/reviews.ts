@@ -12,7 +12,7 @@ import { minuteOf } from '../../../kit/texts'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { c, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
@@ -29,7 +29,7 @@ export function vCtrReviewList() {
           sub: '多轮审查留档 · 法务/领导审核进度',
         },
         adding('＋ 新建合同审查', () => show('vCtrReview')),
-        may(RUNS_COMPANY) ? ways(button('⚙️ 流程配置', () => show('vCtrFlowSet'))) : nothing,
+        may(RUNS_COMPANY) ? ways(button('⚙️ 流程配置', to('vCtrFlowSet'))) : nothing,
         content,
       ),
     load: () => apiGet('/ctrreview/list'),

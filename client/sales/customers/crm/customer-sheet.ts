@@ -9,24 +9,24 @@ import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { customerFields } from '../fields'
+import { customerFields, type Entered } from '../fields'
 import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
 /** The CRM has some fields of the record in a coarser form, and under names of its own. */
+const recordOf = (held: CrmCustomer): Omit<Entered, 'term' | 'st'> => ({
+  ...held,
+  type: held.cus_type,
+  level: held.level && `${held.level} 级`,
+  credit: held.credit_limit,
+  nextFollow: held.next_follow,
+})
+
 function crmFields(held?: CrmCustomer) {
   const assigns = () => may(ASSIGNING)
   const { type, credit, nextFollow, ...same } = customerFields(
-    held
-      ? {
-          ...held,
-          type: held.cus_type,
-          level: held.level && `${held.level} 级`,
-          credit: held.credit_limit,
-          nextFollow: held.next_follow,
-        }
-      : { level: 'A 级', credit: 0 },
+    held ? recordOf(held) : { level: 'A 级', credit: 0 },
   )
   const { name, short_name, contact, phone, level, industry, source, taxno, addr, remark } = same
   return {

@@ -11,16 +11,15 @@ import { adding } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
+import { row, rows, entrances } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
-import { backTo, c, chosenHere, here, show } from '../../../shell/routing'
+import { backTo, c, chosenHere, here, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { entrancesTo } from '../../../shell/ways-in'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/demo-words'
 
@@ -52,9 +51,9 @@ export async function openCustomers() {
         search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
         card(
           '销售管理',
-          entrancesTo(
-            ['💰', '成品销售', '订单 · 发货 · 回款', 'vSales'],
-            ['💵', '回款登记', '登记到账并更新客户应收', 'vPayNew'],
+          entrances(
+            ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
+            ['💵', '回款登记', '登记到账并更新客户应收', to('vPayNew')],
           ),
         ),
         card('客户列表', [

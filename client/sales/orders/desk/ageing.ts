@@ -52,6 +52,7 @@ export async function vAging() {
           {
             key: ({ id }) => id,
             open: ({ id }) => show('vCustomerDetail', id),
+            opens: ({ isOpen }) => isOpen,
             total: ['合计', roundedYuan(due), ...totals.map(bandCell)],
             none: '暂无客户',
           },

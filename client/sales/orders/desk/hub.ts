@@ -13,7 +13,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { orderTable, over, paymentTable, toCustomers } from '../pieces'
 
@@ -37,10 +37,10 @@ export async function vSales() {
           button('💵 登记回款', () => show('vPayNew'), 'main'),
           button('📦 新建发货单', () => show('vShipNew')),
         ]),
-        button('📅 账龄分析', () => show('vAging')),
-        button('📊 销售业绩', () => show('vSalesPerf')),
-        button('🧾 发票管理', () => show('vInvoices')),
-        button('📑 季度对账', () => show('vRecon')),
+        button('📅 账龄分析', to('vAging')),
+        button('📊 销售业绩', to('vSalesPerf')),
+        button('🧾 发票管理', to('vInvoices')),
+        button('📑 季度对账', to('vRecon')),
       ),
       card('销售订单', [orderTable(orders.rows), ordersReach.more('查看更早的订单', orders.more)]),
       card(`发货记录（${totals.shipments}）`, [

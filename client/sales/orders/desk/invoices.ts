@@ -21,7 +21,7 @@ import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
@@ -49,10 +49,7 @@ export async function vInvoices() {
         title: '🧾 发票管理',
         sub: '开票 · 税率 · 客户抬头',
       },
-      ifMay(
-        'erp.edit',
-        adding('＋ 新增开票', () => show('vInvNew')),
-      ),
+      ifMay('erp.edit', adding('＋ 新增开票', to('vInvNew'))),
       kpis(
         kpi('发票总数', totals.all, '张', '含待开票'),
         kpi('已开票', totals.issued, '张', '开票完成'),

@@ -13,7 +13,7 @@ import { table } from '../../../kit/table'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
@@ -82,10 +82,7 @@ export async function vSalesPerf() {
           { open: ({ id }) => show('openOrder', id), none: '本月暂无订单' },
         ),
       ),
-      actions(
-        button('📅 账龄分析', () => show('vAging')),
-        button('💰 回销售管理', () => show('vSales')),
-      ),
+      actions(button('📅 账龄分析', to('vAging')), button('💰 回销售管理', to('vSales'))),
     ),
   )
 }

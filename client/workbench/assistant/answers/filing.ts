@@ -20,8 +20,7 @@ const MOVEMENTS = { pick: '领料', in: '入库', out: '出库' }
 export async function answerCommand(text: string): Promise<boolean> {
   const kind = commandKind(text)
   if (!kind) return false
-  // Whoever has no part in production is led to the form that they may fill in.
-  if (kind !== 'report') return may('mes.edit') && offerMovement(kind, text)
+  if (kind !== 'report') return may({ module: ['mes', 'wms'], edit: true }) && offerMovement(kind, text)
   const report = reportIn(text)
   if (!report) return false
   const { wo, qty, unit = '件' } = report
@@ -44,6 +43,7 @@ async function offerMovement(kind: Movement, text: string) {
     return true
   }
   if (!goods) {
+    if (!may('mes.edit')) return false
     tell('没在物料台账里找到对应物料。可以去领料页选，或者用台账里的准确名称。', [
       wayTo('打开领料', ['vFieldOps', 'pick']),
       wayTo('查库存', ['vStock'], false),
@@ -52,6 +52,13 @@ async function offerMovement(kind: Movement, text: string) {
   }
   if (!goods.qty) return false
   const what = `${goods.mat_name} ${goods.qty}${goods.unit}`
+  if (!may('mes.edit')) {
+    // The storekeeper books goods by the warehouse's own form.
+    const paper = kind === 'in' ? '入库' : '出库'
+    tell(`好的，${what}已填入${paper}单，核对后提交`)
+    afterReading(700, () => leaveFor(['vWNewDoc', paper, goods]))
+    return true
+  }
   confirmFirst(`收到：${MOVEMENTS[kind]} ${what}，确认提交？`, '确认提交', async () => {
     tell('正在提交…')
     // What goes out is taken from wherever it lies.

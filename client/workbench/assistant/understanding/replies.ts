@@ -5,6 +5,7 @@ import type { FieldKind } from '../../../../api/production/floor/field-records'
 import type { PlainScreen } from '../../../shell/routing'
 import { type Role, roleName } from '../../../shell/state'
 import type { VIEWS } from '../../../shell/views'
+import type { GoodsCommand } from './commands'
 import type { Guide } from '../answers/guides'
 
 export type Topic = 'att' | 'prod' | 'month' | 'leave' | 'all'
@@ -14,7 +15,7 @@ export type Opening =
   | readonly [PlainScreen]
   | readonly ['nav', keyof typeof VIEWS | 'wk' | 'msg' | 'addr' | 'mine']
   | readonly ['vFieldOps', FieldKind]
-  | readonly ['vWNewDoc', '入库' | '出库']
+  | readonly ['vWNewDoc', '入库' | '出库', GoodsCommand?]
   | readonly ['vReportQty', number]
   | readonly ['vFinReport', 'pl' | 'cf' | 'tb']
 

@@ -2,6 +2,7 @@
 import type { Vocabulary } from '../../../../api/workbench/assistant'
 import { stripped } from '../../../../api/workbench/assistant/intents'
 import type { Role } from '../../../shell/state'
+import { commandKind } from './commands'
 import { DESTINATIONS } from './keywords'
 import { ONLY_TODAY, PATTERNS } from './patterns'
 import { ACTIONS, type Guarded, noRight, type Reply } from './replies'
@@ -12,7 +13,8 @@ const FALLBACK =
 export function replyTo(text: string, role: Role, vocabulary: Vocabulary): Reply {
   const { refusal, ...reply }: Guarded = byPhrase(text, vocabulary) ??
     byPattern(text) ??
-    byKeyword(text, role) ?? { say: FALLBACK }
+    byKeyword(text, role) ??
+    byForm(text) ?? { say: FALLBACK }
   if (refusal && role === 'staff') return { say: refusal }
   return isOfToday(reply) && OTHER_DAYS.test(text) && !/今[天日]/.test(text) ? { say: ONLY_TODAY } : reply
 }
@@ -53,6 +55,12 @@ function byKeyword(text: string, role: Role): Reply | undefined {
   return roles && !roles.includes(role)
     ? { say: noRight(role, title, roles.includes('manager')) }
     : { say, opens: screen }
+}
+
+/** "领5卷铜版纸", said by somebody for whom no request is filed at once: they get the form. */
+function byForm(text: string) {
+  const kind = commandKind(text)
+  return kind && kind !== 'report' ? ACTIONS[kind] : undefined
 }
 
 /** A refusal counts as not understood too, so that the learning centre shows what people miss. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../../api/workbench/assistant'
+import { expectSoonRead } from '../../../../test/large-texts'
 import { commandKind, goodsAsked, goodsIn, reportIn, similarGoods } from './commands'
 import { dayFiguresText, rankingText } from '../answers/figure-texts'
 import { DESTINATIONS } from './keywords'
@@ -227,3 +228,11 @@ test('the day and the rankings in sentences', () => {
   )
   expect(rankingText('worker', [...rows, { k: '丙', good: [milk], bad: [] }])).not.toContain('领先')
 })
+
+test('whatever somebody says, it is soon understood', () =>
+  expectSoonRead((text) => {
+    const said = text.slice(-500)
+    replyTo(said, 'admin', UNTAUGHT)
+    reportIn(`WO-123${said}`)
+    goodsIn(said, [{ sku: '', name: '157g铜版纸（大度）', spec: '' }])
+  }))

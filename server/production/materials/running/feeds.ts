@@ -3,7 +3,7 @@ import { doneBy } from '../../../../api/production/floor/step-codes'
 import { inputRates } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed, Use } from '../../../../api/production/materials/running/lines'
 import type { LineStep } from '../../../../api/production/structure/lines'
-import { lineStepOutKind } from '../../../../api/production/structure/routing-rules'
+import { lineStepOutKind, productsAnHour } from '../../../../api/production/structure/routing-rules'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
@@ -61,10 +61,10 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
       doneBy(step, (code) => routings.get(code))
     const outKind = lineStepOutKind(step, found?.step)
     if (!found) return { outKind, outName: '', uses: [] }
-    const { base } = found.routing
+    const speed = productsAnHour(found, step)
     const uses = found.step.ins.map((input) => ({
       ...supplyOf(input),
-      ...inputRates(input, base, step.speed),
+      ...inputRates(input, found.routing.base, speed),
     }))
     return { outKind, outName: found.step.outName, uses }
   }

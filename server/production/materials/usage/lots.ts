@@ -14,8 +14,11 @@ import { firstOf, type Waiting } from '../../../base/subsystem'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
+import { orderByNumber } from '../../../purchasing/hub/records'
+import { sendBack } from '../../../purchasing/hub/sent-back'
 import { datedBatches, daysUntil, disposeOfBatch, undecidedBatches } from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
+import { originsOfBatch } from '../../../warehouse/origins'
 import { MATERIALS, materialsByCode } from '../../../warehouse/materials'
 import { documentNumber } from '../../../warehouse/document-log'
 import { bookStock } from '../../../warehouse/stock'
@@ -45,19 +48,31 @@ export const lots: Endpoints<LotsApi> = {
       if (leaves && (await STOCK_TRANSFERS.get(change, wh)))
         refuse(`该批次正在调拨途中（${wh}），请确认入库后再处置`)
       let taken = 0
+      let po: string | undefined
       if (leaves) {
         const batch = isDemoCompany(change) ? undefined : Number(id)
         const rows = (await freeRowsOf(change, sku)).filter((row) => row.wh !== LINE_STORE)
-        const goods = takenFrom(rows, qty, wh).map((line) => ({ ...line, short: 'takeAll' as const, batch }))
-        const { lines } = await bookStock(change, goods, {
-          as: way === '退货' ? 'sentBack' : 'scrap',
+        const goods = takenFrom(rows, qty, wh)
+        const paper = {
           no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
           kind: way,
           loc,
           rel: `${no} 保质期处置`,
           st: '已完成',
-        })
-        taken = Math.abs(sum(lines, ({ converted }) => converted))
+        }
+        po = way === '退货' ? await purchaseOf(change, { sku, batch_no: no }) : undefined
+        if (po) {
+          for (const { wh: from, qty: moved } of goods) {
+            const row = rows.find((each) => each.wh === from)!
+            await sendBack(change, po, { row, qty: -moved, batch }, paper)
+          }
+          taken = -sum(goods, (line) => line.qty)
+        } else {
+          const lines = goods.map((line) => ({ ...line, short: 'takeAll' as const, batch }))
+          const as = way === '退货' ? 'sentBack' : 'scrap'
+          const booked = await bookStock(change, lines, { as, ...paper })
+          taken = Math.abs(sum(booked.lines, ({ converted }) => converted))
+        }
       }
       if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)
@@ -66,11 +81,18 @@ export const lots: Endpoints<LotsApi> = {
       const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
       const disposed = `${no} ${name}：${way}`
-      const owed = way === '退货' ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
+      const owed =
+        way === '退货' && !po ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
       await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)
       return { taken }
     },
   },
+}
+
+/** The one purchase order from which the batch came, where its payments follow what was accepted. */
+async function purchaseOf(reading: InCompany, batch: { sku: string; batch_no: string }) {
+  const [only, ...others] = await originsOfBatch(reading, batch)
+  return only && !others.length ? (await orderByNumber(reading, only.origin))?.no : undefined
 }
 
 export const expiringLots: Waiting<'lot'> = {

@@ -1,0 +1,97 @@
+/** Goods that were sent by mistake: they lie in their store again, and their order awaits its delivery, without a bill. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
+import { round, roundedYuan, sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
+import type { Shipment } from '../../../api/sales/orders/desk'
+import { SELLING } from '../../../api/sales/orders/duties'
+import { deliveredWorth, isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
+import { SO } from '../../../api/sales/orders/states'
+import { refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { takeBackCostOf } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
+import { notifyThoseWho } from '../../messaging/notices'
+import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
+import { takeBackBill } from './bills'
+import { storeOrder } from './chain-store'
+import { shareOfSold } from './cost-share'
+import { billedOf } from './dispatch'
+import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
+
+onUndo('shipment', async (change, no, papers) => {
+  await notSent(change, [(await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')], papers)
+})
+
+onUndo('delivery', async (change, order, papers) => {
+  const own = (await SHIPMENTS.all(change, { of: order })).filter(({ paper }) => paper === papers[0].no)
+  await notSent(change, own, papers)
+})
+
+async function notSent(change: Acting, shipments: readonly Shipment[], papers: Papers) {
+  const [{ no, cus, party = '', order: id }] = shipments as [Shipment]
+  const back = shipments.find((each) => each.back)?.back
+  if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
+  const order = await chainOrderOf(change, { id, party })
+  const isServed = order && shipments.every(({ served }) => served)
+  const unbilled = isServed ? await orderNotSent(change, order, shipments) : 0
+  const serves = id ? { kind: 'sale' as const, no: id } : undefined
+  await moveBack(change, papers, { as: 'sale', shipment: shipments[0]!.paper ? undefined : no, serves })
+  for (const each of shipments) await SHIPMENTS.remove(change, each.no)
+  const goods = papers.map(({ mat, qty, unit }) => `${mat} ${qty} ${unit}`).join('、')
+  const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${goods}`]
+  const bill = unbilled ? `应收已冲减 ${roundedYuan(unbilled)}，请核对发票` : '请核对应收'
+  if (unbilled || !isServed) await notifyThoseWho(change, BOOKKEEPING, title, `${text}，${bill}`, '应收', id)
+  await notifyThoseWho(change, SELLING, title, text, '订单', id)
+}
+
+/** The order awaits these goods again. Answers what its bills were lowered by. */
+async function orderNotSent(change: Acting, order: ChainOrder, shipments: readonly Shipment[]) {
+  const { order_no, party, billed = 0 } = order
+  const items = order.items.map((line, item) => {
+    const own = shipments.flatMap(({ served }) => (served?.line === item ? served : []))
+    const delivered_qty = rest(
+      line.delivered_qty,
+      sum(own, ({ qty }) => qty),
+    )
+    return {
+      ...line,
+      // An order that was closed early earned only what had left.
+      amount: round(line.qty * line.price),
+      delivered_qty,
+      // What came out of the stock is to be made after all.
+      produced_qty: rest(
+        line.produced_qty,
+        sum(own, ({ unmade }) => unmade),
+      ),
+      billed_qty: Math.min(billedOf(order, line), delivered_qty) || undefined,
+    }
+  })
+  const worth = round(
+    billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
+  )
+  if (worth > 0) {
+    const since = shipments[0]!.at
+    const date = await dayInBooks(change, since)
+    const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
+    await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
+    await takeBackBill(change, order, worth, { since, date })
+  }
+  const amount = sum(items, (line) => line.amount)
+  await addToTotals(change, party, { amt: round(amount - order.amount) })
+  const status = items.some(unmadeOf) ? await begunStatus(change, order) : SO.made
+  await storeOrder(change, {
+    ...order,
+    items,
+    amount,
+    status,
+    billed: round(billed - Math.max(0, worth)) || undefined,
+  })
+  return worth
+}
+
+/** How far an order is of which something is still to be made. */
+async function begunStatus(reading: InCompany, order: ChainOrder) {
+  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(reading, order.id)) > 0
+  return isBegun ? SO.making : SO.taken
+}
