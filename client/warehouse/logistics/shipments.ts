@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
-import { type LogisticsState } from '../../../api/warehouse/logistics/rules'
+import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
 import { actionBar, actions, adding, busy, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
