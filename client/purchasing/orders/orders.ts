@@ -9,7 +9,7 @@ import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
-import { adding, button, decision, link, links, ways } from '../../kit/buttons'
+import { adding, button, decision, link, links, step, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
@@ -130,7 +130,7 @@ function nextStep(line: Purchase) {
     return links(
       ifMay(
         ORDERING,
-        link('到货质检', () => show('vPoQC', line.iid)),
+        step('到货质检', () => show('vPoQC', line.iid), true),
       ),
       ifMay(
         BUYING,

@@ -10,7 +10,7 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { shortDay } from '../../../../api/times'
-import { button, link, links, ways } from '../../../kit/buttons'
+import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -116,7 +116,7 @@ function deviceTable() {
       '操作',
       (device) =>
         links(
-          link('点检', () => show('vDevCheck', device.id)),
+          step('点检', () => show('vDevCheck', device.id), isUnchecked(device)),
           isStopped(device) ? nothing : link('报修', () => show('vDevFix', device.id)),
         ),
     ],
@@ -157,9 +157,9 @@ function nextSteps(repair: Repair) {
   return links(
     ifMay(
       'device.edit',
-      link('指派', () => show('vFixAssign', repair.id)),
+      step('指派', () => show('vFixAssign', repair.id), !repair.assignee),
     ),
-    link('修复', () => finishRepair(repair)),
+    step('修复', () => finishRepair(repair), !!repair.assignee),
   )
 }
 

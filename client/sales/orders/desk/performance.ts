@@ -100,5 +100,5 @@ function ranking<Sold extends { amount?: number }>(
     .slice(0, MOST_BARS)
   return ranked.length
     ? ranked.map(({ name, amount }) => barRow(name, amount, ranked[0]!.amount, colour))
-    : empty('本月暂无订单')
+    : empty('本月暂无订单', button('业务全链路', to('vChain'), 'small main'))
 }
