@@ -14,6 +14,8 @@ import { PROCESS_LOGS } from './structure/process-logs'
 const app = await shareTestApp()
 const COLLEAGUE = { id: 'u2', name: '陈国梁' }
 
+const sorted = (rows: object[]) => rows.map((row) => JSON.stringify(row)).sort()
+
 async function openFactory(company: number, plan: number, step: number, picked: number) {
   const plant = await openPlant(app, company)
   const { inside, post, get, rt, ways } = plant
@@ -76,7 +78,8 @@ async function openFactory(company: number, plan: number, step: number, picked: 
       const [order] = await list('workOrders')
       const found = {
         output,
-        summary: { all, today, steps, people },
+        // The latest reported come first, and a correction is the latest.
+        summary: { all, today, steps: sorted(steps), people: sorted(people) },
         order: [order.done, order.st, order.bad, order.inDone, order.reported, order.wages, order.hours],
         ops: order.ops.map(({ name, done, bad, st }: Record<string, unknown>) => [name, done, bad, st]),
         logs: (await list('procLogs')).map(({ by, qty, wage, date, good, finished }) => [
@@ -135,24 +138,25 @@ test.each(cases)(
   '%s, 400 for 40 on a plan of %i at step %i with %i picked',
   async (way, plan, step, picked) => {
     const seed =
-      8500 + 3 * cases.findIndex((each) => [way, plan, step, picked].every((value, at) => each[at] === value))
+      8500 + 4 * cases.findIndex((each) => [way, plan, step, picked].every((value, at) => each[at] === value))
     const found = []
-    for (const [at, then] of ['never', 'taken back', 'corrected'].entries()) {
+    for (const [at, then] of ['never', 'taken back', 'right at once', 'corrected'].entries()) {
       const factory = await openFactory(seed + at, plan, step, picked || 1)
       const { enter, colleague, newest, undo, figures } = factory
       await colleague(20)
-      const withdraw = then === 'never' ? undefined : await enter[way]!(400)
+      const isWrong = then === 'taken back' || then === 'corrected'
+      const withdraw = then === 'never' ? undefined : await enter[way]!(isWrong ? 400 : 40)
       const report = await newest()
       await colleague(30)
-      if (then !== 'never') await undo(report, then === 'corrected' ? 40 : 0)
+      if (isWrong) await undo(report, then === 'corrected' ? 40 : 0)
       if (typeof withdraw === 'function' && then === 'taken back') await withdraw()
-      if (then !== 'corrected') await enter[way]!(40)
+      if (at < 2) await enter[way]!(40)
       const now = await figures()
       // The dispatch of 400 stands, and 360 are still to be made.
       found.push(way === '派工完工' ? { ...now, toPeople: [] } : now)
     }
     expect(found[1]).toEqual(found[0])
-    expect(found[2]).toEqual(found[0])
+    expect(found[3]).toEqual(found[2])
   },
 )
 

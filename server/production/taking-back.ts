@@ -3,7 +3,7 @@
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
 import type { Stored } from '../../api/lists'
-import { exact, round } from '../../api/money'
+import { round } from '../../api/money'
 import { figureText } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
@@ -12,7 +12,6 @@ import { isOwnOfToday } from '../../api/production/structure/log-rules'
 import type { ReportState } from '../../api/production/states'
 import type { Correction } from '../../api/production/structure/process-logs'
 import { LINE_STORE } from '../../api/warehouse/rules'
-import { measureOf, piecesIn } from '../../api/warehouse/units'
 import { audit } from '../base/audit'
 import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -24,14 +23,14 @@ import { countOnDispatch, countOnDispatches, uncountOnDispatches } from './floor
 import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
 import { NOBODY } from './orders/at-step'
 import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
-import { type Taken, uncountReport } from './orders/recount'
+import { uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
 import { PICKS, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
-import { addToDay, lastDaysAt, WHOLE_ORDER } from './output'
-import { leftProduction, newPieces } from './shift-pieces'
+import { WHOLE_ORDER } from './output'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
+import { moveInDay, moveOthers } from './recounted-days'
 import { bookWork, scaled } from './work'
 import {
   dropWorkMoves,
@@ -83,9 +82,10 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
   const usedUp = await takeOffOrder(change, log, moves)
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
-  await dropLog(change, log)
+  await dropLog(change, log, { keepsPlace: qty > 0 })
+  if (qty) return enterAgain(change, log, moves, qty)
   await dropWorkMoves(change, log.no)
-  return qty ? enterAgain(change, log, moves, qty) : undefined
+  return undefined
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */
@@ -128,7 +128,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     filedBy: log.filedBy,
     report: log.report,
     pay: { mode, rate, wage, unset, unpaid },
-    corrects: log,
+    corrects: { ...log, entered: moves.entered },
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
@@ -177,51 +177,15 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const chained = await chainedOf(change, wo)
   if (chained) await payOn(change, chained, step, wage, hours)
   else if (await WORKORDERS.get(change, wo)) await payOnOrder(change, wo, { op: moves.op, wage, hours })
-  const { usedUp, less, more } = counted
+  const { usedUp, own, others } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
-    : { usedUp: undefined, less: { moved: -moves.pieces, finished: -moves.finished }, more: [] }
+    : { usedUp: undefined, own: { moved: -moves.pieces, finished: -moves.finished }, others: [] }
   // What only the order had heard of was new at the step.
   const { onOrder, atStep } = (counted && log.known) || { onOrder: 0, atStep: 0 }
-  const moved = round(less.moved - (onOrder - atStep), 6)
-  await moveInDay(change, log, moves, { ...less, moved, bad: -log.bad, reports: -1 })
-  for (const { log: other, ...taken } of more) {
-    const theirs = await workMovesOf(change, other.no)
-    if (!theirs) continue
-    const good = await moveInDay(change, other, theirs, taken)
-    const finished = round(other.finished + taken.finished, 6)
-    await PROCESS_LOGS.put(change, { ...other, good: exact(other.good + good), finished })
-  }
+  const moved = round(own.moved - (onOrder - atStep), 6)
+  await moveInDay(change, log, moves, { ...own, moved, bad: -log.bad, reports: -1 })
+  await moveOthers(change, others)
   return usedUp
-}
-
-/** Changes what a report counts on its day, and answers by how much. What a shift has named there as well stays known. */
-async function moveInDay(
-  change: InCompany,
-  log: Log,
-  { step, machine, worker, product }: Moves,
-  { moved, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
-) {
-  const [each, unit, day] = [piecesIn(log.unit), measureOf(log.unit), log.date]
-  const [known] = await lastDaysAt(change, { day, step, unit, worker: log.worker })
-  const entered = { good: exact(moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, { day, unit, known: known!, before: [] }, step, entered)
-  const good = made.good / each
-  const left =
-    moved < 0 || finished < 0
-      ? -leftProduction(-good, { moved: -moved, finished: -finished })
-      : leftProduction(good, { moved, finished })
-  await addToDay(change, {
-    ...made,
-    day,
-    step,
-    op: log.step,
-    machine,
-    worker,
-    unit,
-    reports,
-    finished: { qty: round(left * product.qty, 6), unit: product.unit },
-  })
-  return good
 }
 
 /** What its worker has reported there since may have found no room, so it is counted once more. */
@@ -239,7 +203,11 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
   await uncountOnDispatches(change, stepId, moves.dispatches)
   for (const { report, later } of free) {
     const wo = report.order ?? report.wo
-    const dispatches = await countOnDispatches(change, { ...report, wo: wo === '—' ? '' : wo })
+    const dispatches = await countOnDispatches(change, {
+      ...report,
+      wo: wo === '—' ? '' : wo,
+      until: later.entered,
+    })
     await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
     await keepWorkMoves(change, report.no, { ...later, dispatches })
   }

@@ -24,17 +24,18 @@ import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
-import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
+import { countInPlace } from './orders/recount'
 import { addToDay, WHOLE_ORDER } from './output'
-import { askIfPaid, countedUnpaid, newAtStep, sameWork } from './same-work'
+import { moveOthers } from './recounted-days'
+import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
-import { keepWorkMoves } from './work-moves'
+import { keepWorkMoves, type WorkMoves } from './work-moves'
 import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
@@ -55,7 +56,7 @@ export interface Work extends Named {
   /** What it was promised when it was reported. Without it, it earns by today's prices. */
   pay?: Pay
   /** The mistyped report in whose place it is entered. */
-  corrects?: ProcessLog
+  corrects?: Stored<'procLogs'> & Pick<WorkMoves, 'entered'>
 }
 
 export interface BookedWork {
@@ -88,7 +89,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const isRest = dispatch?.of === 'step'
   const goesOn = isRest || entered.report !== undefined
   const same = by
-    ? await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })
+    ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
+      (isRest ? await madeByOthers(change, target, { ...told, unit, dispatch: dispatch!.no }) : undefined))
     : await askIfPaid(change, target, { ...told, unit })
   if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
   const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
@@ -97,7 +99,12 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
     by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const { uses, used } = await takePicked(change, wo, work.inputs ?? needsAt(at, { ...work, qty }))
+  const { uses, used } = await takePicked(
+    change,
+    wo,
+    work.inputs ?? needsAt(at, { ...work, qty }),
+    work.corrects?.at,
+  )
   const atLine = work.inputs
     ? uses
     : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
@@ -107,7 +114,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
-  const taken = await countOn(change, target, { day, unit, qty, bad, wage: pay.wage, hours, known }, record)
+  const counting = { day, unit, qty, bad, wage: pay.wage, hours, known, corrects: work.corrects }
+  const taken = await countOn(change, target, counting, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !work.corrects) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
@@ -116,7 +124,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, fresh)
   const finished = leftProduction(made.good / each, taken)
-  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   await addToDay(change, {
     ...row,
     day,
@@ -131,40 +139,45 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
   const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, ...whose }, dispatch?.of) : {}
+  const until = work.corrects?.entered
+  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, until, ...whose }, dispatch?.of) : {}
   const [first] = Object.keys(on)
-  const log = await keepLog(change, {
-    rt,
-    wo: dispatch?.no ?? record?.no ?? (wo || '—'),
-    order: dispatch && (wo || undefined),
-    stepId,
-    seq: at?.step.seq ?? op?.seq ?? 1,
-    step: name || WHOLE_ORDER,
-    ...pay,
-    qty,
-    unit,
-    out: at && goodOutput(at.step, qty),
-    bad,
-    good: exact(made.good / each),
-    finished: round(finished, 6),
-    apart: taken.apart,
-    known: taken.known,
-    date: day,
-    ...whose,
-    filedBy,
-    report: work.report,
-    used: Object.keys(used).length ? used : undefined,
-    dispatch: dispatch?.no ?? first,
-    at: work.corrects?.at ?? timeText(),
-    road: change.entry?.road ?? work.corrects?.road,
-    counted: taken.counted,
-    again: work.corrects?.again && Math.min(work.corrects.again, qty),
-  })
+  const log = await keepLog(
+    change,
+    {
+      rt,
+      wo: dispatch?.no ?? record?.no ?? (wo || '—'),
+      order: dispatch && (wo || undefined),
+      stepId,
+      seq: at?.step.seq ?? op?.seq ?? 1,
+      step: name || WHOLE_ORDER,
+      ...pay,
+      qty,
+      unit,
+      out: at && goodOutput(at.step, qty),
+      bad,
+      good: exact(made.good / each),
+      finished: round(finished, 6),
+      apart: taken.apart,
+      known: taken.known,
+      date: day,
+      ...whose,
+      filedBy,
+      report: work.report,
+      used: Object.keys(used).length ? used : undefined,
+      dispatch: dispatch?.no ?? first,
+      at: work.corrects?.at ?? timeText(),
+      road: change.entry?.road ?? work.corrects?.road,
+      counted: taken.counted,
+      again: work.corrects?.again && Math.min(work.corrects.again, qty),
+    },
+    work.corrects?.no,
+  )
   // What another record has counted is taken back there.
   if (!record)
     await keepWorkMoves(change, log.no, {
       ...row,
-      entered: dayText(),
+      entered: until ?? dayText(),
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
       pieces: taken.moved,
@@ -226,6 +239,8 @@ interface Reported {
   hours: number
   /** How many of these pieces have moved the work order before, and by which report. */
   known?: { report: ProcessLog; qty: number }
+  /** The mistyped report in whose place it counts. */
+  corrects?: Stored<'procLogs'>
 }
 
 interface Taken {
@@ -280,7 +295,7 @@ export async function countOnOrder(
   change: Booker,
   order: Order,
   { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, wage, hours, known: heard }: Reported,
+  { day, unit, qty, bad, wage, hours, known: heard, corrects }: Reported,
 ): Promise<Taken> {
   const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
   const fresh = round(qty - (heard?.qty ?? 0), 6)
@@ -290,17 +305,24 @@ export async function countOnOrder(
   const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
   // Where the order has no operation for this step, only its last step moves the order.
   const isCounted = isConverted && (!heard || fresh) && (op || isAtEnd)
+  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
+  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
+  const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
+  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
+  const product = whole && { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
+  if (corrects && counted && product) {
+    await payOnOrder(change, order.no, { op: counted.op, wage, hours })
+    const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
+    await moveOthers(change, others)
+    const unheard = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
+    return { ...own, moved: own.moved + unheard, product, counted, known }
+  }
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
   if (!isCounted) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage, hours })
   if (!isConverted) return { moved: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
-  const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
-  const late = order.inDone || undefined
-  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
   if (!name) return { moved: finished, finished, product, counted }
-  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
-  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),

@@ -46,4 +46,12 @@ test('what has left is billed without sending the rest', async () => {
   await tapInSheet(phone, '确认发货')
   await sees(phone, '已发货')
   expect(await bills()).toEqual([3400, 3400, 6800])
+
+  // The last one is still there.
+  await press(phone, '详情')
+  await tapInSheet(phone, '去撤回发货')
+  await phone.getByRole('button', { name: '撤回' }).first().click()
+  await tapInSheet(phone, '确定')
+  await sees(phone, '已撤回')
+  expect(await bills()).toEqual([3400, 6800])
 })

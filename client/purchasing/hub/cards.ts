@@ -188,7 +188,7 @@ export function prepaymentCard(prepayment: Prepayment) {
       three(['预付', yuan(amt)], ['已冲抵', yuan(used)], ['余额', tinted(yuan(balance), colour)]),
       memo && `说明：${memo}`,
       serial && `流水号 ${serial}`,
-      tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
+      proof.length > 0 && tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
       thumbnails(proof),
     ].filter(Boolean),
     buttons: [

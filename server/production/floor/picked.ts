@@ -32,9 +32,10 @@ interface Picked {
 
 const keyOf = ({ sku, name }: NamedGoods) => sku || name
 
-async function leftOfPicks(reading: InCompany, wo: string): Promise<Picked[]> {
+/** `until` leaves out what was picked later. */
+async function leftOfPicks(reading: InCompany, wo: string, until = '9999'): Promise<Picked[]> {
   if (!wo) return []
-  const picks = (await PICKS.all(reading, { of: wo })).filter(({ report }) => !report)
+  const picks = (await PICKS.all(reading, { of: wo })).filter(({ report, at }) => !report && at <= until)
   const items: Picked[] = picks.flatMap((pick) => pick.items)
   const needs = (await chainedOf(reading, wo))?.mats.filter((need) => need.issued_qty) ?? []
   for (const { sku, mat_name: name, issued_qty: qty } of needs) {
@@ -75,8 +76,13 @@ export interface Use {
 }
 
 /** Takes what steps use out of what was picked. `used` is that by its code or name, in the unit of the pick. */
-export async function takePicked(reading: InCompany, wo: string, inputs: readonly StepInput[]) {
-  const left = await leftOfPicks(reading, wo)
+export async function takePicked(
+  reading: InCompany,
+  wo: string,
+  inputs: readonly StepInput[],
+  until?: string,
+) {
+  const left = await leftOfPicks(reading, wo, until)
   const used: Record<string, number> = {}
   const uses: Use[] = []
   for (const input of inputs) {

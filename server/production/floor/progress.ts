@@ -14,7 +14,10 @@ import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
-type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'>
+type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'> & {
+  /** What was dispatched after that day is other work. */
+  until?: string
+}
 
 /** Counts on all dispatches but those of the kind that the caller moves itself. Answers how much on which. */
 export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
@@ -34,7 +37,8 @@ const LATELY = 20
 type Theirs = Awaited<ReturnType<typeof isWorker>>
 
 /** Whether a dispatch was handed out for another work order than the one whose pieces are reported. */
-const isOther = ({ wo }: { wo?: string }, log: Counted) => Boolean(wo && log.wo && wo !== log.wo)
+const isOther = ({ wo, date }: { wo?: string; date: string }, log: Counted) =>
+  Boolean(wo && log.wo && wo !== log.wo) || (log.until !== undefined && date > log.until)
 
 /** Fills the worker's oldest step dispatches first, and those of the pieces' own work order before the others. */
 async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, orders: StepDispatch[]) {
@@ -65,7 +69,7 @@ async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, li
       ({ st, rt, members }) => LINE_DISPATCH_STATES[st].open && rt === log.rt && members.some(isTheirs),
     )
     const dispatch =
-      open.find(({ wo }) => wo && wo === log.wo) ??
+      open.find((each) => each.wo && each.wo === log.wo && !isOther(each, log)) ??
       open.find((each) => each.no === cur?.dp && !isOther(each, log))
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
     if (!dispatch || !step) continue

@@ -60,7 +60,8 @@ export async function keepPick(
   })
 }
 
-async function isWanted(reading: InCompany, workOrder: WorkOrder) {
+/** Whether its customer's order, if any, still takes goods. */
+export async function isWanted(reading: InCompany, workOrder: WorkOrder) {
   const order = await ORDERS.get(reading, workOrder.order)
   return !order || ORDER_STATES[order.st].open
 }
@@ -170,15 +171,19 @@ export function reported(before: WorkOrder, op: Operation | undefined, good: num
     const missing = done - sum(sharesOf({ ...before, ops }, each), (share) => share.done)
     if (missing > 0) each.done = doneAfter(each, missing)
   }
-  const ended = ops.map((each, at): Operation => {
-    // What was spoilt on the way doesn't reach the operations that follow.
-    const shares = sharesOf({ ...before, ops }, each)
-    const earlier = ops.slice(0, at).filter((other) => !shares.includes(other))
-    const lost = (spoiltOf({ ...workOrder, ops }, earlier) * each.qty) / before.qty + (each.bad ?? 0)
-    // Where every piece was spoilt, another one is made in its place.
-    return each.done && round(each.done + lost, 6) >= each.qty ? { ...each, st: '已完成' } : each
-  })
+  const now = { ...workOrder, ops }
+  const ended = ops.map((each): Operation => (isComplete(now, each) ? { ...each, st: '已完成' } : each))
   return movedOn(workOrder, ended, done)
+}
+
+/** Whether nothing is left to do at an operation. */
+export function isComplete(order: WorkOrder, op: Operation) {
+  // What was spoilt on the way doesn't reach the operations that follow.
+  const shares = sharesOf(order, op)
+  const earlier = order.ops.slice(0, order.ops.indexOf(op)).filter((other) => !shares.includes(other))
+  const lost = (spoiltOf(order, earlier) * op.qty) / order.qty + (op.bad ?? 0)
+  // Where every piece was spoilt, another one is made in its place.
+  return op.done > 0 && round(op.done + lost, 6) >= op.qty
 }
 
 /**

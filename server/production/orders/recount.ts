@@ -9,9 +9,10 @@ import type { Operation, WorkOrder } from '../../../api/production/orders/work-o
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
+import type { Booker } from '../../warehouse/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { reported } from './progress'
-import { workOrderOf, WORKORDERS } from './records'
+import { isComplete, isWanted, keepMoved, reported } from './progress'
+import { workOrderOf } from './records'
 
 type Log = Stored<'procLogs'>
 
@@ -22,38 +23,84 @@ export interface Taken {
 }
 const NOTHING: Taken = { moved: 0, finished: 0 }
 
-/**
- * Answers how much less the mistake counts, below 0, and which others count more now; each in its report's own unit. What the
- * end of the order had `usedUp` lies at the line again where the order is open again.
- */
-export async function uncountReport(change: InCompany, log: Log & { counted: Counted }, wasRunning = false) {
+type Counting = Log & { counted: Counted }
+
+/** How much a report counts more or less, below 0, in its own unit. */
+export interface Recounted extends Taken {
+  log: Log
+}
+
+interface Change {
+  own: Taken
+  /** Others that found more room, or less. */
+  others: Recounted[]
+  /** What the end of the order had used up lies at the line again where the order is open again. */
+  usedUp: WorkOrder['usedUp']
+}
+
+/** Takes a mistake off its work order. */
+export async function uncountReport(change: Booker, log: Counting, wasRunning = false): Promise<Change> {
+  const { order, logs } = await courseBefore(change, log)
+  const now = logs.filter(({ no }) => no !== log.no)
+  return recount(change, order, { log, was: logs, now, wasRunning })
+}
+
+/** Counts a corrected report where the mistake stood: what was reported since came after it. */
+export async function countInPlace(change: Booker, log: Counting): Promise<Change> {
+  const { order, logs } = await courseBefore(change, log)
+  return recount(change, order, {
+    log,
+    was: logs,
+    now: logs.map((each) => (each.no === log.no ? log : each)),
+  })
+}
+
+async function courseBefore(reading: InCompany, log: Log) {
+  const order = await workOrderOf(reading, log.order ?? log.wo)
+  return { order, logs: await PROCESS_LOGS.all(reading, { of: order.no }) }
+}
+
+interface Courses {
+  log: Counting
+  was: readonly Log[]
+  now: readonly Log[]
+  wasRunning?: boolean
+}
+
+async function recount(change: Booker, order: WorkOrder, { log, wasRunning, ...logs }: Courses) {
   const { counted, date } = log
-  const order = await workOrderOf(change, log.order ?? log.wo)
-  const logs = await PROCESS_LOGS.all(change, { of: order.no })
-  const [was, now] = [courseOf(order, logs), courseOf(order, logs, log.no)]
+  const [was, now] = [courseOf(order, logs.was), courseOf(order, logs.now)]
   const moved = (figure = 0, before = 0, after = 0) => Math.max(0, exact(figure - before + after))
   // Another one may be running by now.
   const goesOn = wasRunning && !order.ops.some(isRunning)
   const ops = order.ops.map((op, at): Operation => {
     const [before, after] = [was.order.ops[at]!, now.order.ops[at]!]
+    const opened = goesOn && op.id === counted.op ? '进行中' : '待开始'
     return {
       ...op,
       done: moved(op.done, before.done, after.done),
       bad: moved(op.bad, before.bad, after.bad) || undefined,
-      st: isOpen(before) || !isOpen(after) ? op.st : goesOn && op.id === counted.op ? '进行中' : '待开始',
+      st: isOpen(before) === isOpen(after) ? op.st : isOpen(after) ? opened : '已完成',
     }
   })
-  const reopens = !WORK_ORDER_STATES[was.order.st].open && WORK_ORDER_STATES[now.order.st].open === true
+  const done = moved(order.done, was.order.done, now.order.done)
+  const isOver = (course: typeof was) => !WORK_ORDER_STATES[course.order.st].open
+  // Nobody waits for the rest of what a customer's order has ended.
+  const reopens = isOver(was) && !isOver(now) && (await isWanted(change, order))
+  const ends = !isOver(was) && isOver(now)
+  const isBegun = now.taken.size > 0 || order.matDone || ops.some(({ st }) => OPERATION_STATES[st].begun)
+  const goingOn = isBegun ? '生产中' : '待开工'
   const month = date.slice(0, 7)
-  await WORKORDERS.put(change, {
+  const pieces = (course: typeof was) => (course.taken.has(log.no) ? counted.good + counted.bad : 0)
+  await keepMoved(change, {
     ...order,
     ops,
-    done: moved(order.done, was.order.done, now.order.done),
+    done,
     bad: moved(order.bad, was.order.bad, now.order.bad) || undefined,
-    st: reopens ? '生产中' : order.st,
+    st: ends ? '已完工' : reopens || WORK_ORDER_STATES[order.st].open ? goingOn : order.st,
     inDone: order.inDone && !reopens,
     usedUp: reopens ? undefined : order.usedUp,
-    reported: { ...order.reported, [month]: moved(order.reported?.[month], counted.good + counted.bad) },
+    reported: { ...order.reported, [month]: moved(order.reported?.[month], pieces(was), pieces(now)) },
   })
   const changed = (each: Log): Taken => {
     const [before, after] = [was.taken.get(each.no) ?? NOTHING, now.taken.get(each.no) ?? NOTHING]
@@ -61,20 +108,27 @@ export async function uncountReport(change: InCompany, log: Log & { counted: Cou
     const more = (of: keyof Taken) => round((after[of] - before[of]) * own, 6)
     return { moved: more('moved'), finished: more('finished') }
   }
-  const others = logs.filter(({ no }) => no !== log.no).map((each) => ({ log: each, ...changed(each) }))
-  const usedUp = reopens ? order.usedUp : undefined
-  return { usedUp, less: changed(log), more: others.filter(({ moved, finished }) => moved || finished) }
+  const others = logs.was.filter(({ no }) => no !== log.no).map((each) => ({ log: each, ...changed(each) }))
+  return {
+    own: changed(log),
+    others: others.filter(({ moved, finished }) => moved || finished),
+    usedUp: reopens ? order.usedUp : undefined,
+  }
 }
 
-/** How far these reports alone bring the work order, but for the one that is left `out`, and what each counts on the way. */
-function courseOf(order: WorkOrder, logs: readonly Log[], out?: string) {
-  const ops = order.ops.map((op): Operation => ({ ...op, done: 0, bad: undefined, st: '待开始' }))
+/** How far these reports alone bring the work order, and what each counts on the way. */
+function courseOf(order: WorkOrder, logs: readonly Log[]) {
+  const ops = order.ops.map((op): Operation => {
+    // Whoever ended an operation by hand has said that no more is done there.
+    const isEndedByHand = !isOpen(op) && !isComplete(order, op)
+    return { ...op, done: 0, bad: undefined, st: isEndedByHand ? '已完成' : '待开始' }
+  })
   let now: WorkOrder = { ...order, ops, done: 0, bad: undefined, inDone: false, st: '生产中' }
   const taken = new Map<string, Taken>()
   const before: Counted[] = []
   for (const { no, counted } of logs) {
     const op = now.ops.find(({ id }) => id === counted?.op)
-    if (!counted || no === out || (counted.op && !op)) continue
+    if (!counted || (counted.op && !op)) continue
     const { good, bad, late = false } = counted
     const next = { ...reported({ ...now, inDone: late }, op, good, bad), inDone: false }
     const finished = exact(next.done - now.done)

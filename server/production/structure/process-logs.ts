@@ -67,19 +67,21 @@ export const processTables = [
     cents double precision not null, primary key (company, month, worker, rt, step, mode, rate, unit))`,
 ]
 
-/** Puts a report into the log under the next number. */
-export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>) {
-  const no = await PROCESS_LOGS.newKey(change, monthly('PR'))
+/** Puts a report into the log under the next number, or in the place that a mistyped one has left. */
+export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, instead?: string) {
+  const no = instead ?? (await PROCESS_LOGS.newKey(change, monthly('PR')))
   const log = await PROCESS_LOGS.put(change, { no, ...entry })
   await addToTotals(change, log)
   return log
 }
 
-/** Takes a report that was a mistake out of the log and its sums. */
-export async function dropLog(change: InCompany, log: ProcessLog) {
+/** Takes a report that was a mistake out of the log and its sums. An empty one keeps its place for the right quantity. */
+export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace = false } = {}) {
   const { sql, session } = change
   const { no, rt, stepId, by, worker, qty, wage, unit } = log
-  await PROCESS_LOGS.remove(change, no)
+  const { used: _used, counted: _counted, known: _known, again: _again, ...place } = log
+  if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, good: 0, finished: 0 })
+  else await PROCESS_LOGS.remove(change, no)
   await addToMonth(change, { ...log, qty: -qty, wage: -wage })
   await sql`update process_totals set reports = reports - 1, qty = qty - ${qty}, cents = cents - ${toCents(wage)}
     where company = ${session.company} and rt = ${rt} and step_id = ${stepId} and person = ${worker ?? by}

@@ -10,7 +10,7 @@ import { dueDay } from '../../../kit/due-day'
 import { fmt, tinted } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { card, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -175,10 +175,20 @@ async function showOrder(id: number) {
       end: `${fmt(done_qty)} / ${fmt(qty)} ${unit}`,
     }),
   )
-  sheet(order.customer_name || '—', () => [
-    html`<p class="note">${order.order_no} · ${SO_STATES[order.status].name}</p>`,
+  const isSent = items.some(({ delivered_qty }) => delivered_qty)
+  sheet(order.customer_name || '—', (box) => [
+    note(`${order.order_no} · ${SO_STATES[order.status].name}`),
     card('产品明细', lines),
     wos.length ? card('关联工单', work) : nothing,
+    isSent
+      ? [
+          note('发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。'),
+          ifMay(
+            'wms.edit',
+            button('去撤回发货', () => (box.close(), show('vWInOut')), 'small'),
+          ),
+        ]
+      : nothing,
   ])
 }
 

@@ -1,0 +1,51 @@
+/** Once a mistyped report counts otherwise on its work order, so do the sums of its day, and of colleagues' reports. */
+import type { Stored } from '../../api/lists'
+import { exact, round } from '../../api/money'
+import { measureOf, piecesIn } from '../../api/warehouse/units'
+import type { InCompany } from '../base/lists'
+import type { Recounted, Taken } from './orders/recount'
+import { addToDay, lastDaysAt } from './output'
+import { leftProduction, newPieces } from './shift-pieces'
+import { PROCESS_LOGS } from './structure/process-logs'
+import { type WorkMoves, workMovesOf } from './work-moves'
+
+/** Moves what other reports have found more room for, or less. */
+export async function moveOthers(change: InCompany, others: readonly Recounted[]) {
+  for (const { log, ...taken } of others) {
+    const theirs = await workMovesOf(change, log.no)
+    if (!theirs) continue
+    const good = await moveInDay(change, log, theirs, taken)
+    const finished = round(log.finished + taken.finished, 6)
+    await PROCESS_LOGS.put(change, { ...log, good: exact(log.good + good), finished })
+  }
+}
+
+/** Changes what a report counts on its day, and answers by how much. What a shift has named there as well stays known. */
+export async function moveInDay(
+  change: InCompany,
+  log: Stored<'procLogs'>,
+  { step, machine, worker, product }: WorkMoves,
+  { moved, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
+) {
+  const [each, unit, day] = [piecesIn(log.unit), measureOf(log.unit), log.date]
+  const [known] = await lastDaysAt(change, { day, step, unit, worker: log.worker })
+  const entered = { good: exact(moved * each), bad: exact(bad * each) }
+  const made = await newPieces(change, { day, unit, known: known!, before: [] }, step, entered)
+  const good = made.good / each
+  const left =
+    moved < 0 || finished < 0
+      ? -leftProduction(-good, { moved: -moved, finished: -finished })
+      : leftProduction(good, { moved, finished })
+  await addToDay(change, {
+    ...made,
+    day,
+    step,
+    op: log.step,
+    machine,
+    worker,
+    unit,
+    reports,
+    finished: { qty: round(left * product.qty, 6), unit: product.unit },
+  })
+  return good
+}
