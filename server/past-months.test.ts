@@ -11,6 +11,8 @@ import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import { demoQuotations } from './purchasing/demo'
 import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
+import { CUSTOMERS } from './sales/customers/parties'
+import { PAYMENTS } from './sales/orders/records'
 import { shareTestApp } from './testing/app'
 import { openPlant, WORKER } from './testing/plant'
 import { MATERIALS } from './warehouse/materials'
@@ -190,6 +192,19 @@ async function deliver({ post, get, chain }: Plant) {
   return bill
 }
 
+/** Toll work for ¥500 that is done, for the customer of `deliver`. */
+async function tollWork(plant: Plant) {
+  const { post, get } = plant
+  const party = await customerOf(plant)
+  const toll = { customer: '远山', party, material: '毛坯', in_qty: 100, price: 5 }
+  await post('/oem/orders', { ...toll, in_date: null, due_date: null })
+  const [{ id, status }] = await get('/oem/orders')
+  const done = { was: { out_qty: 0, status }, now: { out_qty: 100, status: '已完成' } }
+  await post('/oem/orders/update', { id, ...done })
+}
+const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
+const paidByBank = { way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
+
 /** Buys steel for ¥800, of which ¥500 were paid ahead, and answers what is still to be paid. */
 async function buy({ post }: Plant) {
   const none = { contact: '', tel: '', addr: '', tag: '' }
@@ -270,13 +285,35 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   async 'a customer’s payment is taken back'({ post }) {
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山' })
-    const paid = { party, amount: 300, way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
-    const { no } = await post('/sales/payment/save', paid)
+    const { no } = await post('/sales/payment/save', { party, amount: 300, ...paidByBank })
     return () => post('/sales/payment/undo', { no })
   },
   async 'the amount of a paid delivery is corrected'(plant) {
     const bill = await deliver(plant)
     return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+  },
+  async 'what was paid too much of a corrected delivery pays another bill'(plant) {
+    const bill = await deliver(plant)
+    await tollWork(plant)
+    await plant.post('/oem/bill', {})
+    return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+  },
+  async 'a delivery is billed for more, which its customer has paid ahead'(plant) {
+    const bill = await deliver(plant)
+    await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
+    return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 2200 } })
+  },
+  async 'toll work is billed whose customer has paid ahead'(plant) {
+    await deliver(plant)
+    await tollWork(plant)
+    await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
+    return () => plant.post('/oem/bill', {})
+  },
+  async 'one of two payments is taken back'(plant) {
+    await deliver(plant)
+    await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 2000, ...paidByBank })
+    const [first] = await plant.inside((change) => PAYMENTS.all(change))
+    return () => plant.post('/sales/payment/undo', { no: first!.no })
   },
   async 'the bill of goods that had all come back is deleted'(plant) {
     const { post, get } = plant

@@ -245,6 +245,25 @@ test('the next worker hears that it is their turn, however the operation before 
   }
 })
 
+test('what colleagues have made of a dispatched order is nobody’s task any more, and isn’t paid again', async () => {
+  for (const [made, rest] of [
+    [100, 0],
+    [70, 30],
+  ] as const) {
+    const { post, get, rt, dispatch, wages } = await newPlant([{}])
+    const no = await dispatch('货架', 100, '裁切')
+    const work = { rt, step: 1, qty: 100, hours: 0, plan: '', wo: no, members: [WORKER.id] }
+    const { no: dispatched } = await post('/floor/dispatch/save', work)
+    const by = { id: 'u2', name: '陈国梁' }
+    const { log } = await post('/proc/report', { rt, step: 1, qty: made, wo: no, by })
+    expect(await get('/floor/tasks', 'staff')).toHaveLength(rest ? 1 : 0)
+    const done = (twins: object) => post('/floor/dispatch/done', { no: dispatched, twins })
+    await expect(done({})).rejects.toThrow(`陈国梁 报过 裁切 ${made}件`)
+    await done({ [`work ${log.no} 1`]: 'same' })
+    expect(await wages()).toBe((made + rest) / 2)
+  }
+})
+
 test('a dispatch that was made after its pieces had been reported asks before it pays them again', async () => {
   const { post, get, rt, dispatch, order, ways, wages } = await newPlant([{}])
   const no = await dispatch('货架', 200)

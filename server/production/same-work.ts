@@ -16,15 +16,14 @@ import type { Booker } from '../warehouse/stock'
 import {
   type AtStep,
   isLoggedAt,
-  type Meant,
   NOBODY,
   onlyOrderAt,
+  orderNamed,
   ordersAt,
   piecesOf,
   unpaidAt,
 } from './orders/at-step'
-import { chainedAt, chainedOf, eitherWorkOrder } from './orders/chained'
-import { workOrderOf } from './orders/records'
+import { chainedAt, eitherWorkOrder } from './orders/chained'
 import { WHOLE_ORDER } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
 import type { Target } from './work-target'
@@ -43,9 +42,10 @@ export async function reportedSince(
   // Where nobody has reported meanwhile, as is usual, it doesn't matter which work order is meant.
   const since = await PROCESS_LOGS.sameSince(change, (log) => isHere(log) && log.no)
   if (!since.why) return since
-  const { order, chained } = await orderNamed(change, at, wo)
+  const { order, chained } =
+    wo === undefined ? await onlyOrderAt(change, at) : wo ? await orderNamed(change, wo) : {}
   const no = order?.no ?? chained?.wo_no
-  const isPaid = order && (await isPaidAt(change, order, at))
+  const isPaid = order && !(await paidAt(change, order, at)).room
   return PROCESS_LOGS.sameSince(change, (log) => {
     const { qty, unit, by } = log
     if (!isHere(log) || (no && (log.order ?? log.wo) !== no)) return undefined
@@ -56,19 +56,32 @@ export async function reportedSince(
   })
 }
 
-async function orderNamed(reading: InCompany, at: AtStep, wo?: string): Promise<Meant> {
-  if (wo === undefined) return onlyOrderAt(reading, at)
-  const chained = await chainedOf(reading, wo)
-  return chained ? { chained } : { order: wo ? await workOrderOf(reading, wo) : undefined }
-}
-
-async function isPaidAt(reading: InCompany, order: Stored<'workOrders'>, { routing, step }: AtStep) {
-  const logs = await PROCESS_LOGS.all(reading, { of: order.no })
+/** The reports of workers at a step of the work order, and how much of its plan there they leave. */
+async function paidAt(reading: InCompany, order: Stored<'workOrders'>, { routing, step }: AtStep) {
+  const logs = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
+    (log) => isLoggedAt(log, step) && log.by !== NOBODY,
+  )
   const at = { routing, step }
   const plan = sum(operationsAt(order.ops, routing, step), ({ qty }) => qty) || order.qty
-  const paid = logs.filter((log) => isLoggedAt(log, step) && log.by !== NOBODY)
-  const whole = inStepUnit(at, plan, order.unit)
-  return whole !== undefined && piecesOf(paid, stepUnit(routing, step), at) >= whole
+  const whole = inStepUnit(at, plan, order.unit) ?? Infinity
+  return { logs, room: Math.max(0, round(whole - piecesOf(logs, stepUnit(routing, step), at), 6)) }
+}
+
+/**
+ * Whoever ends a dispatch says that the rest of it was made. Where colleagues have reported these pieces of the work order, the
+ * user is asked about them.
+ */
+export async function madeByOthers(
+  change: Booker & { entry?: Entry },
+  { order, at }: Target,
+  { qty, unit, dispatch }: Pick<Entered, 'qty' | 'unit'> & { dispatch: string },
+): Promise<Known | undefined> {
+  if (!order || !at) return undefined
+  const { logs, room } = await paidAt(change, order, at)
+  const others = logs.filter(({ wo }) => wo !== dispatch)
+  const isAsked = room < qty && others.length > 0
+  if (!isAsked || !(await isReported(change, others, { unit, rest: room }))) return undefined
+  return { log: others.at(-1)!, qty: round(qty - room, 6) }
 }
 
 interface Entered {
@@ -161,7 +174,8 @@ async function askWhether(
     }
   }
   const drops = same === qty && !goesOn
-  if (!(await isReported(change, known, { qty, unit, teller, drops, note }))) return undefined
+  if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note })))
+    return undefined
   await note(change)
   return { log: logs.at(-1)!, qty: same }
 }
@@ -201,7 +215,7 @@ export async function countedUnpaid(
   const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
   if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
-  return isSame || (await isReported(change, [found], { qty: found.qty, unit: found.unit }))
+  return isSame || (await isReported(change, [found], { unit: found.unit }))
     ? { report: found, qty: Math.min(qty, unpaid) }
     : undefined
 }
@@ -218,7 +232,8 @@ export async function askIfPaid(
   )
   const since = newAtStep(logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1))
   const same = Math.min(qty, piecesOf(since, unit))
-  if (!same || !(await isReported(change, since, { qty, unit, drops: same === qty }))) return undefined
+  if (!same || !(await isReported(change, since, { unit, rest: round(qty - same, 6), drops: same === qty })))
+    return undefined
   return { log: since.at(-1)!, qty: same }
 }
 
@@ -231,7 +246,10 @@ const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id:
 /** Who says that it is another batch speaks for themselves: a colleague may still enter the same. */
 const idOf = ({ no }: ProcessLog, teller: number) => `work ${no} ${teller}`
 
-interface Asked extends Pick<Entered, 'qty' | 'unit'> {
+interface Asked {
+  unit: string
+  /** So many of the new pieces count all the same. */
+  rest?: number
   /** Whose report is entered, where that isn't the caller's. */
   teller?: number
   /** Nothing is booked then. */
@@ -243,7 +261,7 @@ interface Asked extends Pick<Entered, 'qty' | 'unit'> {
 async function isReported(
   change: Booker & { entry?: Entry },
   logs: readonly ProcessLog[],
-  { qty, unit, teller = change.session.user, drops, note }: Asked,
+  { unit, rest = 0, teller = change.session.user, drops, note }: Asked,
 ) {
   const newest = logs.at(-1)!
   const { no, by, worker, filedBy, step, at } = newest
@@ -256,8 +274,8 @@ async function isReported(
     (each) => each && each !== '—',
   )
   const known = piecesOf(logs, unit)
-  const rest = known && known < qty ? `是的话，只计多出的 ${figureText(round(qty - known, 6))}${unit}` : ''
   const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
-  const question = [`${who} ${label}。是同一批吗？`, rest].filter(Boolean).join('\n')
+  const more = rest ? `\n是的话，只计多出的 ${figureText(rest)}${unit}` : ''
+  const question = `${who} ${label}。是同一批吗？${more}`
   return isSame(change, { id: idOf(newest, teller), question, ...(drops && { drops, note }) })
 }

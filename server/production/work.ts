@@ -24,7 +24,6 @@ import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
-import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
@@ -32,7 +31,7 @@ import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
 import { addToDay, WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { askIfPaid, countedUnpaid, newAtStep, sameWork } from './same-work'
+import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -90,7 +89,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const isRest = dispatch?.of === 'step'
   const goesOn = isRest || entered.report !== undefined
   const same = by
-    ? await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })
+    ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
+      (isRest ? await madeByOthers(change, target, { ...told, unit, dispatch: dispatch!.no }) : undefined))
     : await askIfPaid(change, target, { ...told, unit })
   if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
   const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
@@ -124,7 +124,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, fresh)
   const finished = leftProduction(made.good / each, taken)
-  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   await addToDay(change, {
     ...row,
     day,

@@ -3,7 +3,7 @@
  * subsystem that books goods says here how the record follows for which they moved.
  */
 import { figureText } from '../../api/numbers'
-import { toCents, toYuan } from '../../api/money'
+import { sum, toCents, toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
 import { dayText, instantOf } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
@@ -114,9 +114,11 @@ export async function moveBack(
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (movement.as === 'purchase')
-    for (const [at, { sku, cost, kind }] of moved.entries())
-      if (kind === '入库')
-        await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(booked[at]!.cost ?? 0) })
+    for (const [at, paper] of moved.entries())
+      if (paper.kind === '入库') {
+        const cents = toCents(paper.cost) - toCents(booked[at]!.cost ?? 0)
+        await owedLess(change, movement, { sku: paper.sku, cents }, await usedSince(change, paper))
+      }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
     for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
@@ -135,26 +137,46 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
  * worth what they were. Where some have been used since, these have borne their share of a price that differed.
  */
 async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
-  const { sql, session } = change
-  const [used] = await sql<{ qty: number | null }>`select sum(qty) as qty from stock_docs
-    where company = ${session.company} and sku = ${sku} and id > ${id} and kind = '出库'`
+  const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
-  if (!cost || !value || others <= 0 || !used?.qty || !isAlike) return -cost
+  if (!cost || !value || others <= 0 || !used || !isAlike) return -cost
   const average = (toYuan(value.cents) / value.qty) * qty
-  return -(average + ((cost - average) * others) / (others + used.qty))
+  return -(average + ((cost - average) * others) / (others + used))
 }
 
-/** The supplier is owed nothing for goods that never came, also where what was used since has borne a part of their cost. */
+interface Used {
+  month: string
+  qty: number
+}
+
+/** What has left of these goods after that document, by month. */
+const usedSince = ({ sql, session }: InCompany, { id, sku }: Pick<Paper, 'id' | 'sku'>) => sql<Used>`
+  select substr(at, 1, 7) as month, sum(qty) as qty from stock_docs
+  where company = ${session.company} and sku = ${sku} and id > ${id} and kind = '出库' and qty > 0
+  group by substr(at, 1, 7) order by month`
+
+/**
+ * The supplier is owed nothing for goods that never came, also where what was used since has borne a part of their cost. Each
+ * month of that use gets its part back.
+ */
 export async function owedLess(
   change: Acting,
   { vid = '', vendor, summary = '', date }: Omit<Movement, 'rel'>,
   { sku, cents }: { sku: string; cents: number },
+  used: readonly Used[] = [],
 ) {
   if (!cents) return
   await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
   await noteBought(change, vid, sku, -cents)
-  await noteUnbooked(change, 'tax', cents, date?.slice(0, 7))
+  let [left, qty] = [cents, sum(used, (part) => part.qty)]
+  for (const part of used) {
+    const own = Math.round((left * part.qty) / qty)
+    await noteUnbooked(change, 'tax', own, part.month)
+    left -= own
+    qty -= part.qty
+  }
+  if (left) await noteUnbooked(change, 'tax', left, date?.slice(0, 7))
 }
 
 /** Documents that were a mistake stay in the log, and say so. */

@@ -69,8 +69,9 @@ async function openFactory(company: number, errs: boolean) {
           group by sku, wh having sum(qty) > 0 order by sku, wh`,
         origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
           group by sku having sum(qty) > 0 order by sku`,
-        books: await sql`select code, sum(debit - credit) as cents from fin_lines where company = ${company}
-          group by code having sum(debit - credit) <> 0 order by code`,
+        books:
+          await sql`select period, code, sum(debit - credit) as cents from fin_lines where company = ${company}
+          group by period, code having sum(debit - credit) <> 0 order by period, code`,
         sold: (await list('chainOrders')).map(({ status, items }) => ({ status, items })),
         orders: (await list('orders')).map(({ st, pg, unmade }) => ({ st, pg, unmade })),
         owed: await sql`select amount, received, bill_date from receivables where company = ${company} order by id`,
@@ -142,6 +143,16 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     // The one without the mistake has nothing left to settle.
     await post('/fin/stock/settle', { rest: '6602' }).catch(() => {})
   },
+  'some were sold in two months, of which the first is closed late': async (factory) => {
+    const { mistake, buy, vendor, order, ship, post, part, months } = factory
+    const { order_no } = await order([{ product_code: part, qty: 40, price: 10 }])
+    const undo = await mistake(() => buy(vendor, part, 100, 10))
+    await ship(order_no, 10)
+    on(`${months[1]}-02`)
+    await ship(order_no, 30)
+    await undo()
+    await post('/fin/stock/settle', { rest: '6602' })
+  },
   'its order was made and delivered': async ({ mistake, order, post, steel }) => {
     const { id: order_id, order_no } = await order([{ product_code: 'CD-1', qty: 100, price: 200 }])
     const plan = { rt: '', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
@@ -164,6 +175,19 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undoShipment = await mistake(() => ship(order_no, 20, 'CD-1'))
     await undoShipment()
     await undo()
+  },
+  'materials were picked to the line, beside those of another order': async (factory) => {
+    const { mistake, order, post } = factory
+    const plan = { rt: '', qty: 40, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const begin = async () => {
+      const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 200 }])
+      return (await post('/prod/wo/save', { order: order_no, ...plan })).no as string
+    }
+    const [first, second] = [await begin(), await begin()]
+    const undo = await mistake(() => post('/bom/pick', { no: first }))
+    await post('/bom/pick', { no: second })
+    await undo()
+    await post('/bom/pick', { no: first })
   },
   'a work order of the chain had got its materials': async ({ mistake, order, post, get }) => {
     const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])

@@ -57,6 +57,8 @@ export interface Payment extends OfCustomer {
   amount: number
   /** The part that no receivable has taken yet. The customer's next delivery uses it up. */
   advance: number
+  /** The day since which a part of it is free that had settled a bill before. */
+  free?: string
   way: string
   by: string
   note: string

@@ -113,6 +113,12 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
     manual: [{ date: dayText(), area: '总表', cost: 80 }, { cost: 40 }],
   })
+  // The price was mistyped.
+  await post('/fac/energy', { price: 1.6 })
+  expect(await get('/energy/board?days=14')).toMatchObject({
+    total: { month_cost: 240 },
+    manual: [{ cost: 160 }, { cost: 80 }],
+  })
 
   // A nought too many is taken back by whoever typed it.
   await post('/energy/save', { area: '总表', kwh: 30_000, cost: 0, note: '' })

@@ -39,8 +39,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         date: dayText(),
         area,
         kwh,
-        // A meter shows no cost, so a reading without one is priced like the shifts.
-        cost: cost || round(kwh * (await kwhPricesOf(change))()),
+        cost,
         note: note.trim(),
         filedBy: change.session.user,
       })
@@ -67,7 +66,7 @@ export const energyOfMonth: Teller<Figure> = {
   right: read,
   async tell(sql, session) {
     const [reading, from] = [{ sql, session }, `${thisMonth()}-01`]
-    const stretches = await stretchesOfMonth(reading)
+    const stretches = stretchesOf(await priced(reading, await meteredForMonth(reading)), from)
     const begin = beginOf(stretches, from)
     const [ofShifts, ofSegments] = await Promise.all([
       dailyElectricity(reading, begin),
@@ -91,7 +90,7 @@ const LONGEST_GAP = 92
 
 /** What production has reported since that day, by operation and day, and all that the plant has used since. */
 async function electricitySince(reading: InCompany, from: string) {
-  const metered = await meteredFor(reading, from)
+  const metered = await priced(reading, await meteredFor(reading, from))
   const stretches = stretchesOf(metered, from)
   const begin = beginOf(stretches, from)
   const reported = [...(await electricityOfShifts(reading, begin)), ...(await segmentsSince(reading, begin))]
@@ -127,10 +126,13 @@ interface Stretch {
 const beginOf = (stretches: readonly Stretch[], from: string) =>
   stretches.reduce((earliest, { begin }) => (begin < earliest ? begin : earliest), from)
 
-const stretchesOfMonth = reckonedFrom(['meterReadings'], async (reading) => {
-  const from = `${thisMonth()}-01`
-  return stretchesOf(await meteredFor(reading, from), from)
-})
+const meteredForMonth = reckonedFrom(['meterReadings'], (reading) => meteredFor(reading, `${thisMonth()}-01`))
+
+/** A meter shows no cost, so a reading without one is priced like the shifts, by its own day. */
+async function priced(reading: InCompany, readings: readonly MeterReading[]) {
+  const priceOn = await kwhPricesOf(reading)
+  return readings.map((each) => ({ ...each, cost: each.cost || round(each.kwh * priceOn(each.date)) }))
+}
 
 /**
  * A reading stands for the days since that meter's last one. Where those of several meters overlap, they are one stretch.

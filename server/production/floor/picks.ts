@@ -29,7 +29,8 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { weightOf } from '../../warehouse/weights'
-import { onlyOrderAt } from '../orders/at-step'
+import { onlyOrderAt, orderNamed } from '../orders/at-step'
+import { refuseStopped } from '../orders/stopped'
 import { eitherWorkOrder } from '../orders/chained'
 import { countPick, undoPick } from '../orders/picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
@@ -76,7 +77,7 @@ export const picks: Endpoints<PicksApi> = {
       }
       const { order, chained } = await onlyOrderAt(change, { routing, step })
       const wo = change.body.wo ?? order?.no ?? chained?.wo_no
-      if (wo && !(await eitherWorkOrder(change, wo))) refuse('工单不存在，请重新选择')
+      if (wo) await refuseStopped(change, await orderNamed(change, wo))
       const { no } = await addPickRequest(change, {
         code,
         rt: routing.code,

@@ -6,7 +6,8 @@ import type { Task } from '../../../api/production/floor/step-dispatches'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { workOrdersFor } from '../orders/records'
+import { isOpenHere } from '../orders/at-step'
+import { workOrdersFor, WORKORDERS } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker, workerId } from './steps'
@@ -34,12 +35,17 @@ export async function tasksOf(reading: Acting) {
   for (const order of await unfinishedOf(reading)) {
     const { no, stepName: step, line: machine, qty, reported: done, unit } = order
     const routing = await ROUTINGS.get(reading, order.rt)
+    const at = routing?.steps.find(({ id }) => id === order.stepId)
+    const served = order.wo ? await WORKORDERS.get(reading, order.wo) : undefined
+    // Once the work order needs no more there, colleagues have made the rest.
+    const isOver = routing && at && served && !isOpenHere(served, { routing, step: at })
+    if (isOver && !done) continue
     tasks.push({
       no,
       prod: routing?.prod ?? order.rt,
       step,
       machine,
-      qty,
+      qty: isOver ? done : qty,
       done,
       unit,
       isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,

@@ -51,16 +51,16 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
     WORKORDERS.open(reading),
     WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
   ])
-  const isOpenHere = (order: Order) => WORK_ORDER_STATES[order.st].open && isOpenAt(order, at)
   const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
     (order) =>
-      (!order.rt || order.rt === at.routing.code) && (isOpenHere(order) || (order.last ?? '') >= dayText(-1)),
+      (!order.rt || order.rt === at.routing.code) &&
+      (isOpenHere(order, at) || (order.last ?? '') >= dayText(-1)),
   )
   const routings = await routingsNeeded(reading, orders)
   const found: OrderAtStep[] = []
   for (const order of orders) {
     const isKnown = isMadeBy(order, at.routing, routings)
-    const fits = isOpenHere(order) ? isKnown !== false : isKnown && (await hasUnpaid(reading, order, at))
+    const fits = isOpenHere(order, at) ? isKnown !== false : isKnown && (await hasUnpaid(reading, order, at))
     if (fits) found.push({ order, isKnown: isKnown === true })
   }
   return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
@@ -76,6 +76,12 @@ export interface Meant {
 async function fittingAt(reading: InCompany, at: AtStep): Promise<Meant[]> {
   const own = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
   return [...own, ...(await chainedAt(reading, at.routing)).map((chained) => ({ chained }))]
+}
+
+/** The work order of that number, production's own or one of the sales chain. */
+export async function orderNamed(reading: InCompany, wo: string): Promise<Meant> {
+  const chained = await chainedOf(reading, wo)
+  return chained ? { chained } : { order: await workOrderOf(reading, wo) }
 }
 
 /** The only work order on which a step's pieces can count. */
@@ -146,6 +152,10 @@ function isMadeBy({ rt, prod, ops }: Order, { code }: Routing, routings: readonl
 
 const codesOf = (routings: readonly Routing[], prod: string) =>
   routingsOf(routings, prod).map(({ code }) => code)
+
+/** Whether there is work left at the step. */
+export const isOpenHere = (order: Order, at: AtStep) =>
+  WORK_ORDER_STATES[order.st].open === true && isOpenAt(order, at)
 
 function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
   const here = operationsAt(ops, routing, step)

@@ -3,6 +3,7 @@ import { round } from '../../../api/money'
 import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
+import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Acting, type InCompany } from '../../base/lists'
@@ -10,8 +11,9 @@ import { refuse } from '../../base/refusal'
 import { needsOf as billedNeeds } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
-import { stockRowOf } from '../../warehouse/stock-rows'
-import { inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { sharesFor } from '../../warehouse/shares'
+import { stockAt, stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo, type Papers, takenBackLately } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
@@ -59,6 +61,22 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
     await CHAIN_WORK.put(change, { ...work, issued: false })
 }
 onUndo('pick', undoPick)
+
+/** What was picked by recipe has gone to the line. It has to lie there still. */
+onUndo('laid', async (change, pickNo, papers) => {
+  const { wo, items } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
+  const shares = await sharesFor(change, wo)
+  const lines: StockLine[] = []
+  for (const item of items) {
+    const { sku, name } = item
+    const laid = await inStockUnit(change, item, (await stockAt(change, sku, LINE_STORE)) ?? {})
+    if (!shares.some((share) => share.sku === sku && share.qty >= laid))
+      refuse(`${name} 已有一部分用掉或退回，不能撤回领料\n没有用的，请开「入库单」退回`)
+    lines.push({ sku, wh: LINE_STORE, qty: -laid, wo })
+  }
+  await bookStock(change, lines, { as: 'line', rel: `撤回 ${pickNo}` })
+  await undoPick(change, pickNo, papers)
+})
 
 /** Counts what has left the stores as a pick of this work order, which has begun by now. */
 export async function countPick(

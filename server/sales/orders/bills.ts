@@ -22,6 +22,7 @@ import {
   receiptKey,
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
@@ -77,19 +78,14 @@ export async function bookPayment(
   const typed = await typedAsReceived(change, payment)
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
-  const before = [...open]
-  const left = await settle(change, open, toCents(payment.amount))
+  const { left, settled } = await settle(change, open, toCents(payment.amount), payment.at)
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
   const advance = toYuan(left)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
-  const ahead = open.flatMap(({ bill_date, received }, place) => {
-    const [day] = [bill_date, dayText()].toSorted()
-    const cents = received - before[place]!.received
-    return cents && day! > date ? { date: day!, amount: toYuan(cents) } : []
-  })
+  const ahead = settled.filter((part) => part.date > date)
   await postReceipt(change, {
     key: receiptKey(no),
     amount,
@@ -302,11 +298,12 @@ export async function changeBill(
   const freed = payer ? before.receipted - (same?.receipted ?? 0) : 0
   const kept = same ?? (after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after)
   await replaceBill(change, before, kept)
+  const since = before && (day ?? dayText())
   if (payer && freed) {
     await giveBack(change, payer, freed, day)
-    await useAdvances(change, payer)
+    await useAdvances(change, payer, since)
   }
-  if (after) await useAdvances(change, after.party)
+  if (after) await useAdvances(change, after.party, since)
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
@@ -333,11 +330,12 @@ async function giveBack(change: InCompany, party: string, cents: number, day?: s
   for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
-    await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
     const { no, cus, at } = payment
+    const free = latest(at, day ?? dayText())
+    await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)), free })
     await postNewAdvance(change, {
       no,
-      date: day && at > day ? at : day,
+      date: free,
       amount: toYuan(part),
       summary: `${no} ${cus} 转为预收款`,
       party: partyOf(payment),
@@ -346,16 +344,22 @@ async function giveBack(change: InCompany, party: string, cents: number, day?: s
   }
 }
 
-/** Settles a customer's open bills, the oldest first, with what they have paid in advance. */
-async function useAdvances(change: InCompany, party: string) {
+/**
+ * Settles a customer's open bills, the oldest first, with what they have paid in advance: on the first day on which both were
+ * there, and not before `since`.
+ */
+async function useAdvances(change: InCompany, party: string, since = '') {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
-  if (!paid.length) return
-  const bills = await openReceivables(change, party)
+  const bills = paid.length ? await openReceivables(change, party) : []
+  if (!bills.length) return
   for (const payment of paid) {
-    const advance = toYuan(await settle(change, bills, toCents(payment.advance)))
-    await PAYMENTS.put(change, { ...payment, advance })
-    const amount = payment.advance - advance
-    await postUsedAdvance(change, { amount, ...usedAdvance(payment, payment.no) })
+    const from = latest(payment.free ?? payment.at, since)
+    const { left, settled } = await settle(change, bills, toCents(payment.advance), from)
+    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
+    for (const { amount, date } of settled) {
+      const own = { amount, date: await dayInBooks(change, date) }
+      await postUsedAdvance(change, { ...own, ...usedAdvance(payment, payment.no) })
+    }
   }
 }
 
@@ -363,17 +367,25 @@ const usedAdvance = (payment: Pick<Payment, 'party' | 'cus'>, no: string) => {
   return { no, summary: `预收款 ${no} ${payment.cus} 抵应收`, party: partyOf(payment) }
 }
 
-/** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */
-async function settle(change: InCompany, bills: Bill[], cents: number) {
+const latest = (...days: string[]) => days.toSorted().at(-1)!
+
+/**
+ * Pays the bills in their order with what is there since that day. Answers the cents that are left over, and what was settled on
+ * which day. The array keeps what the bills become.
+ */
+async function settle(change: InCompany, bills: Bill[], cents: number, since: string) {
   let left = cents
+  const settled = []
   for (const [at, bill] of bills.entries()) {
     const part = Math.min(left, bill.amount - bill.received)
     if (!part) continue
     left -= part
     bills[at] = { ...bill, received: bill.received + part, receipted: bill.receipted + part }
     await replaceBill(change, bill, bills[at])
+    const billed = bill.bill_date < dayText() ? bill.bill_date : dayText()
+    settled.push({ date: latest(since, billed), amount: toYuan(part) })
   }
-  return left
+  return { left, settled }
 }
 
 /** Once an order is paid, nobody has to read any more that it is to be collected. */

@@ -197,8 +197,9 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number, return
   const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
   const bill = bills.find(({ bill_date }) => bill_date === at) ?? bills[0]
   if (bill) {
-    await postSaleChange(change, bill, toCents(amount), await lastSaleChange(change, bill))
-    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) })
+    const day = await lastSaleChange(change, bill)
+    await postSaleChange(change, bill, toCents(amount), day)
+    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
     return amount
   }
   // It was deleted when everything had come back.

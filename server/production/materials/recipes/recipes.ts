@@ -8,7 +8,7 @@ import {
   RecipePick,
   type RecipesApi,
 } from '../../../../api/production/materials/recipes/recipes'
-import type { WorkOrder } from '../../../../api/production/orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../../../api/production/orders/work-orders'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import type { StockRow } from '../../../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../../../base/endpoints'
@@ -69,7 +69,7 @@ export const recipes: Endpoints<RecipesApi> = {
       const stores = new Map((await WAREHOUSES.all(change)).map(({ id, name }) => [id, name]))
       const place = wh ? `「${stores.get(wh) ?? wh}」` : ''
       if (shortages(needs)) refuse(`${place}部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
-      const items = []
+      const items: MaterialPick['items'] = []
       const lines: StockLine[] = []
       const left = new Set<string>()
       for (const { sku, need: qty, unit } of needs) {
@@ -84,18 +84,21 @@ export const recipes: Endpoints<RecipesApi> = {
         lines.push(...taken, { sku, wh: LINE_STORE, qty, unit, loc, fresh, wo: no })
         items.push({ sku, name, qty, unit, from: from.join('、') })
       }
+      const { costs, ...pick } = await bookPick(change, no, { items })
       const booked = await bookStock(change, lines, {
         as: 'issue',
         order,
         loc: `${[...left].join('、')} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
         serves: { kind: 'work', no, rest: true },
+        undo: `laid ${pick.no}`,
       })
-      const picked = items.map((item) => {
-        const own = booked.lines.filter(({ row }) => row?.sku === item.sku)
-        return { ...item, cost: sum(own, ({ cost = 0 }) => cost) }
+      // What it cost is known only now that it has left the stock.
+      const paid = costs?.map((usual, at) => {
+        const own = booked.lines.filter(({ row }) => row?.sku === items[at]!.sku)
+        return sum(own, ({ cost = 0 }) => cost) || usual
       })
-      const { costs: _, ...pick } = await bookPick(change, no, { items: picked })
+      await PICKS.put(change, { ...pick, costs: paid })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },
