@@ -18,8 +18,8 @@ test('what was made before each day had one sum is in it, and known to be report
   })
   const reading = { sql: database.sql, session }
   expect(await finishedToday(reading)).toEqual([{ qty: 5, unit: '件' }])
-  const [today] = await lastDaysAt(reading, { day: dayText(), step: '印刷', unit: '件' })
-  expect([today!.good.ofCrew, today!.bad.ofCrew]).toEqual([5, 0])
+  const [today] = await lastDaysAt(reading, { day: dayText(), step: '印刷', unit: '件', worker: 'u1' })
+  expect([today!.good.reported, today!.bad.reported]).toEqual([5, 0])
 })
 
 test('older sums learn from the routings and reports what they add up', async () => {

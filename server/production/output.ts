@@ -88,8 +88,8 @@ export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
 const NOTHING: Pieces = { good: 0, bad: 0 }
 
 /**
- * What is known at a step on a day, of good or of bad pieces: by the worker's own reports and shifts, by those that may speak
- * of a whole crew, and what the shifts of the others have named beyond their reports.
+ * What is known at a step on a day, of good or of bad pieces: by the worker's own reports and shifts, by those that name no
+ * worker and may speak of a whole crew, and what the shifts of the others have named beyond their reports.
  */
 export interface Known {
   reported: number
@@ -100,7 +100,7 @@ export interface Known {
 
 export interface KnownDay extends Record<keyof Pieces, Known> {
   day: string
-  /** What a report for the worker adds to: a report without a worker, or for one who had no shift there, may speak of a crew. */
+  /** What the report adds to. */
   as: 'reported' | 'ofCrew'
 }
 
@@ -116,24 +116,14 @@ export async function lastDaysAt(
   { day, step, unit, worker = '' }: Pick<DayEntry, 'day' | 'step' | 'unit'> & Partial<DayEntry>,
 ): Promise<KnownDay[]> {
   const from = dayText(-7, instantOf(day))
-  const [named, shifts] = await Promise.all([
-    sql<NamedRow>`
-      select day, worker, op, sum(reported) as reported, sum(bad_reported) as bad_reported,
-        sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
-      from work_days
-      where company = ${session.company} and day >= ${from} and day <= ${day} and step = ${step} and unit = ${unit}
-      group by day, worker, op order by day desc`,
-    sql<{ day: string; worker: string }>`
-      select distinct day, worker from shifts
-      where company = ${session.company} and day >= ${from} and day <= ${day} and code = ${step}`,
-  ])
-  const keyOf = (each: { day: string; worker: string }) => `${each.day} ${each.worker}`
-  const present = new Set([
-    ...shifts.map(keyOf),
-    ...named.filter((row) => row.at_shift_end || row.bad_at_shift_end).map(keyOf),
-  ])
+  const named = await sql<NamedRow>`
+    select day, worker, op, sum(reported) as reported, sum(bad_reported) as bad_reported,
+      sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
+    from work_days
+    where company = ${session.company} and day >= ${from} and day <= ${day} and step = ${step} and unit = ${unit}
+    group by day, worker, op order by day desc`
   const known = (of: string, rows: readonly NamedRow[]): KnownDay => {
-    const isOfCrew = (row: NamedRow) => row.op === WHOLE_ORDER || !present.has(keyOf(row))
+    const isOfCrew = (row: NamedRow) => !row.worker || row.op === WHOLE_ORDER
     const crews = rows.filter(isOfCrew)
     const people = groupBy(
       rows.filter((row) => !isOfCrew(row)),
@@ -153,7 +143,7 @@ export async function lastDaysAt(
     }
     return {
       day: of,
-      as: worker && present.has(`${of} ${worker}`) ? 'reported' : 'ofCrew',
+      as: worker ? 'reported' : 'ofCrew',
       good: knownOf('reported', 'at_shift_end'),
       bad: knownOf('bad_reported', 'bad_at_shift_end'),
     }

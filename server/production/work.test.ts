@@ -193,6 +193,28 @@ test('a leader reports for a crew whose shifts name the pieces again', async () 
   }
 })
 
+test('what a leader reports for one worker is none of a colleague’s shift, in whatever order they tell of it', async () => {
+  const by = { id: 'u2', name: '陈国梁' }
+  for (const order of [
+    ['report', 'own', 'colleague'],
+    ['own', 'report', 'colleague'],
+    ['colleague', 'own', 'report'],
+  ]) {
+    const { post, onDuty, station, ways, today, rt } = await openPlant()
+    const ends: Record<string, () => Promise<unknown>> = {
+      report: () => post('/proc/report', { rt, step: 2, qty: 70, wo: '', by }),
+      own: () => ways.下工上报(90),
+      async colleague() {
+        await onDuty(2, by.id)
+        const said = { ...station(2), worker: by.id, outQty: 70, bad: 0, inputs: [], energy: [] }
+        await post('/floor/end-report', said)
+      },
+    }
+    for (const each of order) await ends[each]!()
+    expect([order, await today()]).toEqual([order, 160])
+  }
+})
+
 test('one worker scans and a colleague only names the pieces at the end of the shift: both count, whoever is first', async () => {
   for (const isFirst of [true, false]) {
     const { post, onDuty, station, ways, today, inside } = await openPlant()

@@ -24,7 +24,6 @@ import type { Entry } from '../base/twins'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
-import { workerId } from './floor/steps'
 import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
@@ -125,7 +124,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
   const made = await newPieces(change, reported, key, fresh)
   const finished = leftProduction(made.good / each, taken)
-  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? workerId(filedBy) }
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   await addToDay(change, {
     ...row,
     day,

@@ -1,7 +1,12 @@
-/** What both books of purchase orders hold, and what they will still bring. */
-import { round } from '../../api/money'
+/** What both books of purchase orders hold, and what they and the open requests will still bring. */
+import { stateOf } from '../../api/approval/documents/record'
+import { BUILT_IN } from '../../api/approval/templates'
+import { round, sum } from '../../api/money'
 import type { AwaitedApi } from '../../api/purchasing/orders/arrivals'
 import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states'
+import { dayText, monthBefore, thisMonth } from '../../api/times'
+import { documentOf, type DocumentRow } from '../approval/documents/store'
+import { TEMPLATES } from '../approval/forms/lists'
 import type { Endpoints } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
@@ -96,6 +101,8 @@ export async function goodsToCome(reading: InCompany) {
     coming.set(sku, all)
   }
   const named = byOwnName([...known.values()])
+  const requested = await requestedGoods(reading)
+  for (const row of known.values()) await add(row.sku, requested(row), row.unit)
   for (const { sku, mat, toCome, unit } of await orderedLines(reading)) {
     const code = sku || named.get(mat)?.sku
     if (code) await add(code, toCome, unit)
@@ -103,4 +110,39 @@ export async function goodsToCome(reading: InCompany) {
   // Until somebody has decided otherwise, rejected goods are exchanged. Bought anew, they would come twice.
   for (const { sku, qty, unit } of await sentBackGoods(reading)) await add(sku, qty, unit)
   return coming
+}
+
+/**
+ * Answers a function that tells how much of some goods open requests ask for. One that was agreed to is open until somebody
+ * orders the goods, but for no longer than a month.
+ */
+async function requestedGoods(reading: InCompany) {
+  const { sql, session } = reading
+  const type = (await TEMPLATES.get(reading, 'purchase'))?.name ?? BUILT_IN.purchase
+  const rows = await sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${session.company} and d.type = ${type} order by d.id desc limit 200`
+  const requests = rows
+    .map(documentOf)
+    .filter(({ st, at }) => (stateOf(st).waits || stateOf(st).passed) && at >= dayText(-31))
+    .map(({ endedAt, vals }) => ({ until: endedAt?.slice(0, 10), list: vals['采购明细'] ?? '' }))
+  const month = thisMonth()
+  const orders = requests.length
+    ? [...(await orderedLines(reading, month)), ...(await orderedLines(reading, monthBefore(month)))]
+    : []
+  return ({ sku, name }: { sku: string; name: string }) => {
+    const isOrdered = (since?: string) =>
+      since && orders.some((each) => (each.sku ? each.sku === sku : each.mat === name) && each.at >= since)
+    return sum(requests, ({ until, list }) => (isOrdered(until) ? 0 : askedIn(list, name)))
+  }
+}
+
+/** How much a request asks for: "木板 70 张", or on the general form "木板 2米 70 20 ¥1400" with the price and the amount. */
+function askedIn(list: string, name: string) {
+  const own = list.split(/ ; | ｜ |\n/).filter((line) => line.startsWith(`${name} `))
+  return sum(own, (line) => {
+    const text = line.slice(name.length + 1).replaceAll(',', '')
+    const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
+    return Number(qty) || 0
+  })
 }

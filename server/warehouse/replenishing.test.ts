@@ -37,6 +37,8 @@ test('open requests and orders count', async () => {
     content: expect.stringContaining(asked),
   })
   expect(await missing()).toEqual([['木板', 60]])
+  // The plans of materials reckon with the same.
+  expect(await get('/pur/coming')).toEqual({ [sku]: '10 张' })
 
   // They order less, and that is what comes.
   const supplier_id = (

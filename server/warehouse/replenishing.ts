@@ -3,18 +3,15 @@ import { awaited, stateOf } from '../../api/approval/documents/record'
 import { BUILT_IN } from '../../api/approval/templates'
 import { round, sum } from '../../api/money'
 import { BUYERS } from '../../api/purchasing/duties'
-import { dayText, monthBefore, thisMonth } from '../../api/times'
 import { isLow, needOf } from '../../api/warehouse/rules'
 import type { DocumentsApi } from '../../api/warehouse/stock'
 import { piecesIn } from '../../api/warehouse/units'
 import { fileDocument, onForm, onStatus } from '../approval/documents/door'
-import { documentOf, type DocumentRow } from '../approval/documents/store'
-import { TEMPLATES } from '../approval/forms/lists'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { notify, notifyThoseWho } from '../messaging/notices'
-import { goodsToCome, orderedLines } from '../purchasing/coming'
+import { goodsToCome } from '../purchasing/coming'
 import { addDocument, documentNumber } from './document-log'
 import { lowLevels } from './levels'
 
@@ -59,46 +56,11 @@ export const replenishing: Endpoints<Pick<DocumentsApi, Own>> = {
 async function unasked(reading: InCompany) {
   const low = await lowLevels(reading)
   if (!low.length) return []
-  const [coming, requested] = [await goodsToCome(reading), await requestedGoods(reading)]
+  const coming = await goodsToCome(reading)
   return low.flatMap((level) => {
     const { sku, name, unit, qty } = level
-    const then = { ...level, qty: round(qty + (coming.get(sku)?.qty ?? 0) + requested(level), 6) }
+    const then = { ...level, qty: round(qty + (coming.get(sku)?.qty ?? 0), 6) }
     return isLow(then) ? [{ sku, name, unit, need: needOf(then) }] : []
-  })
-}
-
-/**
- * Answers a function that tells how much of some goods open requests ask for. One that was agreed to is open until somebody
- * orders the goods, but for no longer than a month.
- */
-async function requestedGoods(reading: InCompany) {
-  const { sql, session } = reading
-  const type = (await TEMPLATES.get(reading, 'purchase'))?.name ?? BUILT_IN.purchase
-  const rows = await sql<DocumentRow>`
-    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
-    where d.company = ${session.company} and d.type = ${type} order by d.id desc limit 200`
-  const requests = rows
-    .map(documentOf)
-    .filter(({ st, at }) => (stateOf(st).waits || stateOf(st).passed) && at >= dayText(-31))
-    .map(({ endedAt, vals }) => ({ until: endedAt?.slice(0, 10), list: vals['采购明细'] ?? '' }))
-  const month = thisMonth()
-  const orders = requests.length
-    ? [...(await orderedLines(reading, month)), ...(await orderedLines(reading, monthBefore(month)))]
-    : []
-  return ({ sku, name }: { sku: string; name: string }) => {
-    const isOrdered = (since?: string) =>
-      since && orders.some((each) => (each.sku ? each.sku === sku : each.mat === name) && each.at >= since)
-    return sum(requests, ({ until, list }) => (isOrdered(until) ? 0 : askedIn(list, name)))
-  }
-}
-
-/** How much a request asks for: "木板 70 张", or on the general form "木板 2米 70 20 ¥1400" with the price and the amount. */
-function askedIn(list: string, name: string) {
-  const own = list.split(/ ; | ｜ |\n/).filter((line) => line.startsWith(`${name} `))
-  return sum(own, (line) => {
-    const text = line.slice(name.length + 1).replaceAll(',', '')
-    const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
-    return Number(qty) || 0
   })
 }
 

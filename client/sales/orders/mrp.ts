@@ -179,7 +179,11 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
       rows(
         short,
         shortageRow,
-        miss.length && !plan.rows.length ? '没有 BOM，无法推算用料' : '库存充足，无需采购',
+        miss.length && !plan.rows.length
+          ? '没有 BOM，无法推算用料'
+          : plan.rows.some(({ in_transit }) => in_transit)
+            ? '库存加上已申请、已订的货已够，无需另外采购'
+            : '库存充足，无需采购',
       ),
     ),
     short.length

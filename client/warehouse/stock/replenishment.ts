@@ -69,7 +69,7 @@ export async function vReplenish() {
                     'n',
                   ],
                   need,
-                  ordered.length > 0 && ['已订未到', ({ sku }) => coming[sku] ?? '—', 'n'],
+                  ordered.length > 0 && ['已申请或已订', ({ sku }) => coming[sku] ?? '—', 'n'],
                   ['建议供应商', vendorOf],
                 ],
                 { key: ({ sku }) => sku },
