@@ -29,7 +29,10 @@ export async function assetsToInvoice(reading: InCompany) {
  * that was bought nearest to the voucher's day.
  */
 export async function notInBooks({ sql, session }: InCompany, assets: readonly Asset[]) {
-  const booked = await sql<{ cents: number; day: string }>`select debit as cents, vdate as day from fin_lines as line
+  const booked = await sql<{
+    cents: number
+    day: string
+  }>`select debit as cents, vdate as day from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
       and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`

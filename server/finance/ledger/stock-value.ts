@@ -51,7 +51,9 @@ export const stockValue: Endpoints<StockValueApi> = {
       const { parts, worth, booked, early } = await partsOfGap(change)
       if (!parts.length) refuse('库存成本已与原材料科目一致，无需调整')
       if (early)
-        refuse(`盘点单 ${early.no}（${early.at}）还没有审批，而盘盈盘亏已手工记账。请主管先审批或驳回，再补凭证`)
+        refuse(
+          `盘点单 ${early.no}（${early.at}）还没有审批，而盘盈盘亏已手工记账。请主管先审批或驳回，再补凭证`,
+        )
       if (parts.some(isByHand) && !change.body.rest) refuse('请选择其余部分记入的科目')
       const bearerOf = ({ cause }: Part) => (cause === 'hand' ? change.body.rest! : BEARERS[cause][1])
       let goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
