@@ -338,7 +338,10 @@ onNewCustomer(takeOverBills)
 /** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
 async function giveBack(change: InCompany, party: string, cents: number, day?: string) {
   let left = cents
-  for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
+  // What had come by that day was free since then, so it goes first.
+  const isLate = ({ at }: Payment) => Number(day !== undefined && at > day)
+  const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
+  for (const payment of payments.toSorted((a, b) => isLate(a) - isLate(b))) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     const { no, cus, at } = payment
