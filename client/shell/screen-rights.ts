@@ -139,7 +139,8 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
 
 /** These open all the same, and say in words of their own what they take. */
 const EXPLAINING: typeof NEEDS = [
-  ['prices', 'vPurchase', 'vQuotation', 'vSupAccount', 'vVendors'],
+  ['prices', 'vPurchase', 'vQuotation', 'vSupAccount'],
+  [{ module: 'wms', prices: true }, 'vVendors'],
   ['chat.view', 'vCommunity', 'vCorpChats'],
   [RUNS_COMPANY, 'vAccAdd', 'vAccount', 'vAcctNew', 'vCompanySet', 'vEnterpriseSet'],
   [INVITING, 'vInvitePage'],

@@ -32,6 +32,8 @@ export interface Hanging {
   people: number[]
   /** The notice that has asked for it. */
   notice?: [NoticeKind, string | number]
+  /** What the notice of its end opens for them, where that isn't the ended record. */
+  opens?: [NoticeKind, string | number]
 }
 
 interface Dependence<Key, Each extends Hanging> {
@@ -68,15 +70,19 @@ export async function ended<Kind extends keyof Endings>(
   key: Endings[Kind],
   { title, text, kind: about, record, people = [] }: News,
 ) {
-  const concerned = new Map(people.map((user) => [user, [text]]))
+  const own = { lines: [text], opens: [about, record] as const }
+  const concerned = new Map(people.map((user) => [user, own]))
   for (const { find, end } of dependences.get(kind) ?? [])
     for (const each of (await find(change, key)) as Hanging[]) {
       await end?.(change, each)
       if (each.notice) await settleNoticesOf(change, ...each.notice)
-      for (const user of each.people) concerned.set(user, [...(concerned.get(user) ?? [text]), each.label])
+      for (const user of each.people) {
+        const { lines, opens } = concerned.get(user) ?? { ...own, opens: each.opens ?? own.opens }
+        concerned.set(user, { lines: [...lines, each.label], opens })
+      }
     }
-  for (const [user, lines] of concerned)
-    if (user !== change.session.user) await notify(change, user, title, lines.join('\n'), about, record)
+  for (const [user, { lines, opens }] of concerned)
+    if (user !== change.session.user) await notify(change, user, title, lines.join('\n'), ...opens)
 }
 
 const MOST_NAMED = 8

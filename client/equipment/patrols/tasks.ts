@@ -30,7 +30,7 @@ export async function vInspect() {
   const [{ tasks, all }, figures] = await ready(
     [],
     apiGet('/patrol/today'),
-    ...(isWorker ? [] : [apiGet('/patrol/figures')]),
+    ...(may({ role: 'manager', module: 'inspect' }) ? [apiGet('/patrol/figures')] : []),
   )
   const count = (st: PatrolTask['st']) => tasks.filter((task) => task.st === st).length
   c(

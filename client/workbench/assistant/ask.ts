@@ -34,7 +34,7 @@ export async function ask(said: string) {
   enter('me', text)
   if (await answerCommand(text)) return
   await loading
-  const reply = permitted(ofOthers(replyTo(text, state.role, vocabulary)))
+  const reply = permitted(ofOthers(replyTo(text, state.role, vocabulary, !!state.permRoleName)))
   const { say, offers, opens, guide, device, lookup } = reply
   if (say) tell(worded(say), offers && [wayTo(...offers)])
   const q = Array.from(text).slice(0, 120).join('')

@@ -8,6 +8,7 @@ import { fmt } from '../../kit/figures'
 import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { doNav, show } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 
 /** Opens the screen where such things are settled. */
 export const openKind = (type: string) => kindOf(type).open()
@@ -114,7 +115,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   overdue: {
     colour: 'red',
     open: (item) =>
-      may('fin.view')
+      may('fin.edit') || !mayOpen('vAging')
         ? bringIntoSight(show('vAR', 300), item?.id)
         : bringIntoSight(show('vAging'), item?.party),
     text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],

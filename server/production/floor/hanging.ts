@@ -114,7 +114,14 @@ dependOn('workOrder', {
       .flatMap(({ name, qty, unit }) => (qty > 0 ? `${name} ${figureText(qty)}${unit}` : []))
     if (!names.length) return []
     const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
-    return [{ label: `${no} 已领 ${names.join('、')}，没用完的请退回仓库`, people }]
+    const label = `${no} 已领 ${names.join('、')}，没用完的请退回仓库`
+    return [
+      {
+        label,
+        people,
+        opens: ['仓储', picks.findLast(({ items }) => items.some(({ from }) => !from))!.no] as const,
+      },
+    ]
   },
 })
 

@@ -10,10 +10,11 @@ import { ACTIONS, type Guarded, noRight, type Reply } from './replies'
 const FALLBACK =
   '我暂时没听懂。你可以说：「打开库存」「检查一下考勤」「合同审查」「今天有多少待审批」「看看驾驶舱」。'
 
-export function replyTo(text: string, role: Role, vocabulary: Vocabulary): Reply {
+/** Where the company has given the user a role of its own, that says what they may open, and not their level. */
+export function replyTo(text: string, role: Role, vocabulary: Vocabulary, hasOwnRole = false): Reply {
   const { refusal, ...reply }: Guarded = byPhrase(text, vocabulary) ??
     byPattern(text) ??
-    byKeyword(text, role) ??
+    byKeyword(text, hasOwnRole ? 'admin' : role) ??
     byForm(text) ?? { say: FALLBACK }
   if (refusal && role === 'staff') return { say: refusal }
   return isOfToday(reply) && OTHER_DAYS.test(text) && !/今[天日]/.test(text) ? { say: ONLY_TODAY } : reply
