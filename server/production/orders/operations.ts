@@ -170,8 +170,8 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const ended = (await PROCESS_LOGS.all(change, { of: workOrder.no })).at(-1)?.no ?? ''
-      const ops = workOrder.ops.map(
-        (each): Operation => (each === op ? { ...op, st: '已完成', ended } : each),
+      const ops = workOrder.ops.map((each): Operation =>
+        each === op ? { ...op, st: '已完成', ended } : each,
       )
       const now = { ...movedOn(workOrder, ops), last: dayText() }
       const after = await keepMoved(change, now)

@@ -127,7 +127,15 @@ function courseOf(order: WorkOrder, logs: readonly Log[]) {
     if (!counted || (counted.op && !op)) continue
     const { good, bad, late = false } = counted
     const before = { ...endedBy(now, no), inDone: late }
-    const next = { ...reported(before, before.ops.find(({ id }) => id === op?.id), good, bad), inDone: false }
+    const next = {
+      ...reported(
+        before,
+        before.ops.find(({ id }) => id === op?.id),
+        good,
+        bad,
+      ),
+      inDone: false,
+    }
     const finished = exact(next.done - now.done)
     taken.set(no, { moved: op ? newAt(order, op, good, earlier) : finished, finished })
     earlier.push(counted)
