@@ -31,6 +31,10 @@ export function link(text: View, act: Act): TemplateResult {
   </button>`
 }
 
+/** What can be done with a table's record: a link, or a button where it is what comes next. */
+export const step = (text: View, act: Act, isNext: boolean): TemplateResult =>
+  isNext ? button(text, act, 'small main') : link(text, act)
+
 /** Several links beside each other, in a table's cell or at the right of a card's title. */
 export function links(...each: View[]): TemplateResult {
   return html`<span class="links">${each}</span>`

@@ -57,16 +57,16 @@ export function fold(
   </details>`
 }
 
-/** Labels and their values, one pair a line; a missing value shows as "—". */
+/** Labels and their values, one pair a line; a missing value shows as "—", on a phone beside the next missing one. */
 export function facts(...pairs: (readonly [label: View, value: View])[]): TemplateResult {
   return html`<dl class="facts">
-    ${pairs.map(
-      ([label, value]) =>
-        html`<div>
-          <dt>${label}</dt>
-          <dd>${value === undefined || value === null || value === '' ? '—' : value}</dd>
-        </div>`,
-    )}
+    ${pairs.map(([label, value]) => {
+      const isBlank = value === undefined || value === null || value === '' || value === '—'
+      return html`<div class=${isBlank ? 'blank' : ''}>
+        <dt>${label}</dt>
+        <dd>${isBlank ? '—' : value}</dd>
+      </div>`
+    })}
   </dl>`
 }
 

@@ -2,8 +2,9 @@
 import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
+import { button } from '../../kit/buttons'
 import { empty, page } from '../../kit/page'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, to } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')
@@ -11,6 +12,8 @@ export const toHome = () => backTo('返回设备', 'vEquipHome')
 /** Stands in place of a screen whose record doesn't exist. */
 export const missing = (text: string) =>
   c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
+
+export const noDevices = () => empty('还没有登记设备', button('＋ 新增设备', to('vEquipNew'), 'small main'))
 
 /** The last line of the message about a fault, where the fault has stopped a line. */
 export const lineNote = ({ stoppedLine }: Pick<Reported, 'stoppedLine'>, before: string) =>

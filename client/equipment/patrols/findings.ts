@@ -104,7 +104,7 @@ export async function vInspectLog() {
           lines,
           [
             ['时间', ({ time }) => minuteOf(time)],
-            ['巡检点', ({ point }) => point],
+            ['巡检点', ({ point }) => point, 'name'],
             ['负责人', ({ owner }) => owner],
             ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
           ],

@@ -52,7 +52,7 @@ export function vFinInvoices() {
         ifMay(BOOKKEEPING, [
           adding('+ 录入发票', () => edit()),
           actions(
-            button('查验', () => verifyWaiting(waiting, reload)),
+            button('查验', () => verifyWaiting(waiting, reload), waiting.length ? 'main' : ''),
             button('入账', () => bookInvoices(reload)),
           ),
         ]),

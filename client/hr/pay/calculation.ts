@@ -118,19 +118,16 @@ export async function vSalaryCalc() {
           ),
         ),
         card('', totals(shown, '实发合计')),
-        card(
-          '',
-          edits
-            ? said.view('📤 提交工资核算', submitForApproval, {
-                beside: button('📥 导出工资表', () => exportSheet(sheet)),
-              })
-            : button('📥 导出工资表', () => exportSheet(sheet)),
-        ),
+        edits ? card('', said.fields()) : nothing,
         notes(
           '主管核算本部门员工工资，可逐个调整应发/扣款',
           `提交后生成「工资核算单」，审批链：${CHAIN}`,
           '核算通过后，工资页「一键发放」才可执行',
           '本月入职或离职的员工按在职的工作日计薪，入职日期以员工档案为准；未填日期的不折算，企业开通当月录入档案的那一天也不当作入职日期',
+        ),
+        actionBar(
+          button('📥 导出工资表', () => exportSheet(sheet)),
+          edits ? button('📤 提交工资核算', () => said.submit(submitForApproval), 'main') : nothing,
         ),
       ),
     )

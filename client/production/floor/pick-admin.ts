@@ -51,7 +51,7 @@ export async function vPickAdmin() {
             ['单号', ({ no }) => no],
             ['工序', ({ step }) => step],
             ['领料人', ({ by }) => by],
-            ['物料', ({ items }) => listed(items)],
+            ['物料', ({ items }) => listed(items), 'name'],
           ],
           { key: ({ no }) => no, none: '暂无' },
         ),

@@ -9,10 +9,10 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
-import { button, link } from '../../kit/buttons'
+import { link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
 import { leading } from '../../shell/hints'
@@ -24,6 +24,7 @@ import { c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
+import { noLines } from '../structure/pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
@@ -96,12 +97,11 @@ function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
   const choices = LINES.map((each) => [each.id, each.name] as const)
-  const setUp = may(DISPATCHING) ? button('车间产线配置', to('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',
     html`<div class="wo-stack">
       <p class="note">工序 · 流速 · 开机状态</p>
-      ${LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : empty('暂无产线', setUp)}
+      ${LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : noLines()}
       ${line ? strip(line) : nothing}
     </div>`,
     link('全屏 ›', () => show('vLineMap')),

@@ -5,10 +5,10 @@ import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
-import { link, links } from '../../kit/buttons'
+import { button, link, links, step } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
@@ -16,7 +16,7 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
@@ -96,12 +96,15 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],
-    { none: '暂无工单，管理员从销售订单派工后显示在这里' },
+    {
+      none: empty('暂无工单，管理员从销售订单派工后显示在这里', button('ERP 业务', to('vErp'), 'small main')),
+    },
   )
 }
 
-function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
+function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
+  const next = !matDone ? '领料' : open && done < qty ? '报工' : '成品入库'
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
   return links(
@@ -111,10 +114,10 @@ function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
       link('成本', () => show('vWoCost', no)),
     ),
     ifMay('mes.edit', [
-      isInHand ? link('领料', () => show('vPickNew', no)) : nothing,
-      matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
+      isInHand ? step('领料', () => show('vPickNew', no), next === '领料') : nothing,
+      matDone && open ? step('报工', () => show('vWoReport', no), next === '报工') : nothing,
       isInHand && (!open || done > (receipt?.qty ?? 0))
-        ? link('成品入库', () => show('vFinishIn', no))
+        ? step('成品入库', () => show('vFinishIn', no), next === '成品入库')
         : nothing,
     ]),
     inDone ? html`<span class="note">${receipt ? '已入库' : '已结束'}</span>` : nothing,

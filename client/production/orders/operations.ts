@@ -16,7 +16,7 @@ import {
   stepOfOperation,
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
-import { link, links } from '../../kit/buttons'
+import { link, links, step } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { form } from '../../kit/form'
@@ -191,6 +191,7 @@ function figures(ops: Operation[]) {
 
 function route(workOrder: WorkOrder, act: Act) {
   const { no, ops } = workOrder
+  const next = ops.find(isRunning) ?? ops.find(({ st }) => OPERATION_STATES[st].open)
   const actions = (op: Operation) =>
     !OPERATION_STATES[op.st].open
       ? html`<span class="note">完成</span>`
@@ -199,10 +200,10 @@ function route(workOrder: WorkOrder, act: Act) {
         : links(
             isRunning(op)
               ? [
-                  link('报工', () => reportOperation(workOrder, op, act)),
+                  step('报工', () => reportOperation(workOrder, op, act), true),
                   link('完工', () => finishOperation(no, op, act)),
                 ]
-              : link('开工', () => startOperation(no, op, act)),
+              : step('开工', () => startOperation(no, op, act), op === next),
             link('删', () => deleteOperation(no, op, act)),
           )
   return table(

@@ -21,7 +21,7 @@ import { backTo, c, newest, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
-import { titleLine, toList } from './pieces'
+import { firstStep, titleLine, toList } from './pieces'
 
 declare module '../../shell/state' {
   interface State {
@@ -85,7 +85,7 @@ function recipients(lot: string, sent: NonNullable<NamedOrders['sent']>) {
 export async function vTrace() {
   const [found] = await ready([WAREHOUSES], findOrders('', state.traceWo))
   const no = chosenOf(found, state.traceWo) ?? ''
-  const chain = no ? await fullChain(no) : card('', empty('暂无工单'))
+  const chain = no ? await fullChain(no) : card('', empty('暂无工单', firstStep()))
   c(
     page(
       {
@@ -181,7 +181,7 @@ export async function vQTrace(woNo?: string) {
   const [found] = await ready([], findOrders('', woNo))
   const no = chosenOf(found, woNo)
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
-  if (!no) return c(page(head, card('', empty('无工单'))))
+  if (!no) return c(page(head, card('', empty('无工单', firstStep()))))
   const [{ workOrder, order, batches }] = await ready([], loadOrigin(no))
   const { ops, receipt, machine, st } = workOrder
   const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)

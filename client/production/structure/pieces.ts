@@ -1,8 +1,11 @@
 /** What several screens of routings and lines draw alike. */
 import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
+import { DISPATCHING } from '../../../api/production/duties'
+import { button } from '../../kit/buttons'
 import { empty, page, type View } from '../../kit/page'
-import { c, goBack } from '../../shell/routing'
+import { ifMay } from '../../shell/may'
+import { c, goBack, to } from '../../shell/routing'
 import './structure.css'
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
@@ -29,6 +32,9 @@ export function isTouched(entry: { edit(): Edit<object> }) {
   const { was, now } = entry.edit()
   return Object.keys({ ...was, ...now }).length > 0
 }
+
+export const noLines = () =>
+  empty('暂无产线', ifMay(DISPATCHING, button('车间产线配置', to('vLineSetup'), 'small main')))
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {

@@ -138,7 +138,7 @@ export function vMarketDetail(text: string) {
           table(
             quotes,
             [
-              ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`],
+              ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`, 'name'],
               ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
               ['规格', ({ spec }) => named(spec)],
               ['日期', ({ date }) => shortDay(date)],

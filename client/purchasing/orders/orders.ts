@@ -9,7 +9,7 @@ import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
-import { button, decision, link, links, ways } from '../../kit/buttons'
+import { adding, button, decision, link, links, step, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
@@ -59,8 +59,8 @@ export async function vPurchases() {
         kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
+      ifMay(BUYING, adding('＋ 新建采购单', to('vPoNew'))),
       ways(
-        ifMay(BUYING, button('＋ 新建采购单', to('vPoNew'), 'main')),
         ifMay(MRP_EDIT, button('🎯 按销售订单算料', to('vMRP'))),
         button('⚖ 供应商比价', to('vPriceCompare')),
         button('📊 质量趋势', to('vQCTrend')),
@@ -130,7 +130,7 @@ function nextStep(line: Purchase) {
     return links(
       ifMay(
         ORDERING,
-        link('到货质检', () => show('vPoQC', line.iid)),
+        step('到货质检', () => show('vPoQC', line.iid), true),
       ),
       ifMay(
         BUYING,

@@ -11,7 +11,7 @@ import {
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, shortDay } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { adding } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -60,7 +60,7 @@ export async function vQuotation() {
         kpi('即将到期', ending, '份', '7 天内', 'wn'),
         kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
       ),
-      ifMay(BUYING, button('＋ 录入报价单', to('vQuoNew'), 'main')),
+      ifMay(BUYING, adding('＋ 录入报价单', to('vQuoNew'))),
       card('按物料比价', [
         table(
           listed,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, buttons, link, links } from '../../kit/buttons'
+import { adding, button, buttons, link, links, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -14,7 +14,7 @@ import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
-import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { backTo, c, here, redraw, show, to } from '../../shell/routing'
 import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
@@ -68,10 +68,8 @@ function drawRequests() {
         kpi('已定标', awarded, '单', '已选定供应商'),
         kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
       ),
-      buttons(
-        button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
-        button('📈 市场行情', () => show('vMarketHome')),
-      ),
+      adding('＋ 新建询价单', to('vRfqNew')),
+      ways(button('📈 市场行情', to('vMarketHome'))),
       rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
       notes('询价单只保存在这台设备上'),
     ),

@@ -67,7 +67,10 @@ export async function vQCTrend() {
           `含待处理 ${RETURNS.filter(({ st }) => RETURN_STATES[st].open).length}`,
         ),
       ),
-      card('供应商合格率排名', bars.length ? bars : empty('还没有到货质检记录')),
+      card(
+        '供应商合格率排名',
+        bars.length ? bars : empty('还没有到货质检记录', button('采购订单', to('vPurchases'), 'small main')),
+      ),
       card(
         '明细',
         table(ranking, [

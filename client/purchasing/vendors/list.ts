@@ -6,7 +6,7 @@ import { BUYING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
 import type { DocumentPage } from '../../../api/warehouse/stock'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -17,7 +17,7 @@ import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
@@ -82,10 +82,7 @@ export async function vVendors() {
         },
         figures,
         search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
-        ifMay(
-          BUYING,
-          button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
-        ),
+        ifMay(BUYING, adding('＋ 新增供应商', to('vVendorNew'))),
         chips(cats, chosen, (cat) => ((chosen = cat), draw())),
         rows(
           known().filter(fits),

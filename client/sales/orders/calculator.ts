@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
 import { type Job, marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
-import { actions, button } from '../../kit/buttons'
+import { actionBar, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -81,8 +81,7 @@ export function vQuote() {
           sub: '输入参数，自动算料出价',
         },
         html`<div class="two">
-          ${card('', html`<div class="form">${inputs.fields()}</div>`)}
-          ${card('', [html`<div class="sales-quote">${result}</div>`, ifMay('erp.edit', actions(button('确认报价', () => inputs.submit(confirmQuote), 'main')))])}
+          ${card('', html`<div class="form">${inputs.fields()}</div>`)} ${card('', result)}
         </div>`,
         card(
           '算料说明',
@@ -93,6 +92,7 @@ export function vQuote() {
             '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
           ),
         ),
+        ifMay('erp.edit', actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main'))),
       ),
     )
   draw()

@@ -19,7 +19,7 @@ import { ifMay } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amountOf, money, orderTag } from './pieces'
@@ -62,7 +62,8 @@ export async function openOrder(id: string) {
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   if (!expenses.length) {
-    const hint = html`<p class="note">费用报销时在「关联订单/项目」选择本订单后，会自动统计到这里</p>`
+    const hint = html`<p class="note">费用报销时在「关联订单/项目」选择本订单后，会自动统计到这里</p>
+      ${button('费用报销', to('vNewDocForm', 'claim'), 'small')}`
     return empty('该订单暂无关联费用报销', hint)
   }
   const total = amountOf(expenses)

@@ -1,12 +1,13 @@
 /** How fast the stock turns over. */
 import { sum } from '../../../api/money'
 import { turnover } from '../../../api/warehouse/rules'
+import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { categoryName, WSTOCK } from './records'
 import '../warehouse.css'
@@ -35,7 +36,7 @@ export async function vStockTurn() {
           ? categories.map(({ cat, turn, days }) =>
               barRow(cat, turn, fastest, days > 60 ? 'red' : 'blue', `${turn} 次`),
             )
-          : empty('暂无库存'),
+          : empty('暂无库存', button('出入库管理', to('vWInOut'), 'small main')),
       ),
       card(
         '类别明细',

@@ -13,12 +13,12 @@ import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions, button } from '../../../kit/buttons'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
-import { card, failed, page } from '../../../kit/page'
+import { card, empty, failed, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { c, doNav, leaving, newest, show } from '../../../shell/routing'
+import { c, doNav, leaving, newest, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
@@ -90,7 +90,11 @@ export async function vApprovalCenter(scope?: Scope) {
             button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
           ]
         : nothing,
-      rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
+      rows(
+        found.list,
+        (item) => itemCard(item, asked.scope === 'todo', draw),
+        empty('暂无审批单', button('发起审批', to('vNewDoc'), 'small main')),
+      ),
       moreButton(found, shown, load),
     ]
   }

@@ -13,11 +13,11 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { BUILT_IN } from '../../../../api/approval/templates'
-import { actions, decision, link } from '../../../kit/buttons'
+import { actionBar, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, page } from '../../../kit/page'
+import { callout, card, facts, page, stack } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
@@ -43,6 +43,7 @@ export async function vTodoDetail(no?: string) {
   const values = await here(typedFacts(doc.source, doc, 0))
   const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   const back = toWaiting()
+  const decides = isMyTurn(doc, me())
   async function todoAct(ok: boolean, { op } = said.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
@@ -69,18 +70,18 @@ export async function vTodoDetail(no?: string) {
       callout(
         `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
       ),
-      isMyTurn(doc, me())
+      decides
         ? card(
             '',
-            html`<div class="form">
-              ${said.fields()}
-              ${actions(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)]))}
-              ${link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no))}
-            </div>`,
+            stack(
+              said.fields(),
+              link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
+            ),
           )
         : nothing,
       takeOverButtons(doc),
       stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
+      decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
     ),
   )
 }
@@ -101,6 +102,7 @@ export async function vFlowInfo(no?: string) {
   const ahead = levels.filter(({ state }) => state !== 'passed').map(({ users }) => namesOf(users))
   const number = (at: number) => (at < 20 ? String.fromCodePoint(0x2460 + at) : `${at + 1}.`)
   const isApproved = stateOf(doc.st).passed
+  const decides = isMyTurn(doc, me())
 
   return c(
     page(
@@ -122,14 +124,11 @@ export async function vFlowInfo(no?: string) {
           },
         ]),
       ),
-      isMyTurn(doc, me())
+      decides
         ? card(
             '审批操作',
             html`<div class="form">
               ${said.fields()}
-              ${actions(
-                decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]),
-              )}
               <p class="note">
                 当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
               </p>
@@ -138,6 +137,9 @@ export async function vFlowInfo(no?: string) {
           )
         : nothing,
       stateOf(doc.st).waits ? nothing : conclusion(doc),
+      decides
+        ? actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]))
+        : nothing,
     ),
   )
 }

@@ -5,14 +5,14 @@ import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { saveLink } from '../../../kit/files'
 import { ROWS, stretches } from '../../../kit/long-list'
-import { empty, notes, page } from '../../../kit/page'
+import { notes, page } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
 import { dotted } from '../../../kit/texts'
 import { LINES } from '../../../production/structure/records'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
-import { toHome } from '../pieces'
+import { noDevices, toHome } from '../pieces'
 import { categoryName, DEVICES, lineName } from '../records'
 
 const codeOf = ({ id }: Device) => `RTS-DEV-${id}`
@@ -22,7 +22,7 @@ export async function vEquipQR() {
   c(
     page(
       { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
-      DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : empty('还没有登记设备'),
+      DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : noDevices(),
       notes(
         '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
         '建议打印后粘贴到设备机身，实现扫码报修',

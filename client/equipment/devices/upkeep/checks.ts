@@ -10,11 +10,11 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { shortDay } from '../../../../api/times'
-import { button, link, links, ways } from '../../../kit/buttons'
+import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
@@ -31,7 +31,7 @@ import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, toLedger, wrapped } from '../pieces'
+import { lineNote, missing, noDevices, toLedger, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
@@ -103,10 +103,6 @@ async function ownRepairs() {
   c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs)))
 }
 
-function noDevices() {
-  return empty('还没有登记设备', ifMay('device.edit', button('＋ 新增设备', to('vEquipNew'), 'small')))
-}
-
 function deviceTable() {
   return table(DEVICES, [
     ['编号', ({ id }) => id],
@@ -120,7 +116,7 @@ function deviceTable() {
       '操作',
       (device) =>
         links(
-          link('点检', () => show('vDevCheck', device.id)),
+          step('点检', () => show('vDevCheck', device.id), isUnchecked(device)),
           isStopped(device) ? nothing : link('报修', () => show('vDevFix', device.id)),
         ),
     ],
@@ -161,9 +157,9 @@ function nextSteps(repair: Repair) {
   return links(
     ifMay(
       'device.edit',
-      link('指派', () => show('vFixAssign', repair.id)),
+      step('指派', () => show('vFixAssign', repair.id), !repair.assignee),
     ),
-    link('修复', () => finishRepair(repair)),
+    step('修复', () => finishRepair(repair), !!repair.assignee),
   )
 }
 

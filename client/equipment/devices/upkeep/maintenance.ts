@@ -4,7 +4,7 @@ import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/dev
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/lists'
 import { shortDay } from '../../../../api/times'
-import { link } from '../../../kit/buttons'
+import { step } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
@@ -62,7 +62,7 @@ export async function vMaintPlans() {
             ['状态', planTag],
             MAINTENANCE_PLANS.some(mayPerform) && [
               '操作',
-              (plan) => (mayPerform(plan) ? link('执行保养', () => openMaintenance(plan)) : undefined),
+              (plan) => mayPerform(plan) && step('执行保养', () => openMaintenance(plan), isDue(plan)),
             ],
           ],
           { key: ({ id }) => id, none: '暂无保养计划，系统不提供计划录入' },

@@ -1,10 +1,10 @@
 /** One PDF with the step codes of several routings. */
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { page } from '../../../kit/page'
+import { empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
-import { backTo, c } from '../../../shell/routing'
+import { backTo, c, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { routingOf, ROUTINGS } from '../../structure/records'
@@ -64,7 +64,7 @@ export async function vQrBatch() {
               open: () => tick([routing], !ticked),
             })
           },
-          '还没有工艺路线',
+          empty('还没有工艺路线', button('工艺路线', to('vRouting'), 'small main')),
         ),
         files.panel(),
         actionBar(exporting),

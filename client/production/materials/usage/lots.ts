@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Disposal, Lot } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, button, step } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -80,7 +80,7 @@ export async function vLotExpiry() {
                 LOT_STATES[st].unusual
                   ? ifMay(
                       'wms.edit',
-                      link('处置', () => show('vLotDeal', id)),
+                      step('处置', () => show('vLotDeal', id), true),
                     )
                   : '',
             ],

@@ -98,9 +98,7 @@ function pickTable(rows: PickRow[]) {
       may('mes.edit') && [
         '操作',
         (row) =>
-          row.suggest
-            ? button('领料', () => pickOne(row), runsShort(row) ? 'small danger' : 'small')
-            : nothing,
+          row.suggest ? button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small') : nothing,
       ],
     ],
     { none: '当前无在产工序耗材' },

@@ -134,7 +134,13 @@ export async function vMatSpecEdit() {
         ),
         panels.length
           ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card('', empty(worded('库存中还没有纸张、油墨或耗材'))),
+          : card(
+              '',
+              empty(
+                worded('库存中还没有纸张、油墨或耗材'),
+                button('出入库管理', to('vWInOut'), 'small main'),
+              ),
+            ),
         notes(
           worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
           worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),

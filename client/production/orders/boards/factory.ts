@@ -30,6 +30,7 @@ import { simulated } from '../../../shell/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
 import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices/records'
+import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
 import { ofEachState } from '../pieces'
 import { loadWorkOrders } from '../records'
@@ -107,7 +108,7 @@ export async function vBoard() {
             ['今日产出', outputOf, 'n'],
             ['当前工单', ({ wo }) => wo],
           ],
-          { none: '暂无产线' },
+          { none: noLines() },
         ),
       ),
       card('工单进度', rows(workOrders, progressBar, '暂无工单')),

@@ -6,12 +6,13 @@ import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
 import { percentBar } from '../../../kit/figures'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { named } from '../../../warehouse/stock/pieces'
+import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
 import { statusTag } from '../pieces'
 import './gantt.css'
@@ -57,7 +58,7 @@ export async function vGantt() {
               </div>
               ${LINES.map(lane)}
             </div>`
-          : empty('暂无产线'),
+          : noLines(),
       ),
       card(
         '排程明细',

@@ -6,7 +6,7 @@ import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes, page } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/may'
@@ -16,7 +16,7 @@ import { apiGet } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
-import { FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
+import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
 
 const marginsReach = reach()
 
@@ -66,7 +66,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
           [FULL_COST, fullCost, 'n'],
         ],
         {
-          none: '暂无工单',
+          none: empty('暂无工单', firstStep()),
           total: [
             '合计',
             '',

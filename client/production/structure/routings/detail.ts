@@ -63,7 +63,7 @@ function stepPanel(routing: Routing, step: RoutingStep) {
           ins,
           [
             ['类型', ({ kind }) => kindTag(kind)],
-            ['物料', (input) => input.name],
+            ['物料', ({ name }) => html`<span class="wraps">${name}</span>`],
             ['用量', ({ qty }) => qty, 'n'],
             ['单位', ({ unit, basis }) => (basis === 'hour' ? `${unit}/小时` : unit)],
           ],

@@ -2,13 +2,14 @@
 import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
+import { button } from '../../../kit/buttons'
 import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis, tinted } from '../../../kit/figures'
-import { card, notes, page } from '../../../kit/page'
+import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { over, toHub } from '../pieces'
@@ -54,7 +55,7 @@ export async function vAging() {
             open: ({ id }) => show('vCustomerDetail', id),
             opens: ({ isOpen }) => isOpen,
             total: ['合计', roundedYuan(due), ...totals.map(bandCell)],
-            none: '暂无客户',
+            none: empty('暂无客户', button('客户档案', to('openCustomers'), 'small main')),
           },
         ),
       ),

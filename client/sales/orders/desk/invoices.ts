@@ -7,7 +7,7 @@ import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { adding, link } from '../../../kit/buttons'
+import { adding, link, step } from '../../../kit/buttons'
 import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -108,7 +108,7 @@ export async function vInvoices() {
         table(
           titles,
           [
-            ['客户', ({ name }) => firstWord(name)],
+            ['客户', ({ name }) => firstWord(name), 'name'],
             ['发票抬头', ({ name }) => name],
             ['税号', ({ taxno }) => taxno || '—'],
             ['开户行账号', () => '—'],
@@ -123,7 +123,7 @@ export async function vInvoices() {
 function nextStep(invoice: Invoice) {
   if (!may(INVOICING)) return nothing
   const { waiting, issued } = INVOICE_STATES[invoice.st]
-  if (waiting) return link('开票', () => issueInvoice(invoice))
+  if (waiting) return step('开票', () => issueInvoice(invoice), true)
   return issued ? link('红冲', () => reverseInvoice(invoice)) : nothing
 }
 

@@ -4,7 +4,7 @@ import { groupBy } from '../../../../api/groups'
 import { inLargeUnit } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { marketOf, paidShare, shareOf } from '../../../../api/sales/orders/rules'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
 import { barRow, kpi, kpis } from '../../../kit/figures'
@@ -100,5 +100,5 @@ function ranking<Sold extends { amount?: number }>(
     .slice(0, MOST_BARS)
   return ranked.length
     ? ranked.map(({ name, amount }) => barRow(name, amount, ranked[0]!.amount, colour))
-    : empty('本月暂无订单')
+    : empty('本月暂无订单', link('业务全链路 ›', to('vChain')))
 }
