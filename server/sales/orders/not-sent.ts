@@ -5,19 +5,16 @@ import { rest } from '../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { deliveredWorth, isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
-import { SO } from '../../../api/sales/orders/states'
+import { deliveredWorth } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { takeBackCostOf } from '../../finance/ledger/automatic'
-import { dayInBooks } from '../../finance/ledger/balances'
 import { notifyThoseWho } from '../../messaging/notices'
 import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { takeBackBill } from './bills'
-import { storeOrder } from './chain-store'
 import { shareOfSold } from './cost-share'
-import { billedOf } from './dispatch'
-import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
+import { billedOf, reopen } from './dispatch'
+import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
 onUndo('shipment', async (change, no, papers) => {
   await notSent(change, [(await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')], papers)
@@ -47,7 +44,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 
 /** The order awaits these goods again. Answers what its bills were lowered by. */
 async function orderNotSent(change: Acting, order: ChainOrder, shipments: readonly Shipment[]) {
-  const { order_no, party, billed = 0 } = order
+  const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
     const own = shipments.flatMap(({ served }) => (served?.line === item ? served : []))
     const delivered_qty = rest(
@@ -56,8 +53,6 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
     )
     return {
       ...line,
-      // An order that was closed early earned only what had left.
-      amount: round(line.qty * line.price),
       delivered_qty,
       // What came out of the stock is to be made after all.
       produced_qty: rest(
@@ -70,28 +65,22 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
   const worth = round(
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
+  let lowered = 0
   if (worth > 0) {
     const since = shipments[0]!.at
-    const date = await dayInBooks(change, since)
+    const all = worth === billed
+    const { date, ...bill } = await takeBackBill(change, order, worth, { since, all })
+    lowered = bill.lowered
     const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
     await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
-    await takeBackBill(change, order, worth, { since, date })
   }
-  const amount = sum(items, (line) => line.amount)
-  await addToTotals(change, party, { amt: round(amount - order.amount) })
-  const status = items.some(unmadeOf) ? await begunStatus(change, order) : SO.made
-  await storeOrder(change, {
+  const raised = lowered && round(lowered - worth)
+  if (raised) await addToTotals(change, party, { amt: -raised })
+  await reopen(change, {
     ...order,
     items,
-    amount,
-    status,
+    credited: round(credited + raised) || undefined,
     billed: round(billed - Math.max(0, worth)) || undefined,
   })
-  return worth
-}
-
-/** How far an order is of which something is still to be made. */
-async function begunStatus(reading: InCompany, order: ChainOrder) {
-  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(reading, order.id)) > 0
-  return isBegun ? SO.making : SO.taken
+  return lowered
 }
