@@ -51,7 +51,9 @@ export async function setTakings(
   taken?: { day?: string; amount: number },
 ) {
   // What follows a booked row of the sale bears the same name with a number.
-  const [before] = await sql<{ month: string }>`delete from store_takings where company = ${company} and voucher = 0
+  const [before] = await sql<{
+    month: string
+  }>`delete from store_takings where company = ${company} and voucher = 0
     and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`})) returning ymonth as month`
   const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
     select count(*) as rows, coalesce(sum(amount), 0) as amount from store_takings
