@@ -25,6 +25,7 @@ import {
 import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
+import { billingOf, noteMistake } from '../../warehouse/corrected'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { changeEarned } from './chain-store'
@@ -262,6 +263,7 @@ export async function takeBackBill(
   if (typed > bill.amount - cents)
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
   await postDifference(change, bill, -cents, date)
+  await noteMistake(change, billingOf(order_no), { day: bill.bill_date, told: `应收 ${order_no} ${roundedYuan(worth)}` })
   await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
 }

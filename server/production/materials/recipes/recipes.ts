@@ -98,7 +98,7 @@ export const recipes: Endpoints<RecipesApi> = {
         const own = booked.lines.filter(({ row }) => row?.sku === items[at]!.sku)
         return sum(own, ({ cost = 0 }) => cost) || usual
       })
-      await PICKS.put(change, { ...pick, costs: paid })
+      await PICKS.put(change, { ...pick, at: momentOf(change), costs: paid })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },
