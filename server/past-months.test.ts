@@ -194,6 +194,13 @@ async function deliver({ post, get, chain }: Plant) {
   return bill
 }
 
+/** So many of the shelves of `deliver` come back. */
+async function giveBack({ post, get }: Plant, qty: number) {
+  const { sku } = (await get('/stock/list')).list.find(({ name }: any) => name === '货架')
+  const [{ no: order }] = await get(`/wms/sent?sku=${sku}`)
+  await post('/wms/doc/book', { kind: '入库', sku, qty, wh: 'WH-02', loc: '', rel: '', by: '', order })
+}
+
 /** Toll work for ¥500 that is done, for the customer of `deliver`. */
 async function tollWork(plant: Plant) {
   const { post, get } = plant
@@ -262,7 +269,10 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     ]
     const head = { id: 0, period: '2026-12', vdate: '2026-12-31', attach: 0, summary: '盘亏' }
     await post('/fin/voucher', { ...head, items })
-    return () => post('/wms/count/approve', { no: count.no }, 'manager')
+    return async () => {
+      await expect(post('/fin/stock/settle', { rest: '6602' })).rejects.toThrow('还没有审批')
+      await post('/wms/count/approve', { no: count.no }, 'manager')
+    }
   },
   async 'material for a work order is taken back'({ post, get, dispatch, pick }) {
     await pick(await dispatch('货架', 100, '裁切', '装配'), 100)
@@ -318,12 +328,28 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     return () => plant.post('/sales/payment/undo', { no: first!.no })
   },
   async 'the bill of goods that had all come back is deleted'(plant) {
-    const { post, get } = plant
     const bill = await deliver(plant)
-    const [{ sku, code }] = (await get('/stock/list')).list.filter(({ name }: any) => name === '货架')
-    const [{ no: order }] = await get(`/wms/sent?sku=${sku ?? code}`)
-    await post('/wms/doc/book', { kind: '入库', sku, qty: 100, wh: 'WH-02', loc: '', rel: '', by: '', order })
-    return () => post('/ar/del', { id: bill.id })
+    await giveBack(plant, 100)
+    return () => plant.post('/ar/del', { id: bill.id })
+  },
+  async 'a delivery of which a part had come back is billed for less'(plant) {
+    const bill = await deliver(plant)
+    await giveBack(plant, 30)
+    const now = { amount: 1400, difference: 'today' }
+    return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now })
+  },
+  async 'goods are billed that were sent by mistake'({ post, get, chain }) {
+    const { wo_id } = await chain()
+    await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+    const [{ id: order_id, order_no: order, party }] = (await get('/so/list')).list
+    const { sku } = (await get('/stock/list')).list.find(({ name }: any) => name === '货架')
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 100, qty: '100 件', amount: 2000 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    const [{ id }] = (await get('/wms/docs')).list
+    return async () => {
+      await post('/so/deliver', { order_id })
+      await post('/wms/doc/undo', { id })
+    }
   },
   async 'the fee of toll work that is paid was counted too high'({ post, get }) {
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
@@ -521,23 +547,31 @@ test('closing two months late gives the same books as closing each in time', asy
       await post('/wms/doc/book', { kind, sku: 'M-1', qty, wh: 'WH-01', loc: '', rel: '', by: '' })
       // What is typed as a receivable posts no voucher.
       await post('/ar/save', { ...bill, bill_date: day, due_date: day })
+      await post('/fin/asset/save', { ...machine, name: `冲床 ${day}`, buy_date: day })
     }
+    const kept = { location: '', use_dept: '', keeper: '', dep_years: '', salvage_rate: '' }
+    const machine = { cat: 'machine', spec: '', origin_value: 15_000, ...kept }
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     await post('/bizdata/customer/save', { ...untyped, n: '远山' })
     const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
     async function close() {
       await post('/fin/stock/settle', { rest: '6602' })
-      const proposed = async () =>
-        (await get('/fin/health')).items.find((item: any) => item.mod === '月末结账' && item.voucher)?.voucher
-      for (let next = await proposed(); next; next = await proposed())
-        await voucher(next.vdate, next.summary, next.items)
-      const unpaid = async () =>
-        (await get('/fin/health')).items.find((item: any) => item.name === '工资' && item.state === 'missing')
-      for (let month = await unpaid(); month; month = await unpaid())
-        await voucher(lastDayOf(month.hint.slice(0, 7)), '计提工资', [
-          { code: '6602', debit: 18_000, credit: 0 },
-          { code: '2211', debit: 0, credit: 18_000 },
-        ])
+      // As somebody does who follows the list from its top.
+      for (;;) {
+        const { items } = await get('/fin/health')
+        const next = items.find(
+          ({ voucher, state, name, action }: any) =>
+            voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
+        )
+        if (!next) break
+        if (next.voucher) await voucher(next.voucher.vdate, next.voucher.summary, next.voucher.items)
+        else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
+        else
+          await voucher(lastDayOf(next.hint.slice(0, 7)), '计提工资', [
+            { code: '6602', debit: 18_000, credit: 0 },
+            { code: '2211', debit: 0, credit: 18_000 },
+          ])
+      }
     }
     await close()
     await spend(10_000, '入库', 125)
@@ -545,9 +579,12 @@ test('closing two months late gives the same books as closing each in time', asy
     if (!isLate) await close()
     await spend(5000, '出库', 75)
     setClock('2027-02-03 10:00')
+    if (!isLate) await close()
+    await spend(7000, '出库', 10)
+    setClock('2027-03-03 10:00')
     await close()
     const trials = []
-    for (const month of ['2026-12', '2027-01', '2027-02'])
+    for (const month of ['2026-12', '2027-01', '2027-02', '2027-03'])
       trials.push((await get(`/fin/trial?period=${month}`)).list)
     figures.push(trials)
   }

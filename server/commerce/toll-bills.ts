@@ -10,13 +10,13 @@ import { states } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
-import { dayInBooks } from '../finance/ledger/balances'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
 import {
   type Bill,
   billLabel,
   changeBill,
+  dayOfSale,
   lowerBill,
   postSaleChange,
   raiseReceivable,
@@ -118,7 +118,7 @@ export async function lowerBills(
     const less = Math.min(left, bill.amount)
     if (!less) break
     left -= less
-    const day = await dayInBooks(change, bill.bill_date || dayText())
+    const day = await dayOfSale(change, bill)
     await postSaleChange(change, bill, -less, day)
     await lowerBill(change, bill, less, day)
   }

@@ -68,19 +68,20 @@ async function paidAt(reading: InCompany, order: Stored<'workOrders'>, { routing
 }
 
 /**
- * Whoever ends a dispatch says that the rest of it was made. Where colleagues have reported these pieces of the work order, the
- * user is asked about them.
+ * What was dispatched for a work order may have been made by colleagues, so whoever reports more on the dispatch than the order
+ * needs is asked whether those pieces are the same.
  */
 export async function madeByOthers(
   change: Booker & { entry?: Entry },
   { order, at }: Target,
-  { qty, unit, dispatch }: Pick<Entered, 'qty' | 'unit'> & { dispatch: string },
+  { qty, unit, goesOn, dispatch }: Pick<Entered, 'qty' | 'unit' | 'goesOn'> & { dispatch: string },
 ): Promise<Known | undefined> {
   if (!order || !at) return undefined
   const { logs, room } = await paidAt(change, order, at)
   const others = logs.filter(({ wo }) => wo !== dispatch)
   const isAsked = room < qty && others.length > 0
-  if (!isAsked || !(await isReported(change, others, { unit, rest: room }))) return undefined
+  const drops = !room && !goesOn
+  if (!isAsked || !(await isReported(change, others, { unit, rest: room, drops }))) return undefined
   return { log: others.at(-1)!, qty: round(qty - room, 6) }
 }
 
@@ -111,8 +112,8 @@ const LATELY = 3
 
 /**
  * The pieces that other people, or other screens, have reported for this worker at this step, and that weren't told twice
- * yet: the user is asked whether they are among the new ones. A leader may enter a day's list the next morning, so those that
- * other people reported on the last day at the step are asked about as well.
+ * yet: the user is asked whether they are among the new ones. A leader may enter a day's list the next morning, so as many
+ * pieces that other people reported on the last day at the step are asked about as well.
  */
 export async function sameWork(
   change: Booker & { entry?: Entry },
@@ -143,7 +144,9 @@ export async function sameWork(
       if (await isToldApart(change, idOf(log, filedBy))) break
       others.unshift(log)
     }
-    if (others.length) return askWhether(change, others, { qty, unit, filedBy, goesOn })
+    const known = others.map(toldOnce)
+    const isAlike = [known, ...known.map((log) => [log])].some((logs) => piecesOf(logs, unit) === qty)
+    if (others.length && (!back || isAlike)) return askWhether(change, others, { qty, unit, filedBy, goesOn })
     if (back) return undefined
   }
   return undefined

@@ -90,7 +90,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const goesOn = isRest || entered.report !== undefined
   const same = by
     ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
-      (isRest ? await madeByOthers(change, target, { ...told, unit, dispatch: dispatch!.no }) : undefined))
+      (dispatch && (await madeByOthers(change, target, { ...told, unit, goesOn, dispatch: dispatch.no }))))
     : await askIfPaid(change, target, { ...told, unit })
   if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
   const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered

@@ -38,6 +38,8 @@ const STOCK_COUNTS = list('counts', {
   demo: demoCounts,
 })
 
+export const waitingCountsOf = (reading: InCompany) => STOCK_COUNTS.open(reading)
+
 export const waitingCounts: Waiting<'count'> = {
   type: 'count',
   icon: '📋',

@@ -211,7 +211,7 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undo()
   },
   'a billed order was delivered, in an earlier month': async (factory) => {
-    const { mistake, order, ship, part, post, party, months } = factory
+    const { mistake, order, ship, part, post, get, party, months } = factory
     const lines = [part, 'CD-1'].map((product_code) => ({ product_code, qty: 10, price: 10 }))
     const { id: order_id, order_no } = await order(lines)
     const plan = { rt: '', qty: 10, unit: '件', machine: '', team: '', plan: '', due: '', item: 1 }
@@ -221,7 +221,11 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await post('/prod/wo/receive', { no, qty: 10, wh: 'WH-02', loc: '', quality: '合格' })
     await post('/sales/payment/save', { party, amount: 150, way: '现金', at: '', note: '' })
     const undoShipment = await mistake(() => ship(order_no, 10))
-    const undo = await mistake(() => post('/so/deliver', { order_id }))
+    const undo = await mistake(async () => {
+      await post('/so/deliver', { order_id })
+      const [{ id }] = (await get('/ar/list')).list
+      await post('/ar/save', { id, was: { amount: 200 }, now: { amount: 210 } })
+    })
     on(`${months[1]}-05`)
     await undo()
     await undoShipment()

@@ -84,6 +84,8 @@ export interface Operation {
   /** Pieces that were spoilt here. */
   bad?: number
   st: OperationState
+  /** Somebody has ended it by hand, after this report on the order. */
+  ended?: string
   stdH?: number
   actH?: number
 }

@@ -157,7 +157,7 @@ async function editReceivable(
       '差额记在',
       [
         ['billed', '开单当月（录错了，更正）'],
-        ['today', '今天（退货，或后来商定的折让）'],
+        ['today', '退货当天，或今天（后来商定的折让）'],
       ],
       { required: true, when: (): boolean => !!isLate && entry.draft.amount !== held.amount },
     ),

@@ -3,7 +3,7 @@ import type { Asset } from '../../../api/finance/ledger/assets'
 import { FIXED_ASSET, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, daysBetween, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { everyAsset, isHere } from './assets'
 
@@ -24,14 +24,25 @@ export async function assetsToInvoice(reading: InCompany) {
   return (await everyAsset(reading)).filter((asset) => isHere(asset) && !invoiced.has(asset.code))
 }
 
-/** Of these assets, those whose cost isn't on the account of fixed assets. Several may have cost the same. */
+/**
+ * Of these assets, those whose cost isn't on the account of fixed assets. Where several have cost the same, it is that of the one
+ * that was bought nearest to the voucher's day.
+ */
 export async function notInBooks({ sql, session }: InCompany, assets: readonly Asset[]) {
-  const rows = await sql<{ cents: number }>`select debit as cents from fin_lines as line
+  const booked = await sql<{
+    cents: number
+    day: string
+  }>`select debit as cents, vdate as day from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
       and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
-  const booked = groupBy(rows, ({ cents }) => Number(cents))
-  return assets.filter(({ origin_value }) => !booked.get(toCents(origin_value))?.pop())
+  const missing = groupBy(assets, ({ origin_value }) => toCents(origin_value))
+  for (const { cents, day } of booked) {
+    const alike = missing.get(Number(cents)) ?? []
+    const apart = alike.map(({ buy_date }) => Math.abs(daysBetween(buy_date, day)))
+    alike.splice(apart.indexOf(Math.min(...apart)), 1)
+  }
+  return assets.filter((asset) => missing.get(toCents(asset.origin_value))!.includes(asset))
 }
 
 /** Accounts on which a price stands that was booked without knowing of the asset: an expense, material, or an advance. */

@@ -24,20 +24,30 @@ const CARRIED_ON = { '5101': '制造费用', '5001': '没有对应订单的领�
  * What production has cost for no order in the months before this one, and nobody has carried on yet, in yuan. The voucher makes
  * it a cost of what was sold: one for each month, on its last day, however late somebody closes it.
  */
-export async function leftToCarry({ sql, session: { company } }: InCompany, code: keyof typeof CARRIED_ON) {
+export async function leftToCarry(reading: InCompany, code: keyof typeof CARRIED_ON) {
+  const { sql, session } = reading
+  const { company } = session
   const charged =
     code === OVERHEAD
-      ? await sql<Charged>`select period as month, debit, credit from fin_totals where company = ${company} and code = '5101'
-          union all select period, debit, credit from fin_openings where company = ${company} and code = '5101'
-          order by month`
+      ? await sql<Charged>`select month, sum(debit) as debit, sum(credit) as credit from (
+            select period as month, debit, credit from fin_totals where company = ${company} and code = '5101'
+            union all select period, debit, credit from fin_openings where company = ${company} and code = '5101') as charged
+          group by month order by month`
       : await sql<Charged>`select period as month, sum(debit) as debit, sum(credit) as credit from fin_lines
           where company = ${company} and code = '5001' and memo = '' group by period order by month`
   const before = charged.filter(({ month }) => month < thisMonth())
   const carried = sum(charged, ({ credit }) => Number(credit))
   const whole = sum(before, ({ debit }) => Number(debit)) - carried
+  if (whole <= 0) return { amount: 0 }
+  // A voucher of a month's last day has closed that month, any other one the oldest that was open.
+  const open = []
   let left = -carried
-  const oldest = before.find(({ debit }) => (left += Number(debit)) > 0)
-  if (whole <= 0 || !oldest) return { amount: 0 }
+  for (const { month, debit } of before) {
+    const closed = Math.min(Number(debit), month ? await closedOn(reading, code, lastDayOf(month)) : 0)
+    open.push({ month, cents: Number(debit) - closed })
+    left += closed
+  }
+  const oldest = open.find(({ cents }) => (left += cents) > 0)!
   // An opening balance of older books names no month.
   const month = oldest.month || monthBefore(thisMonth())
   const items = moved('6401', code, toYuan(Math.min(left, whole)))
@@ -47,6 +57,14 @@ export async function leftToCarry({ sql, session: { company } }: InCompany, code
     items,
   }
   return { amount: toYuan(whole), voucher }
+}
+
+async function closedOn({ sql, session: { company } }: InCompany, code: SubjectCode, day: string) {
+  const [closed] = await sql<{ cents: number | null }>`select sum(credit) as cents from fin_lines
+    where company = ${company} and period = ${day.slice(0, 7)} and code = ${code} and (code = ${OVERHEAD} or memo = '')
+      and voucher in (select id from fin_vouchers
+        where company = ${company} and period = ${day.slice(0, 7)} and vdate = ${day})`
+  return Number(closed!.cents ?? 0)
 }
 
 interface Charged {

@@ -11,6 +11,7 @@ import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
+import { waitingCountsOf } from '../../warehouse/counts'
 import { settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
 import { type Balance, balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
@@ -47,8 +48,12 @@ export const stockValue: Endpoints<StockValueApi> = {
     body: Settlement,
     stands: async (change) => ({ gap: (await stockGap(change)).gap }),
     async run(change) {
-      const { parts, worth, booked } = await partsOfGap(change)
+      const { parts, worth, booked, early } = await partsOfGap(change)
       if (!parts.length) refuse('库存成本已与原材料科目一致，无需调整')
+      if (early)
+        refuse(
+          `盘点单 ${early.no}（${early.at}）还没有审批，而盘盈盘亏已手工记账。请主管先审批或驳回，再补凭证`,
+        )
       if (parts.some(isByHand) && !change.body.rest) refuse('请选择其余部分记入的科目')
       const bearerOf = ({ cause }: Part) => (cause === 'hand' ? change.body.rest! : BEARERS[cause][1])
       let goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
@@ -115,7 +120,9 @@ async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
   const worth = await stockCents(reading)
   const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
-  const byHand = await bookedByHand(reading, parts[0]?.month)
+  const counts = await waitingCountsOf(reading)
+  const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()
+  const byHand = await bookedByHand(reading, since)
   // What somebody has booked in the month itself counts there, the rest wherever it is missing.
   for (const anyMonth of [false, true])
     for (const part of parts)
@@ -126,6 +133,11 @@ async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
         part.cents -= done
         own.cents -= done
       }
+  // The approval of such a count would book once more what the accountant has written down already.
+  const counted = byHand.filter(({ code }) => code === BEARERS.count[1])
+  const early = counts.find(({ diffs }) =>
+    diffs.some(({ diff }) => counted.some(({ cents }) => cents * diff > 0)),
+  )
   // The rest is what was moved by hand, each in its month. Where that comes to more, the oldest are in the books already, as
   // opening balances are.
   const [known, moved] = [parts.filter((part) => !isByHand(part)), parts.filter(isByHand)]
@@ -139,7 +151,7 @@ async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
     rest -= part.cents
   }
   const all = [...known, ...older, { month: thisMonth(), cause: 'hand' as const, cents: rest }]
-  return { worth, booked, parts: all.filter(({ cents }) => cents).toSorted(byMonth) }
+  return { worth, booked, early, parts: all.filter(({ cents }) => cents).toSorted(byMonth) }
 }
 
 const isByHand = ({ cause }: Part) => cause === 'hand'

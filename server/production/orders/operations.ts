@@ -32,6 +32,7 @@ import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardOperations } from '../structure/operation-library'
+import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork } from '../work'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, passedAfter, started } from './progress'
@@ -168,7 +169,10 @@ export const operations: Endpoints<OperationsApi> = {
     body: ByOperation,
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
-      const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
+      const ended = (await PROCESS_LOGS.all(change, { of: workOrder.no })).at(-1)?.no ?? ''
+      const ops = workOrder.ops.map((each): Operation =>
+        each === op ? { ...op, st: '已完成', ended } : each,
+      )
       const now = { ...movedOn(workOrder, ops), last: dayText() }
       const after = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)

@@ -177,7 +177,7 @@ export function reported(before: WorkOrder, op: Operation | undefined, good: num
 }
 
 /** Whether nothing is left to do at an operation. */
-export function isComplete(order: WorkOrder, op: Operation) {
+function isComplete(order: WorkOrder, op: Operation) {
   // What was spoilt on the way doesn't reach the operations that follow.
   const shares = sharesOf(order, op)
   const earlier = order.ops.slice(0, order.ops.indexOf(op)).filter((other) => !shares.includes(other))

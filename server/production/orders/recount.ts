@@ -11,7 +11,7 @@ import type { Counted } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { isComplete, isWanted, keepMoved, reported } from './progress'
+import { isWanted, keepMoved, reported } from './progress'
 import { workOrderOf } from './records'
 
 type Log = Stored<'procLogs'>
@@ -118,25 +118,37 @@ async function recount(change: Booker, order: WorkOrder, { log, wasRunning, ...l
 
 /** How far these reports alone bring the work order, and what each counts on the way. */
 function courseOf(order: WorkOrder, logs: readonly Log[]) {
-  const ops = order.ops.map((op): Operation => {
-    // Whoever ended an operation by hand has said that no more is done there.
-    const isEndedByHand = !isOpen(op) && !isComplete(order, op)
-    return { ...op, done: 0, bad: undefined, st: isEndedByHand ? '已完成' : '待开始' }
-  })
+  const ops = order.ops.map((op): Operation => ({ ...op, done: 0, bad: undefined, st: '待开始' }))
   let now: WorkOrder = { ...order, ops, done: 0, bad: undefined, inDone: false, st: '生产中' }
   const taken = new Map<string, Taken>()
-  const before: Counted[] = []
+  const earlier: Counted[] = []
   for (const { no, counted } of logs) {
     const op = now.ops.find(({ id }) => id === counted?.op)
     if (!counted || (counted.op && !op)) continue
     const { good, bad, late = false } = counted
-    const next = { ...reported({ ...now, inDone: late }, op, good, bad), inDone: false }
+    const before = { ...endedBy(now, no), inDone: late }
+    const next = {
+      ...reported(
+        before,
+        before.ops.find(({ id }) => id === op?.id),
+        good,
+        bad,
+      ),
+      inDone: false,
+    }
     const finished = exact(next.done - now.done)
-    taken.set(no, { moved: op ? newAt(order, op, good, before) : finished, finished })
-    before.push(counted)
+    taken.set(no, { moved: op ? newAt(order, op, good, earlier) : finished, finished })
+    earlier.push(counted)
     now = next
   }
-  return { order: now, taken }
+  return { order: endedBy(now), taken }
+}
+
+/** The work order with the operations that somebody had ended by hand before this report, or ever. */
+function endedBy(order: WorkOrder, report?: string): WorkOrder {
+  const isEnded = ({ ended }: Operation) =>
+    ended !== undefined && (!report || report.localeCompare(ended, 'en', { numeric: true }) > 0)
+  return { ...order, ops: order.ops.map((op) => (isEnded(op) ? { ...op, st: '已完成' } : op)) }
 }
 
 /** How many of the pieces an operation hadn't heard of. A report on the whole order counts for its last operation as well. */

@@ -240,15 +240,16 @@ function postDifference(change: Acting, bill: Bill, cents: number, date?: string
 
 /**
  * An order's goods of this worth, billed since that day, never left. What their customer has paid for them becomes an
- * advance.
+ * advance. Where `all` that was billed comes back, nothing stays of a bill that somebody had raised. Answers by how much the
+ * bill was lowered, and the day of its sale.
  */
 export async function takeBackBill(
   change: Acting,
   { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
   worth: number,
-  { since, date }: Record<'since' | 'date', string>,
+  { since, all }: { since: string; all: boolean },
 ) {
-  const cents = toCents(worth)
+  let cents = toCents(worth)
   const bills = (await receivableRows(change, party)).filter(
     (each) => each.order_no === order_no && each.bill_date >= since && each.amount >= cents,
   )
@@ -259,13 +260,16 @@ export async function takeBackBill(
     refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
     )
+  if (all && bills.length === 1) cents = bill.amount
   const typed = bill.received - bill.receipted
   if (typed > bill.amount - cents)
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
+  const date = await dayOfSale(change, bill)
   await postDifference(change, bill, -cents, date)
   await noteMistake(change, billingOf(order_no), { day: bill.bill_date, told: `应收 ${order_no} ${roundedYuan(worth)}` })
   await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
+  return { lowered: toYuan(cents), date }
 }
 
 /** What its customer has paid too much settles their other bills. */
@@ -275,6 +279,13 @@ export async function lowerBill(change: InCompany, bill: Bill, cents: number, da
   const receipted = Math.max(0, bill.receipted - tooMuch)
   const lower = amount ? { ...bill, amount, received: bill.received - tooMuch, receipted } : undefined
   await changeBill(change, bill, lower, day)
+}
+
+/** When the sale of a bill was booked: a mistake in it is corrected on that day. */
+export async function dayOfSale(reading: InCompany, { id, bill_date }: Bill) {
+  const [sale] = await reading.sql<{ day: string }>`select vdate as day from fin_vouchers
+    where company = ${reading.session.company} and source_key = ${saleKey(id)}`
+  return dayInBooks(reading, sale?.day ?? (bill_date || dayText()))
 }
 
 /** When the sale of a bill was last changed. */

@@ -90,7 +90,7 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   const { list } = await get('/wms/docs')
   const paper = list.find(({ rel }: { rel: string }) => rel.startsWith('客户退货'))
   await post('/wms/doc/undo', { id: paper.id })
-  expect(await detail()).toMatchObject({ leaving: [0], unbilled: 300 })
+  expect(await detail()).toMatchObject({ leaving: [0], unbilled: 300, items: [{ produced_qty: 100 }] })
   await deliver({ goods: [] })
 
   // After the bill, the finance office takes off what isn't to be paid, and the order has earned less.

@@ -10,7 +10,6 @@ import { SO } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { takeBackCostOf } from '../../finance/ledger/automatic'
-import { dayInBooks } from '../../finance/ledger/balances'
 import { notifyThoseWho } from '../../messaging/notices'
 import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { takeBackBill } from './bills'
@@ -47,7 +46,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 
 /** The order awaits these goods again. Answers what its bills were lowered by. */
 async function orderNotSent(change: Acting, order: ChainOrder, shipments: readonly Shipment[]) {
-  const { order_no, party, billed = 0 } = order
+  const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
     const own = shipments.flatMap(({ served }) => (served?.line === item ? served : []))
     const delivered_qty = rest(
@@ -70,24 +69,28 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
   const worth = round(
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
+  let lowered = 0
   if (worth > 0) {
     const since = shipments[0]!.at
-    const date = await dayInBooks(change, since)
+    const all = worth === billed
+    const { date, ...bill } = await takeBackBill(change, order, worth, { since, all })
+    lowered = bill.lowered
     const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
     await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
-    await takeBackBill(change, order, worth, { since, date })
   }
   const amount = sum(items, (line) => line.amount)
-  await addToTotals(change, party, { amt: round(amount - order.amount) })
+  const raised = lowered && round(lowered - worth)
+  await addToTotals(change, party, { amt: round(amount - order.amount - raised) })
   const status = items.some(unmadeOf) ? await begunStatus(change, order) : SO.made
   await storeOrder(change, {
     ...order,
     items,
     amount,
     status,
+    credited: round(credited + raised) || undefined,
     billed: round(billed - Math.max(0, worth)) || undefined,
   })
-  return worth
+  return lowered
 }
 
 /** How far an order is of which something is still to be made. */

@@ -31,6 +31,7 @@ import {
   billOf,
   bookPayment,
   changeBill,
+  dayOfSale,
   openReceivables,
   postSaleChange,
   receiptsOf,
@@ -99,10 +100,18 @@ async function bookNewAmount(change: Acting, before: Bill, amount: number, day?:
   return postSaleChange(change, before, amount - before.amount, day)
 }
 
-/** A mistake in a bill of an earlier month is corrected on the bill's own day. Anything else happens today. */
-async function dayOfMistake(reading: InCompany, { bill_date }: Bill, { difference }: ReceivableFields) {
-  const isLate = bill_date && bill_date.slice(0, 7) < thisMonth()
-  return isLate && difference !== 'today' ? dayInBooks(reading, bill_date) : undefined
+/**
+ * A mistake in a bill of an earlier month is corrected on the day of its sale. Goods that came back lower it on the day of their
+ * return, and what was agreed later lowers it today.
+ */
+async function dayOfDifference(reading: InCompany, bill: Bill, amount: number, isLater: boolean) {
+  if (!isLater) {
+    const day = await dayOfSale(reading, bill)
+    return day.slice(0, 7) < thisMonth() ? day : undefined
+  }
+  const less = bill.amount - amount
+  const returned = less > 0 && (await dayBack(reading, { ...bill, amount: less }))
+  return returned ? dayInBooks(reading, returned) : undefined
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -220,7 +229,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received + tooMuch !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
-      const day = before && (await dayOfMistake(change, before, typed))
+      const day = before && (await dayOfDifference(change, before, amount, typed.difference === 'today'))
       const voucher = before && (await bookNewAmount(change, before, amount, day))
       await changeBill(change, before, bill, voucher && day)
       await audit(

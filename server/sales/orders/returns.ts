@@ -155,12 +155,13 @@ async function costAsSold(
 onUndo('return', async (change, no, papers) => {
   const [{ mat, sku, qty, unit, at }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
-  await moveBack(change, papers, { as: 'sale' })
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
   const returned = await asSent(change, before, { qty, unit })
   const { order, back = 0 } = before
   const now = { ...before, back: rest(back, returned) || undefined }
   const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
+  // By now the order knows that it has them, so they aren't missed in the store.
+  await moveBack(change, papers, { as: 'sale' })
   const billed = round(billedBack(before) - billedBack(shipment), 6)
   await noteReturned(change, shipment, -billed)
   const again = await billAgain(change, shipment, billed, at)
