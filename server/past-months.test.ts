@@ -404,7 +404,10 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
 }
 
 /** Each quantity is mistyped on the last day of the year. What is entered anew names the true one. */
-const mistyped: Record<string, (plant: Plant) => Promise<(post: Plant['postAnew'], qty: number) => Promise<unknown>>> = {
+const mistyped: Record<
+  string,
+  (plant: Plant) => Promise<(post: Plant['postAnew'], qty: number) => Promise<unknown>>
+> = {
   async 'an arrival'({ post, inside }) {
     const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
     const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '宝山' })
@@ -431,9 +434,23 @@ const mistyped: Record<string, (plant: Plant) => Promise<(post: Plant['postAnew'
     const { get } = plant
     const [{ order_no: order }] = (await get('/so/list')).list
     const [{ sku }] = (await get('/stock/list')).list.filter(({ name }: any) => name === '货架')
-    const goods = { party: await customerOf(plant), order, sku, whId: 'WH-02', loc: '', carrier: '', st: '已发货' }
+    const goods = {
+      party: await customerOf(plant),
+      order,
+      sku,
+      whId: 'WH-02',
+      loc: '',
+      carrier: '',
+      st: '已发货',
+    }
     return async (send, qty) => {
-      await send('/sales/shipment/save', { ...goods, qtyN: qty, qty: `${qty} 件`, amount: qty * 20, confirmed: true })
+      await send('/sales/shipment/save', {
+        ...goods,
+        qtyN: qty,
+        qty: `${qty} 件`,
+        amount: qty * 20,
+        confirmed: true,
+      })
       await send('/so/deliver', { order_id, goods: [0] })
     }
   },
@@ -482,24 +499,29 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
 })
 
-test.each(Object.entries(mistyped))('December has the true quantity of %s that is entered anew', async (name, begin) => {
-  const right = async (plant: Plant) => {
-    await (await begin(plant))(plant.post, 60)
-    return async () => {}
-  }
-  const wrong = async (plant: Plant) => {
-    const enter = await begin(plant)
-    await enter(plant.post, 80)
-    const [{ id }] = (await plant.get('/wms/docs')).list
-    return async () => {
-      await plant.post('/wms/doc/undo', { id })
-      await enter(plant.postAnew, 60)
+test.each(Object.entries(mistyped))(
+  'December has the true quantity of %s that is entered anew',
+  async (name, begin) => {
+    const right = async (plant: Plant) => {
+      await (
+        await begin(plant)
+      )(plant.post, 60)
+      return async () => {}
     }
-  }
-  const company = 8400 + 2 * Object.keys(mistyped).indexOf(name)
-  const corrected = await playTurnOfYear(company, wrong, '2027-01-03 10:00')
-  expect(corrected).toEqual(await playTurnOfYear(company + 1, right, '2027-01-03 10:00'))
-})
+    const wrong = async (plant: Plant) => {
+      const enter = await begin(plant)
+      await enter(plant.post, 80)
+      const [{ id }] = (await plant.get('/wms/docs')).list
+      return async () => {
+        await plant.post('/wms/doc/undo', { id })
+        await enter(plant.postAnew, 60)
+      }
+    }
+    const company = 8400 + 2 * Object.keys(mistyped).indexOf(name)
+    const corrected = await playTurnOfYear(company, wrong, '2027-01-03 10:00')
+    expect(corrected).toEqual(await playTurnOfYear(company + 1, right, '2027-01-03 10:00'))
+  },
+)
 
 test('a discount that is agreed in January leaves December alone', async () => {
   const agree = (amount: number) => async (plant: Plant) => {

@@ -116,7 +116,10 @@ export async function moveBack(
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
     const told = `${kind} ${no}（${mat} ${figureText(qty)} ${unit}）`
-    await noteMistake(change, movementOf(movement, { sku, isIn: kind === '入库' }), { day: movement.date, told })
+    await noteMistake(change, movementOf(movement, { sku, isIn: kind === '入库' }), {
+      day: movement.date,
+      told,
+    })
   }
   if (movement.as === 'purchase')
     for (const [at, paper] of moved.entries())

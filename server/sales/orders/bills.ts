@@ -266,7 +266,10 @@ export async function takeBackBill(
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
   const date = await dayOfSale(change, bill)
   await postDifference(change, bill, -cents, date)
-  await noteMistake(change, billingOf(order_no), { day: bill.bill_date, told: `应收 ${order_no} ${roundedYuan(worth)}` })
+  await noteMistake(change, billingOf(order_no), {
+    day: date,
+    told: `应收 ${order_no} ${roundedYuan(worth)}`,
+  })
   await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(cents), date }

@@ -78,7 +78,11 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         const due_date = dayText(days, instantOf(bill_date))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         const share = close || isWhole ? 1 : await shareOfBill(change, order, sent, amount / rest)
-        await raiseReceivable(change, { party, customer: cus, order_no, due_date, bill_date }, { amount, rest, share })
+        await raiseReceivable(
+          change,
+          { party, customer: cus, order_no, due_date, bill_date },
+          { amount, rest, share },
+        )
         const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
         await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
       } else if (close) await postCostOf(change, order_no)
