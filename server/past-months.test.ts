@@ -332,6 +332,18 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     await giveBack(plant, 100)
     return () => plant.post('/ar/del', { id: bill.id })
   },
+  async 'the bill of the wrong customer goes over to the right one'(plant) {
+    const { post } = plant
+    const bill = await deliver(plant)
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    await post('/bizdata/customer/save', { ...untyped, n: '江南' })
+    return async () => {
+      await post('/ar/save', { id: bill.id, was: { customer: '远山' }, now: { customer: '江南' } })
+      // Whatever is corrected later is booked under its name.
+      const { vno } = await post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+      expect(vno).toBeDefined()
+    }
+  },
   async 'a delivery of which a part had come back is billed for less'(plant) {
     const bill = await deliver(plant)
     await giveBack(plant, 30)

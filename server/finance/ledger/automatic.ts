@@ -119,6 +119,18 @@ export async function postSale(
 /** A customer owes for what was sold; by a negative amount, less than was booked. */
 export const postTurnover = (change: Posting, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
 
+/** Somebody else than `from` owes for what was sold. */
+export function postOtherDebtor(
+  change: Posting,
+  { amount, from, to, ...head }: Event & Record<'from' | 'to', { id: string; name: string }>,
+) {
+  const lines: VoucherLine[] = [
+    { code: '1122', debit: toCents(amount), party: to.id, who: to.name },
+    { code: '1122', debit: -toCents(amount), party: from.id, who: from.name },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'sale', lines })
+}
+
 /**
  * What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. Today
  * without a `date`.

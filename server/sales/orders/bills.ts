@@ -14,6 +14,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import {
   postNewAdvance,
+  postOtherDebtor,
   postReceipt,
   postRefund,
   postSale,
@@ -284,6 +285,15 @@ export async function lowerBill(change: InCompany, bill: Bill, cents: number, da
   await changeBill(change, bill, lower, day)
 }
 
+/** A delivery was billed to the wrong customer, or to a name without a record: its sale was the other one's. */
+export async function postOtherCustomer(change: Acting, before: Bill, after: Bill, date: string) {
+  const own = { key: `${saleKey(after.id)} ${newId()}`, date, names: { bill: after.id } }
+  const summary = `${after.order_no} 应收由 ${before.customer} 改为 ${after.customer}`.trim()
+  const from = { id: before.party, name: before.customer }
+  const to = { id: after.party, name: after.customer }
+  return postOtherDebtor(change, { ...own, summary, amount: toYuan(after.amount), from, to })
+}
+
 /** When the sale of a bill was booked: a mistake in it is corrected on that day. */
 export async function dayOfSale(reading: InCompany, { id, bill_date }: Bill) {
   const [sale] = await reading.sql<{ day: string }>`select vdate as day from fin_vouchers
@@ -340,14 +350,15 @@ async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer
 }
 onNewCustomer(takeOverBills)
 
-/** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
-async function giveBack(change: InCompany, party: string, cents: number, day?: string) {
+/** Makes advances of receipts again. Any of the customer's payments will do, but those that had come by that day go first. */
+async function giveBack(change: InCompany, party: string, cents: number, day = dayText()) {
   let left = cents
-  for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
+  const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
+  for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     const { no, cus, at } = payment
-    const free = latest(at, day ?? dayText())
+    const free = latest(at, day)
     await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)), free })
     await postNewAdvance(change, {
       no,
