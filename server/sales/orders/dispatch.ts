@@ -8,8 +8,8 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
-import { rest } from '../../../api/purchasing/amounts'
+import { deliveredWorth, isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
@@ -17,7 +17,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
 import { goodsOf, productOf, storeMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
-import { CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
+import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
 
 /** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
 export async function dispatchable(reading: InCompany, row: SalesOrder) {
@@ -183,14 +183,25 @@ export async function orderGotBack(change: InCompany, shipment: Shipment, qty: n
   const most = Math.min(stillServed(shipment), Math.max(0, open)) / each
   const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + Math.min(qty, most), 6)
   if (unbilledBack === before) return shipment
+  const hasEnded = !SO_STATES[order.status].open
   // What was sent after the order's last bill is billed by itself.
-  if (!SO_STATES[order.status].open)
-    return qty > 0
-      ? shipment
-      : refuse(`订单 ${id} 已按退回后的数量发货结算，不能撤回\n客户没有退回的部分，请开「新建发货单」`)
+  if (hasEnded && qty > 0) return shipment
   const delivered_qty = round(line.delivered_qty - (unbilledBack - before) * each, 6)
-  await storeOrder(change, { ...order, items: order.items.with(served!.line, { ...line, delivered_qty }) })
+  const items = order.items.with(served!.line, { ...line, delivered_qty })
+  // An order that ended without these goods awaits their bill.
+  const isOwed = hasEnded && exceeds(sum(items, deliveredWorth), order.billed ?? 0)
+  await (isOwed ? reopen(change, { ...order, items }) : storeOrder(change, { ...order, items }))
   return { ...shipment, unbilledBack: unbilledBack || undefined }
+}
+
+/** The customer's order goes on after all. One that was closed early had earned only what had left. */
+export async function reopen(change: InCompany, order: ChainOrder) {
+  const items = order.items.map((line) => ({ ...line, amount: round(line.qty * line.price) }))
+  const amount = sum(items, (line) => line.amount)
+  await addToTotals(change, order.party, { amt: round(amount - order.amount) })
+  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(change, order.id)) > 0
+  const status = !items.some(unmadeOf) ? SO.made : isBegun ? SO.making : SO.taken
+  await storeOrder(change, { ...order, items, amount, status })
 }
 
 /** How much of its order's line a shipment still stands for. */

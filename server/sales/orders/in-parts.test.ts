@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { reconciled } from '../../../api/sales/orders/rules'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { openBooks } from '../../testing/hand-kept'
+import { on, openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { valueOf } from '../../warehouse/values'
@@ -103,6 +103,51 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   // What is sent beyond the order isn't its own, and comes back as it likes.
   const { no: late } = await ship(5)
   await comeBack(late, 5)
+})
+
+test.each([
+  ['has ended whole', 5],
+  ['was closed early', 10],
+])('a mistaken delivery is taken back, also where some came back and its order %s', async (_, qty) => {
+  const { order, comeBack, held, get, post, inside, account } = await openJoinery(7310 + qty)
+  const { order_no, ship, deliver, detail, bills } = await order(qty, 10)
+  const fresh = { name: '衣柜', unit: '件', cat: '成品' }
+  await inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 7, fresh }]))
+  await ship(7)
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order_no }))
+  await comeBack(shipment!.no, 2)
+  await deliver({ goods: [], close: qty > 5, confirmed: true })
+  expect([await bills(), (await detail()).order]).toMatchObject([[50], { status: 3, amount: 50 }])
+  const undoNewest = async () => {
+    const { list } = await get('/wms/docs')
+    const { id } = list.find(({ st }: { st: string }) => st !== '已撤回')
+    return post('/wms/doc/undo', { id })
+  }
+  await undoNewest()
+  await undoNewest()
+  expect([await held(), await bills()]).toEqual([7, []])
+  expect((await detail()).order).toMatchObject({ status: 1, amount: qty * 10 })
+  expect(await account()).toMatchObject({ due: 0, total: qty * 10 })
+})
+
+test('what was paid before a mistaken delivery is taken back was paid ahead in its own month', async () => {
+  const books = await openBooks(app, 7330)
+  const [month, next] = books.months
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await books.inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 16, fresh }]))
+  const party = await books.customer('远帆机械')
+  const pay = (amount: number) =>
+    books.post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note: '' })
+  await books.sell(party, 'G', 10, 10)
+  const { id } = (await books.get('/wms/docs')).list[0]
+  await pay(100)
+  on(`${next}-02`)
+  await books.sell(party, 'G', 6, 10)
+  await pay(60)
+  await books.post('/wms/doc/undo', { id })
+  books.keep(month, { 1002: 100, 2203: -100 })
+  books.keep(next, { 1002: 60, 6001: -60 })
+  await books.expectAlike()
 })
 
 test('of two bills of one order, the one whose goods came back is deleted', async () => {

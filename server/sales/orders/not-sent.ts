@@ -5,18 +5,16 @@ import { rest } from '../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { deliveredWorth, isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
-import { SO } from '../../../api/sales/orders/states'
+import { deliveredWorth } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { takeBackCostOf } from '../../finance/ledger/automatic'
 import { notifyThoseWho } from '../../messaging/notices'
 import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { takeBackBill } from './bills'
-import { storeOrder } from './chain-store'
 import { shareOfSold } from './cost-share'
-import { billedOf } from './dispatch'
-import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
+import { billedOf, reopen } from './dispatch'
+import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
 onUndo('shipment', async (change, no, papers) => {
   await notSent(change, [(await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')], papers)
@@ -55,8 +53,6 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
     )
     return {
       ...line,
-      // An order that was closed early earned only what had left.
-      amount: round(line.qty * line.price),
       delivered_qty,
       // What came out of the stock is to be made after all.
       produced_qty: rest(
@@ -78,23 +74,13 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
     const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
     await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
   }
-  const amount = sum(items, (line) => line.amount)
   const raised = lowered && round(lowered - worth)
-  await addToTotals(change, party, { amt: round(amount - order.amount - raised) })
-  const status = items.some(unmadeOf) ? await begunStatus(change, order) : SO.made
-  await storeOrder(change, {
+  if (raised) await addToTotals(change, party, { amt: -raised })
+  await reopen(change, {
     ...order,
     items,
-    amount,
-    status,
     credited: round(credited + raised) || undefined,
     billed: round(billed - Math.max(0, worth)) || undefined,
   })
   return lowered
-}
-
-/** How far an order is of which something is still to be made. */
-async function begunStatus(reading: InCompany, order: ChainOrder) {
-  const isBegun = isDispatched(order) || (await CHAIN_WORK.count(reading, order.id)) > 0
-  return isBegun ? SO.making : SO.taken
 }
