@@ -2,7 +2,13 @@
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
-import { CheckIn, EndReport, QuickReport, ShiftOutput, type ShiftsApi } from '../../../api/production/floor/shifts'
+import {
+  CheckIn,
+  EndReport,
+  QuickReport,
+  ShiftOutput,
+  type ShiftsApi,
+} from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { idealHours, stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
@@ -145,7 +151,11 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (before === undefined) refuse('这次下工没有上报产出')
       const at = (await findStep(change, code)) ?? refuse('这道工序已从工艺中删除，不能更正')
       const { outQty = 0 } = edited(ShiftOutput, shift, body)
-      await keepShift(change, { ...shift, outQty, ideal: ideal && before ? (ideal * outQty) / before : ideal })
+      await keepShift(change, {
+        ...shift,
+        outQty,
+        ideal: ideal && before ? (ideal * outQty) / before : ideal,
+      })
       const more = { qty: round(outQty - before, 6), bad: 0, reports: 0 }
       await bookShift(change, { at, op, day: dayOf(shift), worker, ...more })
       await audit(change, '更正下工上报', `${op} ${by} ${before}${unit} → ${outQty}${unit}`)

@@ -95,7 +95,8 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
 }
 
 export async function shiftById({ sql, session }: InCompany, id: number): Promise<Shift | undefined> {
-  const [row] = await sql<Row>`select data, unit from shifts where company = ${session.company} and id = ${id}`
+  const [row] =
+    await sql<Row>`select data, unit from shifts where company = ${session.company} and id = ${id}`
   return row && shiftOf(row)
 }
 
