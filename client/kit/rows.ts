@@ -100,7 +100,7 @@ interface Tile {
   count?: number
 }
 
-/** Ways into other screens, four to a line on a phone. */
+/** Ways into other screens, four to a line on a phone, or five where there are many. */
 export function tiles(list: readonly Tile[]): TemplateResult {
   return html`<div class="tiles">
     ${list.map(

@@ -3,7 +3,7 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, decision, link, ways } from './buttons'
+import { actionBar, actions, button, decision, link, step, ways } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
 import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
@@ -152,7 +152,7 @@ function draw() {
               ['仓库', ({ place }) => place],
               ['数量', ({ qty }) => qty, 'n'],
               ['状态', ({ short }) => (short ? tag('偏低', 'red') : tag('充足', 'green'))],
-              ['操作', ({ sku }) => link('出库', () => toast(`出库 ${sku}`))],
+              ['操作', ({ sku, qty }) => step('出库', () => toast(`出库 ${sku}`), qty > 0)],
             ],
             {
               open: ({ sku }) => toast(`打开 ${sku}`),

@@ -22,7 +22,7 @@ import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { checkedName } from '../org/people'
-import { setTakings } from '../park/store/costs'
+import { dropTakings, setTakings } from '../park/store/costs'
 import { found, MOST_LISTED } from './checks'
 
 export const branchesTables = [
@@ -119,7 +119,7 @@ export const branches: Endpoints<BranchesApi> = {
     async run(change) {
       const { sql, session, body } = change
       const order = found(
-        await sql<TakenOrder>`select id, order_no, status, amount, day from branch_orders
+        await sql<TakenOrder>`select id, order_no, status, amount from branch_orders
           where company = ${session.company} and id = ${body.id}`,
       )
       const { order_no, status } = edited(BranchStep, order, body)
@@ -138,7 +138,7 @@ export const branches: Endpoints<BranchesApi> = {
       const { order_no } = found(
         await sql<BranchOrder>`delete from branch_orders where company = ${session.company} and id = ${body.id} returning order_no`,
       )
-      await setTakings(change, saleOf(body))
+      await dropTakings(change, saleOf(body))
       await audit(change, '删除门店订单', order_no)
       return null
     },
@@ -179,13 +179,13 @@ export const branches: Endpoints<BranchesApi> = {
   },
 }
 
-type TakenOrder = Pick<BranchOrder, 'id' | 'order_no' | 'status' | 'amount'> & { day: string }
+type TakenOrder = Pick<BranchOrder, 'id' | 'order_no' | 'status' | 'amount'>
 
 const saleOf = ({ id }: ById) => `counter ${id}`
 
 /** What is sold at a counter belongs to the month's takings as the web shops' orders do: once it is completed. */
-function countTakings(change: InCompany, { id, status, day, amount }: TakenOrder) {
-  return setTakings(change, saleOf({ id }), BRANCH_STATES[status].done ? { day, amount } : undefined)
+function countTakings(change: InCompany, { id, status, amount }: TakenOrder) {
+  return setTakings(change, saleOf({ id }), BRANCH_STATES[status].done ? { amount } : undefined)
 }
 
 function branchesOf({ sql, session }: InCompany) {

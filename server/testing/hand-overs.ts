@@ -21,7 +21,7 @@ interface Scene {
 const blank = (...names: string[]) => Object.fromEntries(names.map((name) => [name, '']))
 const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
 
-const orderOf = (party: string, qty = 100) => ({
+export const orderOf = (party: string, qty = 100) => ({
   customer_id: Number(party.slice(2)),
   customer_name: '',
   order_date: '',

@@ -4,17 +4,20 @@
  */
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { NOTICE_KINDS } from '../../api/messaging/notice-kinds'
+import type { ServerNotice } from '../../api/messaging/notices'
 import { ROLE_TEMPLATES } from '../../api/org/role-templates'
-import { FIELD_PUNCH } from '../../server/testing/employees'
-import { dayText } from '../../api/times'
+import { MINUTE, timeText } from '../../api/times'
+import { TODO_ORDER } from '../../api/workbench/todos'
 import { OWNER, SALES } from '../../server/testing/factory'
+import { furtherNews } from '../../server/testing/further-news'
 import { handOvers } from '../../server/testing/hand-overs'
-import { gridOfSeats } from '../../api/meetings/rules'
+import { jpeg, standIn, Status } from '../../server/testing/peers'
 import { unseen } from '../../server/testing/unseen'
 import { openHouse, openTab, press } from '../browser'
 import { newCompany } from '../company'
 
-const house = await openHouse()
+const house = await openHouse({ settings: { DEVICE_NETWORKS: '127.0.0.1' } })
 const owner = await newCompany(house, OWNER)
 const people = new Map<string, Awaited<ReturnType<typeof owner.hire>>>([[OWNER, owner]])
 
@@ -30,25 +33,56 @@ people.set('操作工', await owner.hire('操作工', '员工'))
 
 /** These show one record. */
 const PAGES = [
+  'renderChat',
   'vAnnDetail',
+  'vAssessDetail',
+  'vCtrReviewDetail',
   'vDispatch',
+  'vDocDetail',
   'vDocTrace',
+  'vDocView',
   'vEntityDetail',
   'vEquipDetail',
   'vFieldConfirm',
   'vFinishIn',
   'vFixAssign',
+  'vInspectDetail',
+  'vLineDispatchDetail',
+  'vLotDeal',
   'vPoDetail',
   'vReturnDeal',
   'vTodoDetail',
   'vWoOps',
+  'vWorklogView',
 ]
 
 /** Not everybody who must know of it may see the inspection. They have its number, its goods and their batch in the text. */
 const ONLY_READ = ['⛔ 成品检验不合格']
 
+/**
+ * These take the platform's operator or a service provider, a month's pay, a changed account, or a socket that has gone. Plans
+ * for maintenance are the demonstration's, and documents of older devices bring "submit".
+ */
+const ELSEWHERE = [
+  'submit',
+  '工资',
+  '工资表',
+  '账号',
+  '角色',
+  '手机号',
+  '实名认证',
+  '企业认证',
+  '平台审核',
+  '服务商',
+  'dev',
+  'upkeep',
+  'case',
+]
+
 const pages = new Map<string, Page>()
 const known = new Set<string>()
+/** The kinds of notices and to-dos that somebody has opened. */
+const opened = new Set<string>()
 const missed: string[] = []
 
 function by(who: string, key: string, body?: object): Promise<any> {
@@ -68,9 +102,10 @@ async function openNews(who: string) {
     by(who, 'GET /todo/board?brief=1'),
     by(who, 'GET /notice/list'),
   ])
-  for (const { name } of groups as { name: string }[]) {
+  for (const { name, type } of groups as { name: string; type: string }[]) {
     if (known.has(`${who}：${name}`)) continue
     known.add(`${who}：${name}`)
+    opened.add(type)
     const page = await deviceOf(who)
     await openTab(page, '待办')
     const item = page.locator('.todos', { hasText: name }).locator('.row').first()
@@ -78,9 +113,10 @@ async function openNews(who: string) {
     await item.getByRole('button', { name: '处理', exact: true }).click()
     await expectRecord(page, `${who}：${name}`, about, true)
   }
-  for (const { title, content, is_read } of list as { title: string; content: string; is_read: boolean }[]) {
+  for (const { kind, title, content, is_read } of list as ServerNotice[]) {
     if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(title)) continue
     known.add(`${who} ${title}`)
+    opened.add(kind)
     const page = await deviceOf(who)
     await openTab(page, '消息')
     await press(page, '查看全部')
@@ -97,11 +133,15 @@ async function deviceOf(who: string) {
 
 /** The record is framed, or has a page that bears its number. What waits can be done there. */
 async function expectRecord(page: Page, what: string, about: string, waits = false) {
-  const numbers = about.match(/[A-Z]{1,4}-\d[\w-]*/g) ?? []
-  const isThere = ({ pages, numbers, waits }: { pages: string[]; numbers: string[]; waits: boolean }) => {
-    const content = document.querySelector<HTMLElement>('#content')!
-    if (content.ariaBusy === 'true') return false
-    const isPage = pages.includes(content.dataset.opened!)
+  const sought = { pages: PAGES, numbers: about.match(/[A-Z]{1,4}-\d[\w-]*/g) ?? [], waits }
+  const isThere = ({ pages, numbers, waits }: typeof sought) => {
+    const page = document.querySelector<HTMLElement>('#content')!
+    if (page.ariaBusy === 'true') return false
+    const { opened = '' } = page.dataset
+    // A meeting stands on a sheet over the others.
+    const content = opened === 'vMeet' ? document.querySelector<HTMLElement>('dialog[open]') : page
+    if (!content) return !!page.querySelector('.sought')
+    const isPage = content !== page || pages.includes(opened)
     const names = isPage && (!numbers.length || numbers.some((no) => content.innerText.includes(no)))
     const record = content.querySelector('.sought') ?? (names ? content : undefined)
     return (
@@ -109,12 +149,12 @@ async function expectRecord(page: Page, what: string, about: string, waits = fal
       (!waits || !!record.querySelector('button:not(.back)') || !!content.querySelector('.btn.main'))
     )
   }
-  const sought = { pages: PAGES, numbers, waits }
   await page.waitForFunction(isThere, sought, { timeout: 20_000 }).catch(async () => {
     missed.push(
       `${what} → ${await page.evaluate(() => document.querySelector<HTMLElement>('#content')!.dataset.opened)}`,
     )
   })
+  await page.keyboard.press('Escape')
 }
 
 async function stocked(wh: string) {
@@ -128,46 +168,88 @@ const idOf = (who: string) => people.get(who)!.id
 
 test.each(Object.entries(handOvers({ step, by, stocked, idOf })))('%s', async (_, chapter) => {
   await chapter()
-  expect(missed).toEqual([])
+  expect(missed.splice(0)).toEqual([])
 })
 
-test('what people ask of each other', async () => {
-  const ask = (who: string, key: string, body: object) => step(1, who, key, body)
-  const fix = { date: dayText(), period: '上班卡', reason: '手机没电' }
-  const { id: no } = await ask('操作工', 'POST /att/fix/submit', fix)
-  await ask('人事专员', 'POST /att/fix/decide', { no, ok: false })
-  await ask('操作工', 'POST /att/field/submit', FIELD_PUNCH)
-  await ask('操作工', 'POST /msg/force/request', { content: '底价', ckey: 'all', kind: 'chat', toId: 0 })
+const further = furtherNews({
+  step: (who, key, body) => step(1, who, key, body),
+  by,
+  async outside(path, body, headers) {
+    const form = new URLSearchParams({ receipt: 'r'.repeat(43), ...body })
+    const sent = headers
+      ? { headers: { ...headers, 'content-type': 'application/json' }, body: JSON.stringify(body) }
+      : { body: form }
+    const reply = await fetch(new URL(path, house.address), { method: 'POST', redirect: 'manual', ...sent })
+    expect(reply.status, path).toBeLessThan(400)
+    await Promise.all([...people.keys()].map(openNews))
+  },
+  idOf,
+})
 
-  await ask('操作工', 'POST /ops/save', { kind: 'in', mat_name: '胶水', qty: 2 })
-  const [{ id }] = (await by('车间主任', 'GET /ops/list?pending=1')).list
-  await ask('车间主任', 'POST /ops/handle', { id, action: 'reject' })
+test.each(Object.entries(further))('%s', async (_, scene) => {
+  await scene()
+  expect(missed.splice(0)).toEqual([])
+})
 
-  const visit = { name: '罗师傅', org: '顺达物流', phone: '', reason: '提货', plate_no: '', idcard: '' }
-  await ask(OWNER, 'POST /park/access/visitor/save', { ...visit, host: '', host_id: idOf('仓管员') })
-  const room = {
-    name: '小会议室',
-    location: '2F',
-    capacity: 4,
-    open_h: 7,
-    close_h: 20,
-    note: '',
-    device_ids: [],
+test('a camera sees something move, and falls silent like the fire devices', async () => {
+  const pictures = [jpeg(), jpeg(90)]
+  let [asked, works] = [0, true]
+  const { port } = await standIn(() => (works ? pictures[++asked % 2] : new Status(500)))
+  const access = {
+    brand: 'hikvision',
+    access_type: 'direct',
+    ip: '127.0.0.1',
+    port,
+    username: '',
+    password: '',
   }
-  const keeping = { admin_ids: [idOf('会议室管理员')], need_approve: 1, remind_min: 15, photos: [] }
-  const { id: room_id } = await by(OWNER, 'POST /meet/room/save', {
-    ...room,
-    ...keeping,
-    seat_layout: gridOfSeats([], 1, 2),
-  })
-  const time = { date: dayText(1), start: '10:00', end: '12:00', remind_min: 15 }
-  await ask('操作工', 'POST /meet/book', {
-    room_id,
-    title: '例会',
-    ...time,
-    attendees: 3,
-    dept: '',
-    note: '',
-  })
-  expect(missed).toEqual([])
+  const place = { name: '东门', location: '', channel: 1, device_serial: '', ai_enabled: 1 }
+  await by(OWNER, 'POST /park/cam/save', { ...access, ...place })
+  let now = Date.now()
+  /** Lets the time pass until somebody hears of it. */
+  const comes = async (who: string, news: string) => {
+    const heard = async () => {
+      house.setClock(timeText((now += 2 * MINUTE)).slice(0, 16))
+      const [{ groups }, { list }] = await Promise.all([
+        by(who, 'GET /todo/board?brief=1'),
+        by(who, 'GET /notice/list'),
+      ])
+      return [...groups, ...list].map(({ type, kind }) => type ?? kind)
+    }
+    await expect.poll(heard, { interval: 6000, timeout: 150_000 }).toContain(news)
+  }
+  await comes(OWNER, 'camera')
+  works = false
+  await comes(OWNER, '摄像头')
+  await comes('设备管理员', '消防设备')
+  await Promise.all([...people.keys()].map(openNews))
+  expect(missed.splice(0)).toEqual([])
+})
+
+test('each tile of somebody’s workbench opens a page that they may see', async () => {
+  const locked: string[] = []
+  const tryTiles = async (who: string) => {
+    const page = await deviceOf(who)
+    await openTab(page, '工作台')
+    const tiles = page.locator('#content .tile:visible')
+    await tiles.first().waitFor()
+    for (let at = 0; at < (await tiles.count()); at++) {
+      const name = await tiles.nth(at).innerText()
+      await tiles.nth(at).click()
+      await page.waitForFunction(() => !document.querySelector('[aria-busy=true], #content .spinner'))
+      if (await page.locator('#content .empty > span', { hasText: '🔒' }).count())
+        locked.push(`${who} ${name}`)
+      // Some are only a sheet.
+      await page.keyboard.press('Escape')
+      await openTab(page, '工作台')
+      await tiles.first().waitFor()
+    }
+  }
+  await Promise.all([...people.keys()].map(tryTiles))
+  expect(locked).toEqual([])
+})
+
+test('whatever is told or waits has been opened here', () => {
+  const kinds = [...NOTICE_KINDS, ...TODO_ORDER].filter((kind) => kind !== 'info')
+  expect(kinds.filter((kind) => !opened.has(kind))).toEqual(ELSEWHERE)
 })

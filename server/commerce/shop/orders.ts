@@ -179,11 +179,7 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
       )
     }
   }
-  await setTakings(
-    change,
-    `shop ${order.id}`,
-    isDone ? { day: order.created_at, amount: order.total } : undefined,
-  )
+  await setTakings(change, `shop ${order.id}`, isDone ? { amount: order.total } : undefined)
   await change.sql`update shop_orders set status = ${status}, is_open = ${isOpen({ status })}, consumed = ${isDone || order.consumed > 0},
       lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`

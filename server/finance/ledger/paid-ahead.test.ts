@@ -43,6 +43,18 @@ test('a customer’s payment is an advance until the day of the bill, also when 
     [0, 0],
     [300, 0],
   ])
+  // A bill of the old month turns out to be lower after both months were paid.
+  on(`${first}-10`)
+  await books.sell(party, sku, 1, 100)
+  await post('/sales/payment/save', { ...paid, amount: 100, at: `${first}-10` })
+  on(`${second}-06`)
+  await post('/sales/payment/save', { ...paid, at: dayText() })
+  const bill = (await get('/ar/list')).list.find(({ amount }: { amount: number }) => amount === 100)
+  await post('/ar/save', { id: bill.id, was: { amount: 100 }, now: { amount: 40 } })
+  expect(await ends('1122', '2203')).toEqual([
+    [0, 60],
+    [0, 60],
+  ])
 })
 
 test.each([

@@ -116,4 +116,11 @@ test('packed tea is sent from stock without being made again, and the shop’s s
   await post('/fin/stock/settle')
   keep(month, { 6401: 1200, 1403: -1200 })
   await books.expectAlike()
+
+  // An order that never was is taken out of each month that has counted it.
+  await post('/store/orders/del', { id: returned })
+  expect((await get('/fin/shops/gap')).months).toMatchObject([
+    { month, takings: -678 },
+    { month: next, takings: 678 },
+  ])
 })

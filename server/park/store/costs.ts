@@ -41,29 +41,39 @@ export const storeCostTables = [
 ]
 
 /**
- * Counts an order among the takings of a day's month, once however often it is told. Without `taken`, the order no
- * longer counts: once the books hold it, that lowers the takings of this month. `sale` tells the order from all others
- * of the company.
+ * Counts an order among the takings of the month in which it is completed, once however often it is told. Without `taken`, the
+ * order no longer counts: once the books hold it, that lowers the takings of this month. `sale` tells the order from all
+ * others of the company.
  */
 export async function setTakings(
   { sql, session: { company } }: InCompany,
   sale: string,
-  taken?: { day: string; amount: number },
+  taken?: { day?: string; amount: number },
 ) {
   // What follows a booked row of the sale bears the same name with a number.
-  await sql`delete from store_takings where company = ${company} and voucher = 0
-    and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
+  const [before] = await sql<{
+    month: string
+  }>`delete from store_takings where company = ${company} and voucher = 0
+    and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`})) returning ymonth as month`
   const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
     select count(*) as rows, coalesce(sum(amount), 0) as amount from store_takings
     where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
   const rest = round((taken?.amount ?? 0) - amount)
   if (rows ? !rest : !taken) return
-  const [key, day] = rows || !taken ? [`${sale} ${newId()}`, dayText()] : [sale, taken.day]
-  // An order that is completed after its month was booked belongs to this month.
-  const [booked] = await sql`select 1 as one from store_takings
-    where company = ${company} and ymonth = ${day.slice(0, 7)} and voucher <> 0 limit 1`
+  const month = before?.month ?? taken?.day?.slice(0, 7) ?? thisMonth()
   await sql`insert into store_takings (company, sale, ymonth, amount)
-    values (${company}, ${key}, ${booked ? thisMonth() : day.slice(0, 7)}, ${rest})`
+    values (${company}, ${rows ? `${sale} ${newId()}` : sale}, ${month}, ${rest})`
+}
+
+/** An order was entered by mistake: the month that counted it never had it, also where the books hold it. */
+export async function dropTakings({ sql, session: { company } }: InCompany, sale: string) {
+  const counted = await sql<{ month: string; amount: number }>`select ymonth as month, sum(amount) as amount
+    from store_takings where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))
+    group by ymonth`
+  for (const { month, amount } of counted)
+    if (round(amount))
+      await sql`insert into store_takings (company, sale, ymonth, amount)
+        values (${company}, ${`${sale} ${newId()}`}, ${month}, ${-amount})`
 }
 
 /** Until this version, nobody was asked for what the shops had taken and cost, so earlier months are closed without it. */

@@ -15,6 +15,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import {
   postNewAdvance,
+  postOtherDebtor,
   postReceipt,
   postRefund,
   postSale,
@@ -26,6 +27,7 @@ import {
 import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
+import { billingOf, noteMistake } from '../../warehouse/corrected'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { changeEarned } from './chain-store'
@@ -273,6 +275,10 @@ export async function takeBackBill(
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
   const date = await dayOfSale(change, bill)
   await postDifference(change, bill, -cents, date)
+  await noteMistake(change, billingOf(order_no), {
+    day: date,
+    told: `应收 ${order_no} ${roundedYuan(worth)}`,
+  })
   await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(cents), date }
@@ -285,6 +291,15 @@ export async function lowerBill(change: InCompany, bill: Bill, cents: number, da
   const receipted = Math.max(0, bill.receipted - tooMuch)
   const lower = amount ? { ...bill, amount, received: bill.received - tooMuch, receipted } : undefined
   await changeBill(change, bill, lower, day)
+}
+
+/** A delivery was billed to the wrong customer, or to a name without a record: its sale was the other one's. */
+export async function postOtherCustomer(change: Acting, before: Bill, after: Bill, date: string) {
+  const own = { key: `${saleKey(after.id)} ${newId()}`, date, names: { bill: after.id } }
+  const summary = `${after.order_no} 应收由 ${before.customer} 改为 ${after.customer}`.trim()
+  const from = { id: before.party, name: before.customer }
+  const to = { id: after.party, name: after.customer }
+  return postOtherDebtor(change, { ...own, summary, amount: toYuan(after.amount), from, to })
 }
 
 /** When the sale of a bill was booked: a mistake in it is corrected on that day. */
@@ -343,17 +358,15 @@ async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer
 }
 onNewCustomer(takeOverBills)
 
-/** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
-async function giveBack(change: InCompany, party: string, cents: number, day?: string) {
+/** Makes advances of receipts again. Any of the customer's payments will do, but those that had come by that day go first. */
+async function giveBack(change: InCompany, party: string, cents: number, day = dayText()) {
   let left = cents
-  // What had come by that day was free since then, so it goes first.
-  const isLate = ({ at }: Payment) => Number(day !== undefined && at > day)
   const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
-  for (const payment of payments.toSorted((a, b) => isLate(a) - isLate(b))) {
+  for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
     if (part <= 0) continue
     const { no, cus, at } = payment
-    const free = latest(at, day ?? dayText())
+    const free = latest(at, day)
     await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)), free })
     await postNewAdvance(change, {
       no,

@@ -33,6 +33,7 @@ import {
   changeBill,
   dayOfSale,
   openReceivables,
+  postOtherCustomer,
   postSaleChange,
   receiptsOf,
   receivablesOf,
@@ -98,6 +99,16 @@ async function bookNewAmount(change: Acting, before: Bill, amount: number, day?:
   const isSale = amount !== before.amount && (await voucherOf(change, saleKey(before.id)))
   if (!isSale || (await owedInBooks(change, before)) !== before.amount - before.received) return undefined
   return postSaleChange(change, before, amount - before.amount, day)
+}
+
+/** A sale's bill that was the wrong customer's goes over to the right one on the day of the sale, which is the answer. */
+async function bookNewCustomer(change: Acting, before: Bill, after: Bill) {
+  const isOther = before.party !== after.party && (await voucherOf(change, saleKey(before.id)))
+  const owed = { ...before, amount: after.amount }
+  if (!isOther || (await owedInBooks(change, owed)) !== owed.amount - owed.received) return undefined
+  const day = await dayOfSale(change, before)
+  await postOtherCustomer(change, before, after, day)
+  return day
 }
 
 /**
@@ -231,7 +242,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       const day = before && (await dayOfDifference(change, before, amount, typed.difference === 'today'))
       const voucher = before && (await bookNewAmount(change, before, amount, day))
-      await changeBill(change, before, bill, voucher && day)
+      const moved = before && (await bookNewCustomer(change, before, bill))
+      await changeBill(change, before, bill, moved ?? (voucher && day))
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
