@@ -26,7 +26,12 @@ export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   const credit = rest(settled, payable)
   if (credit) {
     const memo = `${no} 多付的货款`
-    await keepCredit(change, order, credit, { way: '多付货款', serial: '', memo, summary: `${memo} ${order.sup}` })
+    await keepCredit(change, order, credit, {
+      way: '多付货款',
+      serial: '',
+      memo,
+      summary: `${memo} ${order.sup}`,
+    })
     order.dearer = round((order.dearer ?? 0) + credit)
   }
   await saveOrder(change, file)
