@@ -9,7 +9,9 @@ import { dayText, daysOfMonth, instantOf, isWorkDay, lastDayOf } from '../api/ti
 import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
+import type { Purchase } from '../api/purchasing/orders/orders'
 import { demoQuotations } from './purchasing/demo'
+import { PURCHASES } from './purchasing/orders/orders'
 import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
 import { CUSTOMERS } from './sales/customers/parties'
 import { PAYMENTS } from './sales/orders/records'
@@ -413,6 +415,68 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   },
 }
 
+/** Each quantity is mistyped on the last day of the year. What is entered anew names the true one. */
+const mistyped: Record<
+  string,
+  (plant: Plant) => Promise<(post: Plant['postAnew'], qty: number) => Promise<unknown>>
+> = {
+  async 'an arrival'({ post, inside }) {
+    const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+    const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '宝山' })
+    const items = [{ sku: 'M-1', qty: 100, price: 16 }]
+    await post('/pur/order/save', { supplier_id, expect_date: '2026-12-31', wh: 'WH-01', items })
+    const [order] = (await inside((change) => PURCHASES.all(change))) as Purchase[]
+    const arrival = { iid: order!.iid, why: '其他', wh: 'WH-01', loc: '' }
+    return (send, qty) => send('/pur/receipt/create', { ...arrival, total: qty, good: qty })
+  },
+  async 'material for a work order'({ dispatch }) {
+    const no = await dispatch('货架', 100, '裁切', '装配')
+    return (send, qty) => send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' })
+  },
+  async 'a paper by hand'() {
+    const paper = { kind: '出库', sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '' }
+    return (send, qty) => send('/wms/doc/book', { ...paper, qty })
+  },
+  async 'a delivery'(plant) {
+    const order_id = await finished(plant)
+    return (send, qty) => send('/so/deliver', { order_id, goods: [qty] })
+  },
+  async 'a shipment that is billed by itself'(plant) {
+    const order_id = await finished(plant)
+    const { get } = plant
+    const [{ order_no: order }] = (await get('/so/list')).list
+    const [{ sku }] = (await get('/stock/list')).list.filter(({ name }: any) => name === '货架')
+    const goods = {
+      party: await customerOf(plant),
+      order,
+      sku,
+      whId: 'WH-02',
+      loc: '',
+      carrier: '',
+      st: '已发货',
+    }
+    return async (send, qty) => {
+      await send('/sales/shipment/save', {
+        ...goods,
+        qtyN: qty,
+        qty: `${qty} 件`,
+        amount: qty * 20,
+        confirmed: true,
+      })
+      await send('/so/deliver', { order_id, goods: [0] })
+    }
+  },
+}
+
+/** An order of 100 shelves, which lie in the store. */
+async function finished({ post, get, chain }: Plant) {
+  const { wo_id } = await chain()
+  await post('/wo/issue', { wo_id }).catch(() => undefined)
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  const [{ id }] = (await get('/so/list')).list
+  return id as number
+}
+
 async function playTurnOfYear(company: number, happens: (typeof corrections)[string], corrected: string) {
   setClock('2026-12-31 10:00')
   const plant = await openPlant(app, company)
@@ -446,6 +510,30 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   const late = await playTurnOfYear(company, happens, '2027-01-03 10:00')
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
 })
+
+test.each(Object.entries(mistyped))(
+  'December has the true quantity of %s that is entered anew',
+  async (name, begin) => {
+    const right = async (plant: Plant) => {
+      await (
+        await begin(plant)
+      )(plant.post, 60)
+      return async () => {}
+    }
+    const wrong = async (plant: Plant) => {
+      const enter = await begin(plant)
+      await enter(plant.post, 80)
+      const [{ id }] = (await plant.get('/wms/docs')).list
+      return async () => {
+        await plant.post('/wms/doc/undo', { id })
+        await enter(plant.postAnew, 60)
+      }
+    }
+    const company = 8400 + 2 * Object.keys(mistyped).indexOf(name)
+    const corrected = await playTurnOfYear(company, wrong, '2027-01-03 10:00')
+    expect(corrected).toEqual(await playTurnOfYear(company + 1, right, '2027-01-03 10:00'))
+  },
+)
 
 test('a discount that is agreed in January leaves December alone', async () => {
   const agree = (amount: number) => async (plant: Plant) => {

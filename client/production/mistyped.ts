@@ -1,8 +1,10 @@
 /** The way out for whoever has mistyped a report of work. */
 import { nothing } from 'lit-html'
+import { editOf } from '../../api/edits'
 import { typedNumber } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { ListedReport } from '../../api/production/floor/reports'
+import type { Shift } from '../../api/production/floor/shifts'
 import { isOwnOfToday } from '../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { link } from '../kit/buttons'
@@ -27,6 +29,16 @@ export async function correctReport({ no, by, step, qty, unit }: Logged, reload:
   if (!(right >= 0)) return say('请输入有效数量')
   if (right === qty) return toast('数量没有变化', false)
   return saved(apiPost('/proc/undo', { no, qty: right }), { done: right ? '已更正' : '已撤回', next: reload })
+}
+
+/** The same for what was made in a shift. */
+export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shift, reload: () => unknown) {
+  const answer = await askText(`${by} · ${step} ${fmt(outQty)} ${unit}\n正确的产出是多少${unit}？`)
+  if (answer === null) return undefined
+  const right = typedNumber(answer)
+  if (!answer.trim() || !(right >= 0)) return say('请输入有效数量')
+  const edit = editOf({ outQty }, { outQty: right })
+  return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: reload })
 }
 
 const correction = (log: Logged, reload: () => unknown) => link('撤回', () => correctReport(log, reload))

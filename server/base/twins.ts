@@ -4,7 +4,7 @@
  * question. The client asks it in one place and repeats the request with the answer.
  */
 import type { Twin, TwinAnswers } from '../../api/twins'
-import { DAY } from '../../api/times'
+import { DAY, dayText, timeText } from '../../api/times'
 import type { Change } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
@@ -32,6 +32,8 @@ export interface Entry {
   answers: TwinAnswers
   /** What this request has booked itself. A door adds it here, so that no part of a request is taken for another. */
   own: Set<string>
+  /** When it happened, where it corrects what was entered in an earlier month. */
+  day?: string
 }
 
 export const entryOf = (road: string, body: unknown): Entry => {
@@ -44,6 +46,12 @@ interface Entering extends Pick<Change, 'sql'> {
   session: Pick<Caller, 'company'>
   entry?: Entry
 }
+
+/** The day on which what is being entered counts. */
+export const dayOf = ({ entry }: Entering) => entry?.day ?? dayText()
+
+/** The same with the present time. */
+export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(10)
 
 interface Found extends Partial<Twin> {
   /** Names the record that was found: "stock 1204". Who says that it is another event is never asked about this id again. */

@@ -25,13 +25,15 @@ interface ShiftOutput {
   worker: string
   qty: number
   bad: number
+  /** 0 where it only corrects one. */
+  reports?: number
 }
 
 /**
  * Enters the pieces that a worker names at the end of a shift. Nobody is paid for them, and only those count that no
  * report of that day has named.
  */
-export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad }: ShiftOutput) {
+export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad, reports }: ShiftOutput) {
   const counted = stepUnit(at.routing, at.step)
   const [each, unit] = [piecesIn(counted), measureOf(counted)]
   const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
@@ -40,7 +42,8 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
   const added = beyond(known!, 'atShiftEnd', atShiftEnd)
   const product = productOf(at)
   const finished = isLast(at) ? { ...product, qty: round((added.good / each) * product.qty, 6) } : undefined
-  await addToDay(change, { day, step, op, machine: '', worker, unit, atShiftEnd, finished, ...added })
+  const whose = { day, step, op, machine: '', worker, unit }
+  await addToDay(change, { ...whose, reports, atShiftEnd, finished, ...added })
 }
 
 /**

@@ -215,6 +215,19 @@ test('what a leader reports for one worker is none of a colleague’s shift, in 
   }
 })
 
+test('a mistyped output at the end of a shift is corrected on its own day', async () => {
+  const { post, get, ways, today } = await openPlant()
+  await ways.下工上报(400)
+  const [{ id, outQty }] = (await get('/floor/shifts')).list
+  const correct = (now: number) =>
+    post('/floor/end-report/correct', { id, was: { outQty }, now: { outQty: now } }, 'staff')
+  await correct(40)
+  expect([await today(), (await get('/floor/shifts')).list[0].outQty]).toEqual([40, 40])
+  await expect(correct(30)).rejects.toThrow('刚被其他人改为「40」')
+  await ways.工序报工(45)
+  expect(await today()).toBe(45)
+})
+
 test('one worker scans and a colleague only names the pieces at the end of the shift: both count, whoever is first', async () => {
   for (const isFirst of [true, false]) {
     const { post, onDuty, station, ways, today, inside } = await openPlant()

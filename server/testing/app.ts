@@ -37,6 +37,8 @@ interface Asked {
   /** A text is sent as it stands. */
   body?: unknown
   requestKey?: string
+  /** Its user says that it corrects what was taken back in an earlier month. */
+  corrects?: true
 }
 
 type KeyOf<Key extends string> = Key extends `${infer Path}?${string}` ? Path : Key
@@ -92,7 +94,7 @@ function callerOf(app: TestApp['fastify']) {
     for (;;) {
       const reply = await callSeen(key, asked)
       if (!reply.twin || typeof body === 'string' || 'twins' in body) return reply
-      twins[reply.twin.id] = 'other'
+      twins[reply.twin.id] = asked.corrects && reply.twin.id.startsWith('mistake') ? 'same' : 'other'
       asked = { ...asked, body: { ...body, twins } }
       if (Object.keys(twins).length > 50) throw new Error(`${key} goes on asking`)
     }

@@ -30,7 +30,13 @@ export async function openCompany(app: TestApp, company: number) {
     if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
     return reply.data
   }
+  /** The same by somebody who says that it corrects what was taken back. */
+  async function postAnew(path: string, body: object) {
+    const reply = await app.call(`POST ${path}`, { token: tokens.admin, body, corrects: true })
+    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
+    return reply.data
+  }
   const get = async (path: string, role: Role = 'admin') =>
     (await app.call(`GET ${path}`, { token: tokens[role] })).data
-  return { inside, post, get }
+  return { inside, post, postAnew, get }
 }

@@ -1,13 +1,14 @@
 /** The log of stock documents. What moves goods gets its documents from `bookStock`. */
-import { timeText } from '../../api/times'
 import type { StockDocument } from '../../api/warehouse/stock'
 import { newId } from '../base/ids'
 import type { Caller } from '../base/caller'
+import { type Entry, momentOf } from '../base/twins'
 import type { InCompany } from '../base/lists'
 import { nextCount } from '../base/numbers'
 
 interface Writing extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
+  entry?: Entry
 }
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
@@ -28,7 +29,7 @@ export async function addDocument(change: Writing, document: NewDocument) {
     by,
     rel,
     vid = '',
-    at = timeText(),
+    at = momentOf(change),
     st,
     undo = '',
     cost = 0,

@@ -4,6 +4,7 @@ import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
 import { batches, demoBatches } from './batch-stock'
 import { batchTables } from './batches'
+import { mistakeTables } from './corrected'
 import { counts, waitingCounts } from './counts'
 import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
@@ -56,6 +57,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     uninvoiced: uninvoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
+    mistakes: mistakeTables,
   },
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },

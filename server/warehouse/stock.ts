@@ -22,6 +22,7 @@ import {
   receiveBatch,
   takeOffBatch,
 } from './batches'
+import { askIfCorrected, movementOf } from './corrected'
 import { addDocument, documentNumber, settleDocument } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
@@ -160,6 +161,13 @@ export interface Booker extends InCompany {
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid, vendor } = movement
+  if (log && (post || unbooked) && !date) {
+    const moving = lines.filter(({ qty }) => qty)
+    await askIfCorrected(
+      change,
+      moving.map(({ sku, qty }) => movementOf(movement, { sku, isIn: qty > 0 })),
+    )
+  }
   const { replaced, there } = await sameLately(change, lines, movement)
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
   const hadLeft = replaced.some(({ qty }) => qty < 0)

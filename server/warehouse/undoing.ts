@@ -16,6 +16,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
 import { dayInBooks } from '../finance/ledger/balances'
 import { undoDraw } from './batches'
+import { movementOf, noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
@@ -113,6 +114,13 @@ export async function moveBack(
     }
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  for (const { sku, kind, mat, qty, unit } of moved) {
+    const told = `${kind} ${no}（${mat} ${figureText(qty)} ${unit}）`
+    await noteMistake(change, movementOf(movement, { sku, isIn: kind === '入库' }), {
+      day: movement.date,
+      told,
+    })
+  }
   if (movement.as === 'purchase')
     for (const [at, paper] of moved.entries())
       if (paper.kind === '入库') {

@@ -3,9 +3,9 @@
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
 import { round } from '../../api/money'
-import { thisMonth } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { dayOf, type Entry } from '../base/twins'
 
 export const valueTables = [
   `create table stock_values (
@@ -84,12 +84,12 @@ export async function valueUnpriced(change: InCompany, sku: string, price: () =>
 export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax' | 'hand'
 
 export const noteUnbooked = (
-  { sql, session }: InCompany,
+  change: InCompany & { entry?: Entry },
   cause: Unbooked,
   cents: number,
-  month = thisMonth(),
-) => sql`
-  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${month}, ${cause}, ${cents})
+  month = dayOf(change).slice(0, 7),
+) => change.sql`
+  insert into stock_unbooked (company, month, cause, cents) values (${change.session.company}, ${month}, ${cause}, ${cents})
   on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
 
 /** What is noted since that month, the oldest first. */

@@ -226,6 +226,29 @@ test('a camera sees something move, and falls silent like the fire devices', asy
   expect(missed.splice(0)).toEqual([])
 })
 
+test('each tile of somebody’s workbench opens a page that they may see', async () => {
+  const locked: string[] = []
+  const tryTiles = async (who: string) => {
+    const page = await deviceOf(who)
+    await openTab(page, '工作台')
+    const tiles = page.locator('#content .tile:visible')
+    await tiles.first().waitFor()
+    for (let at = 0; at < (await tiles.count()); at++) {
+      const name = await tiles.nth(at).innerText()
+      await tiles.nth(at).click()
+      await page.waitForFunction(() => !document.querySelector('[aria-busy=true], #content .spinner'))
+      if (await page.locator('#content .empty > span', { hasText: '🔒' }).count())
+        locked.push(`${who} ${name}`)
+      // Some are only a sheet.
+      await page.keyboard.press('Escape')
+      await openTab(page, '工作台')
+      await tiles.first().waitFor()
+    }
+  }
+  await Promise.all([...people.keys()].map(tryTiles))
+  expect(locked).toEqual([])
+})
+
 test('whatever is told or waits has been opened here', () => {
   const kinds = [...NOTICE_KINDS, ...TODO_ORDER].filter((kind) => kind !== 'info')
   expect(kinds.filter((kind) => !opened.has(kind))).toEqual(ELSEWHERE)

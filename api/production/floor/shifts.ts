@@ -1,6 +1,6 @@
 /** Who is on duty at which step, and the shifts from check-in to report. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
+import { Adding, type ById, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { Amount } from '../../warehouse/units'
 import type { ShiftState } from '../states'
@@ -109,6 +109,9 @@ export const EndReport = Type.Object({
 })
 export type EndReport = Static<typeof EndReport>
 
+/** What of a report at a shift's end can be corrected. */
+export const ShiftOutput = Type.Object({ outQty: Figure('产出数量') })
+
 /** `in` is missing when the worker had no open shift, so that nothing was recorded. */
 export type EndedShift = Partial<Pick<Shift, 'in'>> &
   Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy'> & { out: string; hours: number }
@@ -169,6 +172,8 @@ export interface ShiftsApi {
   /** Frees the place and ends the shift's hours. The shift stays open for its report. */
   'POST /floor/check-out': { body: AtStep; data: { name: string } }
   'POST /floor/end-report': { body: EndReport; data: EndedShift }
+  /** A mistyped output, which counts on the shift's own day. */
+  'POST /floor/end-report/correct': { body: Editing<ById, Static<typeof ShiftOutput>>; data: null }
   'POST /floor/quick-report': { body: QuickReport; data: QuickReported }
   /**
    * The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step, and brings the

@@ -12,6 +12,7 @@ import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, lastDayOf } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
 import { leaveWork, returnToWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
@@ -199,7 +200,7 @@ async function costOf({ sql, session }: InCompany, code: string, order: string) 
  * What production takes or gives back for an order that has left already belongs to the cost of that sale. `since` is the day
  * of the movement, or of the one that it takes back.
  */
-export async function postLateCost(change: Posting, order: string, since = dayText()) {
+export async function postLateCost(change: Posting, order: string, since = dayOf(change)) {
   const sold = await ORDERS.get(change, order)
   if (!sold || ORDER_STATES[sold.st].open) return
   const { sql, session } = change
@@ -362,7 +363,7 @@ function transfer(
 }
 
 async function postUnlessEmpty(change: Posting, draft: VoucherDraft) {
-  const { lines, date = dayText() } = draft
+  const { lines, date = dayOf(change) } = draft
   if (!lines.some(({ debit, credit }) => debit || credit)) return undefined
   return date.slice(0, 7) < (await openedIn(change)) ? undefined : postVoucher(change, draft)
 }

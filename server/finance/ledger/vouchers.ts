@@ -17,7 +17,7 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
-import type { Entry } from '../../base/twins'
+import { dayOf, type Entry } from '../../base/twins'
 import { undoCorrection } from '../../warehouse/uninvoiced'
 import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
 
@@ -80,7 +80,7 @@ export interface VoucherDraft {
   source: VoucherSource
   /** Names the record that is booked, such as "claim FY-2612-004". One key gives one voucher. */
   key?: string
-  /** YYYY-MM-DD; today without it. The voucher goes into this date's month. */
+  /** YYYY-MM-DD; without it today, or the day of what the request corrects. The voucher goes into this date's month. */
   date?: string
   summary: string
   attach?: number
@@ -114,7 +114,8 @@ export type Posting = InCompany & { session: Partial<Caller>; entry?: Entry }
  * Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. Where
  * somebody may have booked the same, the user is asked. What had been booked by hand gives way to a record's own voucher.
  */
-export async function postVoucher(change: Posting, draft: VoucherDraft): Promise<Posted> {
+export async function postVoucher(change: Posting, given: VoucherDraft): Promise<Posted> {
+  const draft = { ...given, date: given.date ?? dayOf(change) }
   const booked = draft.key && (await voucherOf(change, draft.key))
   if (booked) return booked
   checked(draft)

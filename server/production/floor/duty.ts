@@ -2,12 +2,22 @@
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
-import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
+import {
+  CheckIn,
+  EndReport,
+  QuickReport,
+  ShiftOutput,
+  type ShiftsApi,
+} from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { idealHours, stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
+import { round } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
+import { ById, Editing } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { edited } from '../../base/edits'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -16,7 +26,7 @@ import { bookShift, dayAtCheckIn } from '../shift-pieces'
 import { bookWork, scaled } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
-import { dayOf, energyReported, keepShift, openShifts, type shifts } from './shifts'
+import { dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
@@ -127,6 +137,29 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
       return { ...report, in: shift?.in }
+    },
+  },
+
+  'POST /floor/end-report/correct': {
+    right: { module: 'mes', edit: true },
+    body: Editing(ById.properties, ShiftOutput),
+    async run(change) {
+      const { session, body } = change
+      const shift = (await shiftById(change, body.id)) ?? refuse('这条下工上报不存在')
+      const { code, step: op, worker, by, out, outQty: before, unit, ideal } = shift
+      if (worker !== workerId(session.user) || !out?.startsWith(dayText())) demand(session, PLANNING)
+      if (before === undefined) refuse('这次下工没有上报产出')
+      const at = (await findStep(change, code)) ?? refuse('这道工序已从工艺中删除，不能更正')
+      const { outQty = 0 } = edited(ShiftOutput, shift, body)
+      await keepShift(change, {
+        ...shift,
+        outQty,
+        ideal: ideal && before ? (ideal * outQty) / before : ideal,
+      })
+      const more = { qty: round(outQty - before, 6), bad: 0, reports: 0 }
+      await bookShift(change, { at, op, day: dayOf(shift), worker, ...more })
+      await audit(change, '更正下工上报', `${op} ${by} ${before}${unit} → ${outQty}${unit}`)
+      return null
     },
   },
 

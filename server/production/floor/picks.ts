@@ -13,7 +13,7 @@ import {
 import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { dayText, timeText } from '../../../api/times'
+import { timeText } from '../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { holds } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -21,6 +21,7 @@ import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
+import { dayOf } from '../../base/twins'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
@@ -117,7 +118,7 @@ export const picks: Endpoints<PicksApi> = {
       const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText(), pick: pick?.no }
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
-      await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
+      await PICK_LOGS.put(change, { no, rt, step, by, date: dayOf(change), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)

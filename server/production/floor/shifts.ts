@@ -94,6 +94,12 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
+export async function shiftById({ sql, session }: InCompany, id: number): Promise<Shift | undefined> {
+  const [row] =
+    await sql<Row>`select data, unit from shifts where company = ${session.company} and id = ${id}`
+  return row && shiftOf(row)
+}
+
 /** The worker's shifts of yesterday and today, oldest first. */
 export async function lastShiftsOf({ sql, session }: InCompany, worker: string) {
   const rows = await sql<Row>`

@@ -8,6 +8,7 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
+import { momentOf } from '../../base/twins'
 import { needsOf as billedNeeds } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
@@ -42,7 +43,10 @@ export async function issueFor(
     undo: `pick ${pick.no}`,
   })
   // What it cost is known only now that it has left the stock. The demonstration goes by its own price book.
-  if (pick.costs) await PICKS.put(change, { ...pick, costs: [lines[0]!.cost || pick.costs[0] || null] })
+  if (pick.costs) {
+    const costs = [lines[0]!.cost || pick.costs[0] || null]
+    await PICKS.put(change, { ...pick, at: momentOf(change), costs })
+  }
   return lines[0]!.row!
 }
 

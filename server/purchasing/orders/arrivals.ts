@@ -20,6 +20,7 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
+import { dayOf } from '../../base/twins'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
@@ -145,7 +146,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
           { rel: `${po} 质检合格入库`, undo: `arrival ${no}` },
         )
         voucher = vno
-        if (vno) await ARRIVAL_INSPECTIONS.put(change, { ...arrival, vno })
+        await ARRIVAL_INSPECTIONS.put(change, { ...arrival, at: dayOf(change), vno })
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined

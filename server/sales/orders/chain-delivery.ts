@@ -11,17 +11,19 @@ import {
 } from '../../../api/sales/orders/chain'
 import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
-import { dayText } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { monthly, nextCount } from '../../base/numbers'
+import { dayOf } from '../../base/twins'
 import { notifyThoseWho } from '../../messaging/notices'
 import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
+import { askIfCorrected, billingOf } from '../../warehouse/corrected'
 import { inTransit } from '../../warehouse/in-transit'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { usableRowsOf } from '../../warehouse/taken'
@@ -57,6 +59,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
       await sendGoods(change, order, there, cus)
+      await askIfCorrected(change, [billingOf(order_no)])
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -70,10 +73,16 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)
       if (amount) {
-        const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+        const bill_date = dayOf(change)
+        const days = Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650)
+        const due_date = dayText(days, instantOf(bill_date))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         const share = close || isWhole ? 1 : await shareOfBill(change, order, sent, amount / rest)
-        await raiseReceivable(change, { party, customer: cus, order_no, due_date }, { amount, rest, share })
+        await raiseReceivable(
+          change,
+          { party, customer: cus, order_no, due_date, bill_date },
+          { amount, rest, share },
+        )
         const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
         await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
       } else if (close) await postCostOf(change, order_no)

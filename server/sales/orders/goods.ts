@@ -1,9 +1,9 @@
 /** How the chain counts and takes goods. The one stock decides what is there; batches follow it. */
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
-import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { inStockUnit } from '../../warehouse/stock-units'
@@ -14,7 +14,7 @@ export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qt
 
 export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' | 'at'>) {
   const no = await SHIPMENTS.newKey(change, (count) => `S-${2201 + count}`)
-  return SHIPMENTS.put(change, { ...shipment, no, at: dayText() })
+  return SHIPMENTS.put(change, { ...shipment, no, at: dayOf(change) })
 }
 
 /** What the stock's documents say of a shipment. */

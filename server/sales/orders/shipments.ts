@@ -14,6 +14,7 @@ import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { dayOf } from '../../base/twins'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock'
@@ -166,7 +167,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   })
   await dropShipments(change, replaced)
   const left = lines[0]!.row!
-  if (served) await SHIPMENTS.put(change, { ...own, served })
+  await SHIPMENTS.put(change, { ...own, at: dayOf(change), served })
   if (beyond) {
     const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
     await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')

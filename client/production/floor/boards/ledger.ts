@@ -1,4 +1,5 @@
 /** The ledger of shifts and material requests. */
+import { PLANNING } from '../../../../api/production/duties'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../../api/production/states'
 import { kpiOf } from '../../../kit/amounts'
@@ -7,11 +8,15 @@ import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
+import { today } from '../../../kit/dates'
+import { myUser } from '../../../shell/company'
 import { made } from '../../../shell/industry-words'
+import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, goBack, to } from '../../../shell/routing'
+import { c, goBack, redraw, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { correctShift } from '../../mistyped'
 import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
 
@@ -66,6 +71,7 @@ export async function vShiftLedger() {
 function shiftRow(shift: Shift) {
   const { step, by, mode, code, seq, st, out, outQty, unit = '', bad, consume, energy, hours } = shift
   const colour = SHIFT_STATES[st].tone
+  const isOwnOfToday = shift.worker === `u${myUser().id}` && out?.startsWith(today())
   return row({
     title: `${step} · ${by}`,
     mark: partTimeTag(mode),
@@ -79,5 +85,9 @@ function shiftRow(shift: Shift) {
       energy && `能耗 ${listed(energy.rows)} · ¥${energy.cost}（${energy.hours}h）`,
       hours && `在岗时长 ${hours} 小时`,
     ].filter(Boolean),
+    buttons:
+      outQty && (may(PLANNING) || (may('mes.edit') && isOwnOfToday))
+        ? button('数量有误', () => correctShift(shift, redraw), 'small')
+        : undefined,
   })
 }

@@ -14,6 +14,7 @@ import type { StockRow } from '../../../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
+import { momentOf } from '../../../base/twins'
 import { bookStock, type StockLine } from '../../../warehouse/stock'
 import { stockAt, stockByCode } from '../../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
@@ -98,7 +99,7 @@ export const recipes: Endpoints<RecipesApi> = {
         const own = booked.lines.filter(({ row }) => row?.sku === items[at]!.sku)
         return sum(own, ({ cost = 0 }) => cost) || usual
       })
-      await PICKS.put(change, { ...pick, costs: paid })
+      await PICKS.put(change, { ...pick, at: momentOf(change), costs: paid })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },
