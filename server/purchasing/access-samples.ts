@@ -21,6 +21,12 @@ async function purchase(call: Call) {
   return { supplier_id: '', expect_date: '', wh: 'WH-01', items: [{ sku, qty: 100, price: 2 }] }
 }
 
+async function prepayment(call: Call) {
+  const { order } = (await call(`GET /pur/po/detail?no=${await raised(call)}`)).data
+  const paid = { date: '', way: '银行转账', budgetItem: '', serial: '', memo: '', proof: [PICTURE] }
+  return { supId: order.supId, po: '', amt: 55, ...paid }
+}
+
 export const samples: AccessSamples = {
   open: ['POST /market'],
   edits: {
@@ -49,10 +55,10 @@ export const samples: AccessSamples = {
       const place = { date: '', whId: 'WH-01', bin: 'A-02' }
       return { po: await raised(call), ...place, counts: [{ ok: 1, bad: 0 }], photos, signs }
     },
-    async 'POST /pur/prepay/save'(call) {
-      const { order } = (await call(`GET /pur/po/detail?no=${await raised(call)}`)).data
-      const paid = { date: '', way: '银行转账', budgetItem: '', serial: '', memo: '', proof: [PICTURE] }
-      return { supId: order.supId, po: '', amt: 55, ...paid }
+    'POST /pur/prepay/save': prepayment,
+    async 'POST /pur/prepay/refund'(call) {
+      const paid = { ...(await prepayment(call)), seen: { prepayments: 0 } }
+      return { no: (await call('POST /pur/prepay/save', paid)).data.no, amt: 1, way: '现金' }
     },
     // Each invoice pays once, and a payment order is settled once.
     'POST /pur/pay/request': false,

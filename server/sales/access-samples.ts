@@ -6,6 +6,10 @@ const customer = async (call: Call) =>
   (await call('POST /crm/customer/save', { name: '远帆贸易' })).data as { id: number }
 const partyOf = async (call: Call) => `C-${String((await customer(call)).id).padStart(3, '0')}`
 
+const payment = async (call: Call) => {
+  return { party: await partyOf(call), amount: 10, way: '现金', at: '', note: '', confirmed: true }
+}
+
 async function product(call: Call) {
   const fields = { name: '礼盒', spec: '', unit: '', price: 3, moq: '' }
   const { data } = await call('POST /archive/product/save', { party: await partyOf(call), ...fields })
@@ -65,8 +69,10 @@ export const samples: AccessSamples = {
     'POST /sales/invoice/save': async (call) => {
       return { party: await partyOf(call), order: '', amt: 10, taxRate: 13, title: '' }
     },
-    'POST /sales/payment/save': async (call) => {
-      return { party: await partyOf(call), amount: 10, way: '现金', at: '', note: '', confirmed: true }
+    'POST /sales/payment/save': payment,
+    'POST /sales/payment/refund': async (call) => {
+      const paid = { ...(await payment(call)), seen: { back: 0 } }
+      return { no: (await call('POST /sales/payment/save', paid)).data.no, amount: 1, way: '现金' }
     },
     async 'POST /ar/receive'(call) {
       const texts = { order_no: '', invoice_no: '', bill_date: '', due_date: '' }

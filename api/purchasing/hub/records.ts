@@ -134,6 +134,8 @@ export interface Prepayment {
   serial: string
   proof: string[]
   paidAt?: string
+  /** The prepayment of which this is a refund. */
+  refunds?: string
 }
 
 /** An order with all that its figures follow from. Receipts and payments are newest first. */
@@ -327,10 +329,15 @@ export const NewPrepayment = Adding(
 )
 export type NewPrepayment = Static<typeof NewPrepayment>
 
-export const PrepaymentRefund = Type.Object({
-  no: Filled('预付款'),
-  way: OneOf('退款方式', REFUND_WAYS),
-})
+export const PrepaymentRefund = Adding(
+  { balance: Type.Number({ title: '余额' }) },
+  Type.Object({
+    no: Filled('预付款'),
+    amt: Signed('退款金额'),
+    way: OneOf('退款方式', REFUND_WAYS),
+  }),
+)
+export const ByRefund = Type.Object({ no: Filled('退款单') })
 
 export const Offset = Adding(
   AsItStands,
@@ -370,8 +377,10 @@ export interface HubApi {
   /** What each supplier has been paid ahead, by its id. */
   'GET /pur/prepay/sums': { data: Record<string, PrepaidSum> }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
-  /** The supplier has paid back what no payment has drawn of it. Answers how much that is. */
-  'POST /pur/prepay/refund': { body: Static<typeof PrepaymentRefund>; data: { amt: number } }
+  /** The supplier has paid back some of what no payment has drawn of it. */
+  'POST /pur/prepay/refund': { body: Static<typeof PrepaymentRefund>; data: null }
+  /** That money never came, so a payment may draw on it again. */
+  'POST /pur/prepay/refund/undo': { body: Static<typeof ByRefund>; data: null }
   'GET /pur/accounts': { data: Account[] }
   /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {

@@ -1,7 +1,7 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
-import { Adding, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, Positive, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
@@ -169,7 +169,14 @@ export const NewPayment = Adding(
 )
 
 export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
-export const Refund = Type.Object({ no: Filled('回款单号', 20), way: OneOf('退款方式', PAY_WAYS) })
+export const Refund = Adding(
+  { advance: Type.Number({ title: '多收金额' }) },
+  Type.Object({
+    no: Filled('回款单号', 20),
+    amount: Positive('退款金额'),
+    way: OneOf('退款方式', PAY_WAYS),
+  }),
+)
 
 export const NewInvoice = Adding(
   { newest: Newest },
@@ -243,8 +250,8 @@ export interface DeskApi {
   }
   /** Takes back a payment that never came: what it has settled is open again. */
   'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
-  /** Pays back what no receivable has taken of a payment, and answers how much that is. */
-  'POST /sales/payment/refund': { body: Static<typeof Refund>; data: { amount: number } }
+  /** Pays back some of what no receivable has taken of a payment. */
+  'POST /sales/payment/refund': { body: Static<typeof Refund>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Question | Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }

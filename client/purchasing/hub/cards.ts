@@ -30,7 +30,7 @@ import { barred, pair } from '../pieces'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
-import { offsetForm, refundForm } from './prepayments'
+import { offsetForm, refundForm, takeBackRefund } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
@@ -196,6 +196,12 @@ export function prepaymentCard(prepayment: Prepayment) {
         ? ifMay(
             PAYING,
             button('供应商退款', () => refundForm(prepayment), 'small'),
+          )
+        : nothing,
+      prepayment.refunds
+        ? ifMay(
+            PAYING,
+            button('撤回', () => takeBackRefund(prepayment), 'small'),
           )
         : nothing,
     ],

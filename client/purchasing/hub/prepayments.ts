@@ -6,10 +6,11 @@ import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Prepayment } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { askWhich } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, notes } from '../../kit/page'
+import { askRefund } from '../../kit/refund'
 import { dotted } from '../../kit/texts'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -78,15 +79,25 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
 }
 
 /** The supplier pays back what no payment has drawn. */
-export async function refundForm(prepayment: Prepayment) {
+export function refundForm(prepayment: Prepayment) {
   const { no, sup } = prepayment
-  const way = await askWhich(
-    `${sup} 把 ${no} 的余额 ${yuan(balanceOf(prepayment))} 退回来了？\n没有退的话，会冲抵下一笔货款。收款方式：`,
-    REFUND_WAYS.map((each) => [each, each] as const),
+  const balance = balanceOf(prepayment)
+  const note = hint(`${sup} 退回 ${no} 的余额 ${yuan(balance)} 或其中一部分。没有退的，会冲抵下一笔货款`)
+  const next = (close: () => void) => () => (close(), showHub('预付款'))
+  askRefund(note, balance, REFUND_WAYS, ({ amount: amt, way }, close) =>
+    saved(apiPost('/pur/prepay/refund', { no, amt, way, seen: { balance } }), {
+      done: `已登记供应商退款 ${yuan(amt)}`,
+      next: next(close),
+      refused: next(close),
+    }),
   )
-  if (way)
-    await saved(apiPost('/pur/prepay/refund', { no, way }), {
-      done: ({ amt }) => `已登记供应商退款 ${yuan(amt)}`,
+}
+
+/** The refund was entered by mistake. */
+export async function takeBackRefund({ no, sup, amt }: Prepayment) {
+  if (await ask(`撤回 ${no}？\n用于登记有误、${sup} 并未退回 ${yuan(-amt)}：余额恢复，凭证同时冲回`))
+    await saved(apiPost('/pur/prepay/refund/undo', { no }), {
+      done: '已撤回供应商退款',
       next: () => showHub('预付款'),
     })
 }

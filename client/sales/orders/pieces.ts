@@ -7,11 +7,12 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { link, links } from '../../kit/buttons'
-import { ask, askWhich } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { empty, type View } from '../../kit/page'
+import { askRefund } from '../../kit/refund'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { leading } from '../../shell/hints'
@@ -87,16 +88,15 @@ const waysBack = (payment: Paid, next: Reload) =>
   )
 
 /** The customer gets back what no receivable has taken. */
-async function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {
-  const way = await askWhich(
-    `把 ${no} ${cus} 多收的 ${yuan(advance)} 退给客户？\n不退的话，会抵客户下一笔货款。退款方式：`,
-    PAY_WAYS.map((each) => [each, each] as const),
+function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {
+  const text = `${no} ${cus} 多收 ${yuan(advance)}，可以全部或部分退给客户。不退的，会抵客户下一笔货款`
+  askRefund(html`<p class="note">${text}</p>`, advance, PAY_WAYS, ({ amount, way }, close) =>
+    saved(apiPost('/sales/payment/refund', { no, amount, way, seen: { advance } }), {
+      done: `已登记退款 ${yuan(amount)}`,
+      next: () => (close(), next()),
+      refused: () => (close(), next()),
+    }),
   )
-  if (way)
-    await saved(apiPost('/sales/payment/refund', { no, way }), {
-      done: ({ amount }) => `已登记退款 ${yuan(amount)}`,
-      next,
-    })
 }
 
 async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {

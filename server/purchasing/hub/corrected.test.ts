@@ -182,9 +182,29 @@ test('accepted goods go back to their supplier, before and after they are paid f
   // The supplier pays that back in cash.
   const { rows } = await get('/lists/window?list=prepayments')
   const { no: prepaid } = rows.find(({ memo }: { memo: string }) => memo.includes('8 张'))
-  expect(await post('/pur/prepay/refund', { no: prepaid, way: '现金' })).toEqual({ amt: 160 })
-  await expect(post('/pur/prepay/refund', { no: prepaid, way: '现金' })).rejects.toThrow('没有可退的余额')
+  const refund = (amt: number) => post('/pur/prepay/refund', { no: prepaid, amt, way: '现金' })
+  await refund(100)
+  await expect(refund(61)).rejects.toThrow('60')
+  await refund(60)
+  const newest = async () => (await get('/lists/window?list=prepayments')).rows[0].no
+  await post('/pur/prepay/refund/undo', { no: await newest() })
+  await expect(post('/pur/prepay/refund/undo', { no: prepaid })).rejects.toThrow('只有供应商退款')
+  await refund(60)
   keep(month, { 1123: -160, 1001: 160 })
   await books.expectAlike()
   expect(await credit()).toBe(before - 100)
+})
+
+test('what was paid for goods that never came is there for the next bill once nobody awaits them', async () => {
+  const po = await order()
+  const receipt = await receive(po, 100)
+  await pay((await request(po, '50000001', 2000)).no, 2000)
+  await undo(receipt, 100)
+  await receive(po, 60)
+  const credit = async () => (await get('/pur/prepay/sums'))[supId].balance
+  const before = await credit()
+  await post('/pur/po/end', { no: po })
+  keep(month, { 1123: 800, 2202: -800 })
+  expect(await credit()).toBe(before + 800)
+  await books.expectAlike()
 })

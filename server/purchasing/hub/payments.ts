@@ -25,6 +25,7 @@ import {
   prepaidBalance,
 } from '../../../api/purchasing/hub/figures'
 import {
+  ByRefund,
   type HubApi,
   NewPayment,
   NewPrepayment,
@@ -38,6 +39,7 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText, timeText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
+import { audit } from '../../base/audit'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -45,6 +47,7 @@ import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
 import { postPriceGap } from '../../finance/ledger/purchase-invoices'
@@ -244,12 +247,16 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/prepay/refund': {
     right: PAYING,
     body: PrepaymentRefund,
+    async stands(change) {
+      const balance = balanceOf(await prepaymentOf(change, change.body.no))
+      return { balance, why: `这笔预付款的余额已变为 ${yuan(balance)}` }
+    },
     async run(change) {
-      const { no, way } = change.body
-      const prepaid = (await PREPAYMENTS.get(change, no)) ?? refuse('预付款不存在')
-      const amt = balanceOf(prepaid)
-      if (!exceeds(amt, 0)) refuse('这笔预付款没有可退的余额')
-      await PREPAYMENTS.put(change, { ...prepaid, used: prepaid.amt })
+      const { no, amt, way } = change.body
+      const prepaid = await prepaymentOf(change, no)
+      const balance = balanceOf(prepaid)
+      if (!(amt > 0) || exceeds(amt, balance)) refuse(`退款金额要大于 0，且不超过余额 ${yuan(balance)}`)
+      await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
       const refund = await PREPAYMENTS.put(change, {
         ...prepaid,
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
@@ -262,10 +269,27 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         serial: '',
         proof: [],
         paidAt: timeText().slice(0, 16),
+        refunds: no,
       })
       const summary = `供应商退款 ${refund.no} ${prepaid.sup}`
       await postPrepayment(change, { amount: -amt, way, summary, party: payee(prepaid) })
-      return { amt }
+      return null
+    },
+  },
+
+  'POST /pur/prepay/refund/undo': {
+    right: PAYING,
+    body: ByRefund,
+    async run(change) {
+      const refund = await prepaymentOf(change, change.body.no)
+      const { no, refunds = refuse('只有供应商退款可以撤回'), amt, date, way, sup } = refund
+      const prepaid = await prepaymentOf(change, refunds)
+      await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
+      await PREPAYMENTS.remove(change, no)
+      const head = { date: await dayInBooks(change, date), summary: `撤回供应商退款 ${no} ${sup}` }
+      await postPrepayment(change, { ...head, amount: -amt, way, party: payee(refund) })
+      await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`)
+      return null
     },
   },
 }
@@ -325,6 +349,10 @@ export const unaskedPayments: Waiting<'payable'> = {
     const unasked = orders.filter(({ payable, paid }) => exceeds(payable, paid))
     return firstOf(unasked, most, ({ no, sup, payable, paid }) => ({ no, sup, amt: rest(payable, paid) }))
   },
+}
+
+async function prepaymentOf(reading: InCompany, no: string) {
+  return (await PREPAYMENTS.get(reading, no)) ?? refuse('预付款不存在')
 }
 
 async function offsetSoFar(reading: InCompany & { body: { no: string } }) {

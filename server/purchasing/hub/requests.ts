@@ -9,6 +9,7 @@ import { drawOn, orderFigures, prepaidBalance } from '../../../api/purchasing/hu
 import {
   ByPayment,
   type HubApi,
+  type Order,
   type OrderFile,
   type Payment,
   type Prepayment,
@@ -19,6 +20,7 @@ import { freeInvoice } from '../../approval/documents/invoices'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { monthly } from '../../base/numbers'
 import { postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { fileOf, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS } from './records'
@@ -117,6 +119,19 @@ async function giveBackOffset(change: InCompany, payment: Payment, amt: number):
     party: payee(payment),
   })
   return { ...payment, offset: round(payment.offset - amt) }
+}
+
+/** What was paid for goods that the company doesn't keep is there for the supplier's next bill. */
+export async function keepCredit(
+  change: Acting,
+  { no: po, supId, sup }: Order,
+  amt: number,
+  { summary, ...why }: Pick<Prepayment, 'way' | 'serial' | 'memo'> & { summary: string },
+) {
+  const no = await PREPAYMENTS.newKey(change, monthly('PRE'))
+  const by = change.session.name
+  await PREPAYMENTS.put(change, { no, supId, sup, po, date: dayText(), amt, used: 0, by, ...why, proof: [] })
+  await postOffset(change, { amount: -amt, summary, party: payee({ supId, sup }) })
 }
 
 const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`

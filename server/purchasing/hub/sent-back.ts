@@ -6,11 +6,9 @@ import { round, toCents, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile, OrderLine } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { monthly } from '../../base/numbers'
 import { postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
@@ -19,7 +17,7 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
-import { followReceipts, payee } from './requests'
+import { followReceipts, keepCredit, payee } from './requests'
 import { tellBuyersAndPayers } from './telling'
 
 /** After so many orders, nobody sends goods back. */
@@ -71,13 +69,8 @@ export async function sendBack(
   const { payable, settled } = orderFigures(file)
   const unpaid = Math.min(worth, rest(payable, settled))
   const credit = round(worth - unpaid)
-  if (credit) {
-    const proof = { date: dayText(), way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
-    const prepaid = { supId: file.order.supId, sup, po, amt: credit, used: 0, by: change.session.name }
-    const key = await PREPAYMENTS.newKey(change, monthly('PRE'))
-    await PREPAYMENTS.put(change, { no: key, ...prepaid, ...proof, proof: [] })
-    await postOffset(change, { amount: -credit, summary: movement.summary, party: payee(file.order) })
-  }
+  const why = { way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
+  if (credit) await keepCredit(change, file.order, credit, { ...why, summary: movement.summary })
   await keepBack(change, file, { item, returned, unpaid })
   const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
   await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)

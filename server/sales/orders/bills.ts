@@ -2,7 +2,8 @@
  * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
  * record. A customer never has an open bill and an advance at once.
  */
-import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import type { Customer } from '../../../api/sales/customers/parties'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable } from '../../../api/sales/orders/receivables'
@@ -107,7 +108,7 @@ export async function bookPayment(
  * that. The bill that it was entered for is opened first, then the newest.
  */
 export async function takeBackPayment(change: Acting, no: string) {
-  const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
+  const payment = await paymentOf(change, no)
   const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
   if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
   if (payment.refunds) return takeBackRefund(change, payment)
@@ -135,17 +136,21 @@ export async function takeBackPayment(change: Acting, no: string) {
 }
 
 /** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
-export async function refundPayment(change: Acting, no: string, way: Payment['way']) {
-  const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
+export async function refundPayment(
+  change: Acting,
+  { no, amount, way }: Pick<Payment, 'no' | 'amount' | 'way'>,
+) {
+  const payment = await paymentOf(change, no)
   const { party, cus, advance } = payment
   if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
+  if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
   const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
-  await PAYMENTS.put(change, { ...payment, advance: 0 })
+  await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
   await PAYMENTS.put(change, {
     no: refund,
     party,
     cus,
-    amount: -advance,
+    amount: -amount,
     advance: 0,
     way,
     at: dayText(),
@@ -153,21 +158,24 @@ export async function refundPayment(change: Acting, no: string, way: Payment['wa
     note: `退款 ${no}`,
     refunds: no,
   })
-  await addToTotals(change, party, { back: -advance })
+  await addToTotals(change, party, { back: -amount })
   const summary = `退款 ${refund} ${cus}`
   await postRefund(change, {
     key: receiptKey(refund),
-    amount: advance,
+    amount,
     way,
     summary,
     party: partyOf(payment),
   })
-  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(advance)}`)
-  return advance
+  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(amount)}`)
+}
+
+export async function paymentOf(reading: InCompany, no: string) {
+  return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
 }
 
 async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount }: Payment) {
-  const payment = (await PAYMENTS.get(change, refunds)) ?? refuse('该回款不存在，可能已被撤销')
+  const payment = await paymentOf(change, refunds)
   await PAYMENTS.remove(change, no)
   await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
   await addToTotals(change, party, { back: -amount })

@@ -1,5 +1,5 @@
 /** A customer's payment. It settles that customer's oldest receivables first. */
-import { round, roundedYuan } from '../../../api/money'
+import { round, roundedYuan, yuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../api/sales/orders/duties'
@@ -7,7 +7,7 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { CUSTOMERS } from '../customers/parties'
-import { bookPayment, openReceivables, refundPayment, takeBackPayment } from './bills'
+import { bookPayment, openReceivables, paymentOf, refundPayment, takeBackPayment } from './bills'
 import { customerOf } from './records'
 
 export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'refund'}`>> = {
@@ -47,9 +47,13 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
   'POST /sales/payment/refund': {
     right: RECEIVING,
     body: Refund,
+    async stands(change) {
+      const { advance } = await paymentOf(change, change.body.no)
+      return { advance, why: `这笔回款多收的金额已变为 ${yuan(advance)}` }
+    },
     async run(change) {
-      const { no, way } = change.body
-      return { amount: await refundPayment(change, no, way) }
+      await refundPayment(change, change.body)
+      return null
     },
   },
 }

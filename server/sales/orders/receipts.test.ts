@@ -71,8 +71,9 @@ test('what a customer has paid too much goes back once, and a refund that never 
   await customer.bill(400)
   const { no } = await customer.pay(1000)
   const before = [await customer.standing(), await books()]
-  const refund = { no, way: '银行转账' }
-  expect(await send('POST /sales/payment/refund', refund)).toEqual({ amount: 600 })
+  const refund = { no, amount: 600, way: '银行转账' }
+  expect((await attempt('POST /sales/payment/refund', { ...refund, amount: 601 })).msg).toContain('600')
+  expect(await send('POST /sales/payment/refund', refund)).toBeNull()
   const paid = [
     [1000, 0],
     [-600, 0],

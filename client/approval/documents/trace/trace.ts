@@ -22,6 +22,7 @@ import { takeOverButtons } from '../detail/take-over'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines, toItsList } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
+import { restButton } from '../detail/payout'
 import { printTrace } from './certificate'
 import { exportTrace, resultOf } from './log'
 import './trace.css'
@@ -46,6 +47,7 @@ export async function vDocTrace(no?: string) {
       ]),
       attachmentList(doc),
       evidenceOf(doc),
+      restButton(doc, () => show('vDocTrace', no)),
       actions(
         isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
         button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
