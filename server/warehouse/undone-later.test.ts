@@ -189,6 +189,15 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undo()
     await post('/bom/pick', { no: first })
   },
+  'some material of the line went back into its store': async ({ mistake, order, post, book, steel }) => {
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 200 }])
+    const plan = { rt: '', qty: 40, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', { order: order_no, ...plan })
+    const undoPick = await mistake(() => post('/bom/pick', { no }))
+    const undo = await mistake(() => book('入库', steel, 3, { order: no }))
+    await undo()
+    await undoPick()
+  },
   'a work order of the chain had got its materials': async ({ mistake, order, post, get }) => {
     const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
     await post('/so/to-wo', { order_id })

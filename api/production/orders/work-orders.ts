@@ -117,6 +117,8 @@ export interface MaterialPick {
   costs?: (number | null)[]
   /** The report that took it, and used it up at once. */
   report?: string
+  /** How much of returned material had lain at the line, in the unit of the line-side store. */
+  laid?: number
 }
 
 const no = Filled('工单号')

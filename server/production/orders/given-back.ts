@@ -97,7 +97,8 @@ whoHasGoods({
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
     const paid = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
     const back = { sku, wh, loc, qty, unit, paid }
-    const { lines } = await bookStock(change, [...(await fromLine(change, no, back)), back], {
+    const laid = await fromLine(change, no, back)
+    const { lines } = await bookStock(change, [...laid, back], {
       as: 'issue',
       order: workOrder.order,
       no: pick.no,
@@ -107,7 +108,11 @@ whoHasGoods({
       undo: `pick ${pick.no}`,
     })
     const { row, cost } = lines.at(-1)!
-    if (pick.costs) await PICKS.put(change, { ...pick, costs: [cost || pick.costs[0] || null] })
+    await PICKS.put(change, {
+      ...pick,
+      costs: pick.costs && [cost || pick.costs[0] || null],
+      laid: laid[0] && -laid[0].qty,
+    })
     for (const goods of await returnToBatches(change, no, sku, qty / held.qty))
       await nameReturned(change, goods)
     return row

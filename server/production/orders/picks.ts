@@ -52,11 +52,16 @@ export async function issueFor(
 
 /** The work order has never had what was picked. */
 export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
-  const { wo: no, items } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
+  const { wo: no, items, laid } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
   await refuseIfGivenBack(change, no, items)
   await PICKS.remove(change, pickNo)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
+  // It had come from the line, where it lies for the work order again.
+  if (laid) {
+    const back = { sku: papers[0].sku, wh: LINE_STORE, qty: laid, wo: no }
+    await bookStock(change, [back], { as: 'line', order, rel: `撤回 ${pickNo}` })
+  }
   const workOrder = await WORKORDERS.get(change, no)
   if (workOrder && !(await PICKS.count(change, no)))
     await WORKORDERS.put(change, { ...workOrder, matDone: false })

@@ -5,6 +5,7 @@
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import type { Customer } from '../../../api/sales/customers/parties'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable } from '../../../api/sales/orders/receivables'
 import { AGAINST_DEBT, daysOverdue } from '../../../api/sales/orders/rules'
@@ -254,19 +255,19 @@ function postDifference(change: Acting, bill: Bill, cents: number, date?: string
  */
 export async function takeBackBill(
   change: Acting,
-  { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
+  { party, order_no, credited }: Pick<ChainOrder, 'party' | 'order_no' | 'credited'>,
   worth: number,
   { since, all }: { since: string; all: boolean },
 ) {
   let cents = toCents(worth)
+  // Where something was taken off the order's bills, it may have been off this delivery's own.
   const bills = (await receivableRows(change, party)).filter(
-    (each) => each.order_no === order_no && each.bill_date >= since && each.amount >= cents,
+    (each) => each.order_no === order_no && each.bill_date >= since && (credited || each.amount >= cents),
   )
   // Several deliveries may have been billed since. This one's bill is the first that tells of as much, or of more.
-  const bill =
-    bills.findLast(({ amount }) => amount === cents) ??
-    bills.at(-1) ??
-    refuse(
+  const bill = bills.findLast(({ amount }) => amount === cents) ?? bills.at(-1)
+  if (!bill || bill.amount < cents)
+    return refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
     )
   if (all && bills.length === 1) cents = bill.amount

@@ -150,6 +150,31 @@ test('what was paid before a mistaken delivery is taken back was paid ahead in i
   await books.expectAlike()
 })
 
+test('money isn’t typed onto a bill that the books hold', async () => {
+  const books = await openBooks(app, 7340)
+  await books.customer('山下酒店')
+  const texts = { order_no: '', invoice_no: '', bill_date: `${books.months[0]}-03`, due_date: '' }
+  const { id } = await books.post('/ar/save', { customer: '山下酒店', amount: 5000, received: 0, ...texts })
+  const receive = (was: number, now: number) =>
+    books.post('/ar/save', { id, was: { received: was }, now: { received: now } })
+  await receive(0, 1000)
+  await books.voucher('1122', '6001', 4000, '应收 山下酒店')
+  await expect(receive(1000, 2000)).rejects.toThrow('请点「收款」')
+})
+
+test('a mistaken delivery whose bill was lowered isn’t taken off the bill of another one', async () => {
+  const { order, get, post } = await openJoinery(7341)
+  const { finish, deliver, bills } = await order(20, 1000)
+  await finish(20)
+  await deliver({ goods: [5] })
+  const [{ id }] = (await get('/ar/list')).list
+  await post('/ar/save', { id, was: { amount: 5000 }, now: { amount: 4500 } })
+  const paper = (await get('/wms/docs')).list[0]
+  await deliver()
+  await expect(post('/wms/doc/undo', { id: paper.id })).rejects.toThrow('把应收金额改回 ¥5,000')
+  expect(await bills()).toEqual([15_000, 4500])
+})
+
 test('of two bills of one order, the one whose goods came back is deleted', async () => {
   const { order, comeBack, get, post, inside, account } = await openJoinery(7306)
   const { order_no, finish, deliver } = await order(3)

@@ -214,8 +214,13 @@ export const receivables: Endpoints<ReceivablesApi> = {
       }
       const sale = before && (await voucherOf(change, saleKey(before.id)))
       // Typed here, the money would be missing in the books, which hold the debt.
-      if (sale && received > before.received)
-        refuse('这笔应收由发货生成，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
+      const open = before ? before.amount - before.received : 0
+      if (
+        before &&
+        received > before.received &&
+        (sale || (open && (await owedInBooks(change, before)) >= open))
+      )
+        refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
       // What was paid for goods that came back is left for the customer's next bill.
       const isDelivery = sale && received === before.received
       const tooMuch = isDelivery ? Math.max(0, received - amount) : 0

@@ -8,7 +8,7 @@ import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { today } from '../../../kit/dates'
+import { dayText } from '../../../../api/times'
 import { myUser } from '../../../shell/company'
 import { made } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
@@ -71,7 +71,7 @@ export async function vShiftLedger() {
 function shiftRow(shift: Shift) {
   const { step, by, mode, code, seq, st, out, outQty, unit = '', bad, consume, energy, hours } = shift
   const colour = SHIFT_STATES[st].tone
-  const isOwnOfToday = shift.worker === `u${myUser().id}` && out?.startsWith(today())
+  const isOwnOfToday = shift.worker === `u${myUser().id}` && out?.startsWith(dayText())
   return row({
     title: `${step} · ${by}`,
     mark: partTimeTag(mode),
