@@ -45,7 +45,10 @@ export function keyedOf({ headers, caller, method, url, body }: FastifyRequest):
   // An open endpoint has no caller, but may check a token of its own.
   const sender = caller?.user ?? headers.authorization
   const isLong = Number(headers['content-length']) > LONG
-  const whole = JSON.stringify([key, caller?.company, sender, method, url, body], isLong ? shortened : undefined)
+  const whole = JSON.stringify(
+    [key, caller?.company, sender, method, url, body],
+    isLong ? shortened : undefined,
+  )
   const digest = hash('sha512', whole, 'buffer')
   // The client's keys begin with the time, so new rows go to the end of the index, where writing is cheapest.
   return { key, id: key.slice(0, 9) + digest.toString('base64url', 0, 18), secret: digest.subarray(32) }
