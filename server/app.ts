@@ -1,4 +1,5 @@
-import fastify from 'fastify'
+import { setImmediate as pause } from 'node:timers/promises'
+import fastify, { type FastifyInstance } from 'fastify'
 import { OLD_PAGE } from '../api/schemas'
 import { type Database, Unavailable } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
@@ -48,6 +49,8 @@ export function buildApp(
       .send(),
   )
 
+  readInTurn(app)
+
   app.setErrorHandler((error: Failure, request, reply) => {
     if (error instanceof Refusal) return sendOutcome(reply, envelopeOf(error))
     if (error instanceof Unavailable) return reply.code(503).send({ ok: false, msg: error.message })
@@ -80,6 +83,19 @@ export function buildApp(
 }
 
 const PATIENCE = 20_000
+
+/** To read a video's megabytes takes a while. So they are read one after the other, and whoever asks meanwhile is answered in between. */
+function readInTurn(app: FastifyInstance) {
+  const parse = app.getDefaultJsonParser('error', 'error')
+  let last: Promise<unknown> = Promise.resolve()
+  app.removeContentTypeParser('application/json')
+  app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
+    if (text.length < LONG) return void parse(request, text, done)
+    last = last.then(pause).then(() => parse(request, text, done))
+  })
+}
+
+const LONG = 1_000_000
 
 /** As SQLite, PostgreSQL and the file system call it. */
 const DISK_FULL = ['SQLITE_FULL', '53100', 'ENOSPC']
