@@ -41,7 +41,7 @@ const endpoints: Record<string, AnyEndpoint> = {
     run: async (asked: Asked) => ((await count(asked.body.name, asked.sql)) ? 'nothing to do' : run(asked)),
   },
 }
-const app = fastify()
+const app = fastify({ bodyLimit: 2_000_000 })
 const broken = { right: 'member', steps: (asked: Asked) => steps(asked).then(() => JSON.parse('{')) }
 serveEndpoints(app, database, { ...endpoints, 'POST /broken': broken } as never)
 afterAll(() => app.close())
@@ -52,6 +52,13 @@ async function send(route: string, name: string, key: string, token = admin) {
   const { statusCode, body } = await app.inject({ method, url: `/api${path}`, headers, payload: { name } })
   return `${statusCode} ${body}`
 }
+
+test('a long request that is sent again counts once, and one with another end is another', async () => {
+  const [key, long] = [newToken(), 'x'.repeat(1_200_000)]
+  const first = await send('POST /run', `${long}a`, key)
+  expect(await send('POST /run', `${long}a`, key)).toBe(first)
+  expect(await send('POST /run', `${long}b`, key)).not.toBe(first)
+})
 
 test.each(Object.keys(endpoints))('%s counts once, sent at the same moment and later', async (route) => {
   const key = newToken()

@@ -44,11 +44,23 @@ export function keyedOf({ headers, caller, method, url, body }: FastifyRequest):
   if (typeof key !== 'string' || !/^[\w-]{24,100}$/.test(key)) refuse('请求格式有误', 400)
   // An open endpoint has no caller, but may check a token of its own.
   const sender = caller?.user ?? headers.authorization
-  const whole = JSON.stringify([key, caller?.company, sender, method, url, body])
+  const isLong = Number(headers['content-length']) > LONG
+  const whole = JSON.stringify(
+    [key, caller?.company, sender, method, url, body],
+    isLong ? shortened : undefined,
+  )
   const digest = hash('sha512', whole, 'buffer')
   // The client's keys begin with the time, so new rows go to the end of the index, where writing is cheapest.
   return { key, id: key.slice(0, 9) + digest.toString('base64url', 0, 18), secret: digest.subarray(32) }
 }
+
+/** A video is told from another one by its length and its ends: everybody else waits while all of it is hashed. */
+const LONG = 1_000_000
+const END = 50_000
+const shortened = (_: string, value: unknown) =>
+  typeof value === 'string' && value.length > 2 * END
+    ? [value.length, value.slice(0, END), value.slice(-END)]
+    : value
 
 /**
  * Runs `work` and stores its answer in the same transaction. A repeated request runs too, then finds its row taken and

@@ -31,7 +31,8 @@ const OLDEST = { since: '2026 年 12 月 28 日', bridge: 'd74537f4' }
 
 /**
  * Refuses the data of a newer version, which this one would read wrongly, and of one that is too old to be upgraded. It
- * changes nothing, so that the version which the user is told of can still open it.
+ * changes nothing, so that the version which the user is told of can still open it. Whoever starts this one on older data reads
+ * that it takes a while.
  */
 export async function refuseForeignData(
   { sql, migrate }: Database,
@@ -57,6 +58,8 @@ export async function refuseForeignData(
     [...done].some((name) => !known.has(name) && !PASSING.test(name))
   if (isNewer)
     throw new CannotStart('数据已由更新的版本升级过，当前版本无法使用。请换回更新的版本，或恢复升级前的备份')
+  if (company && steps.some(({ subsystem, step }) => step < tables[subsystem]!.length))
+    console.log('正在升级数据。视频多的要等几分钟，请不要关闭')
 }
 
 /** Runs what hasn't run on this database yet, in the order in which it is entered. */

@@ -239,6 +239,19 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undo()
     await undoShipment()
   },
+  'all goods of a month ago had come back, and their bill was deleted': async (factory) => {
+    const { mistake, order, ship, part, post, get, book, months } = factory
+    const { id: order_id, order_no } = await order([{ product_code: part, qty: 10, price: 10 }])
+    await ship(order_no, 10)
+    await post('/so/deliver', { order_id })
+    on(`${months[1]}-05`)
+    const undo = await mistake(async () => {
+      const [{ no }] = await get(`/wms/sent?sku=${part}`)
+      await book('入库', part, 10, { wh: 'WH-02', order: no })
+      await post('/ar/del', { id: (await get('/ar/list')).list[0].id })
+    })
+    await undo()
+  },
   'goods out of the stock had served an order that nobody has made': async ({
     mistake,
     order,

@@ -194,13 +194,14 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /**
- * Bills a delivery, today unless it has a `bill_date`. `rest` is what the order had still to be billed for, and `share`
+ * Bills a delivery, today unless it has a `bill_date`. The books have it on that day, too, unless another `date` is given. `rest` is what the order had still to be billed for, and `share`
  * the part of its material in production that leaves with the goods.
  */
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'> & Partial<Pick<Bill, 'bill_date'>>,
   { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
+  date = sale.bill_date,
 ) {
   const id = newId()
   const cents = toCents(amount)
@@ -228,7 +229,7 @@ export async function raiseReceivable(
   const { order_no: order, customer } = sale
   const summary = `销售发货 ${order} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
-  await postSale(change, { key: saleKey(id), date: bill_date, amount, order, share, summary, ...own })
+  await postSale(change, { key: saleKey(id), date, amount, order, share, summary, ...own })
 }
 
 /** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */

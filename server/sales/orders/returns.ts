@@ -8,7 +8,7 @@ import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import type { Shipment } from '../../../api/sales/orders/desk'
-import { dayText } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -203,12 +203,11 @@ async function billAgain(change: Acting, shipment: Shipment, qty: number, return
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
     return amount
   }
-  // It was deleted when everything had come back.
+  // It was deleted when everything had come back, and the books have taken it back on that day.
   const customer = await CUSTOMERS.get(change, party)
-  const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
-  const bill_date = returned.slice(0, 10)
-  const sale = { party, customer: customer?.name ?? cus, order_no, due_date, bill_date }
-  await raiseReceivable(change, sale, { amount, rest: amount, share: 0 })
+  const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650), instantOf(at))
+  const sale = { party, customer: customer?.name ?? cus, order_no, due_date, bill_date: at }
+  await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, returned.slice(0, 10))
   await changeEarned(change, sale, amount)
   return amount
 }
