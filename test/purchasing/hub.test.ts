@@ -86,6 +86,14 @@ test('a new company orders, receives and pays, each step on another device', asy
   await addPhotos(desk)
   await tapInSheet(desk, '确认预付')
   await sees(desk, '未冲抵')
+  // The supplier pays back some of it, or so it was entered.
+  await tap(desk, '供应商退款')
+  await desk.getByLabel('退款金额').fill('400')
+  await tapInSheet(desk, '确认')
+  await sees(desk, '部分冲抵')
+  await tap(desk, '撤回')
+  await tapInSheet(desk, '确定')
+  await sees(desk, '未冲抵')
 
   await checkInvoice(phone)
   await sees(phone, '未连接税务查验平台')
