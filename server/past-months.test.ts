@@ -535,6 +535,25 @@ test.each(Object.entries(mistyped))(
   },
 )
 
+test('a correction counts in December also when something new was entered first', async () => {
+  const play = (company: number, first: number) =>
+    playTurnOfYear(
+      company,
+      async (plant) => {
+        const enter = await mistyped['a paper by hand']!(plant)
+        await enter(plant.post, first)
+        const [{ id }] = (await plant.get('/wms/docs')).list
+        return async () => {
+          if (first !== 60) await plant.post('/wms/doc/undo', { id })
+          await enter(plant.post, 10)
+          if (first !== 60) await enter(plant.postAnew, 60)
+        }
+      },
+      '2027-01-03 10:00',
+    )
+  expect(await play(8450, 80)).toEqual(await play(8451, 60))
+})
+
 test('a discount that is agreed in January leaves December alone', async () => {
   const agree = (amount: number) => async (plant: Plant) => {
     const { id } = await deliver(plant)

@@ -45,5 +45,13 @@ export async function askIfCorrected(change: InCompany & { entry?: Entry }, even
     const { id, day, told } = mistake
     const question = `${shortDay(day)} 的${told}已撤回。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
     if (await isSame(change, { id: `mistake ${id}`, question, same: '更正' })) entry!.day = day
+    else await askNextTime(change, event)
   }
+}
+
+/** Something else was entered first, so the correction may still come. */
+async function askNextTime({ sql, session, entry }: InCompany & { entry?: Entry }, event: string) {
+  const id = newId()
+  await sql`update mistakes set id = ${id} where company = ${session.company} and event = ${event}`
+  entry!.own.add(`mistake ${id}`)
 }
