@@ -136,8 +136,20 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await accountant.waitForSelector('text=请上传打款凭证截图')
   await addPhoto(accountant, 'dialog .photo.add')
   await accountant.waitForSelector('dialog .photo img')
+  await accountant.getByLabel('实付金额').fill('1200')
   await press(accountant, '确认打款')
+  await press(accountant, '确定')
   expect(await readMessage(accountant)).toMatch(/单据已通过.*已传阅：岚峪.*已抄送：郑文静/s)
+
+  // Whoever has mistyped the sum finds the rest where the paid claim opens.
+  await open(accountant, 'vApprovalCenter')
+  await accountant.click('.appr-scopes :text("已处理")')
+  await accountant.click(`.row:has-text("${no}") .opens`)
+  await press(accountant, '补付余款 ¥10,800')
+  await addPhoto(accountant, 'dialog .photo.add')
+  await accountant.waitForSelector('dialog .photo img')
+  await press(accountant, '确认打款')
+  await accountant.waitForSelector('text=已补付 ¥10,800')
 
   await openTab(boss, '消息')
   await boss.click('summary:has-text("张待我确认")')
