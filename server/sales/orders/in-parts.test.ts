@@ -150,16 +150,32 @@ test('what was paid before a mistaken delivery is taken back was paid ahead in i
   await books.expectAlike()
 })
 
-test('money isn’t typed onto a bill that the books hold', async () => {
+test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
   const books = await openBooks(app, 7340)
-  await books.customer('山下酒店')
-  const texts = { order_no: '', invoice_no: '', bill_date: `${books.months[0]}-03`, due_date: '' }
-  const { id } = await books.post('/ar/save', { customer: '山下酒店', amount: 5000, received: 0, ...texts })
+  const { post, get, keep, months } = books
+  for (const name of ['山下酒店', '北岸旅馆']) await books.customer(name)
+  const texts = { order_no: '', invoice_no: '', bill_date: `${months[0]}-03`, due_date: '' }
+  const { id } = await post('/ar/save', { customer: '山下酒店', amount: 5000, received: 500, ...texts })
   const receive = (was: number, now: number) =>
-    books.post('/ar/save', { id, was: { received: was }, now: { received: now } })
-  await receive(0, 1000)
-  await books.voucher('1122', '6001', 4000, '应收 山下酒店')
+    post('/ar/save', { id, was: { received: was }, now: { received: now } })
+  await receive(500, 1000)
+  async function bookProposed() {
+    const { items } = await get('/fin/health')
+    const { voucher } = items.find(({ name }: { name: string }) => name === '应收账款')
+    await post('/fin/voucher', { period: months[0], attach: 0, ...voucher })
+  }
+  await bookProposed()
+  keep(months[0], { 1002: 1000, 1122: 4000, 6001: -5000 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
   await expect(receive(1000, 2000)).rejects.toThrow('请点「收款」')
+
+  // Where somebody has booked the whole sale by hand, only the money is missing.
+  await post('/ar/save', { customer: '北岸旅馆', amount: 3000, received: 300, ...texts })
+  await books.voucher('1122', '6001', 3000, '应收 北岸旅馆')
+  await bookProposed()
+  keep(months[0], { 1002: 300, 1122: 2700, 6001: -3000 })
+  await books.expectAlike()
 })
 
 test('a mistaken delivery whose bill was lowered isn’t taken off the bill of another one', async () => {
