@@ -277,6 +277,7 @@ test('an order in three parts at every step agrees with a page that is kept by h
   expect((await get('/chain/overview')).sales).toMatchObject({ month_amount: 4000 })
   expect(await get('/sales/turnovers')).toMatchObject([{ ordered: 4000, back: 4000, owed: { due: 0 } }])
   expect(await get(`/crm/customer/detail?id=${head.customer_id}`)).toMatchObject({ sales_total: 4000 })
+  expect((await get('/prod/wo/margins')).rows).toMatchObject([{ order, revenue: 4000, material: 800 }])
   keep(month, { 1002: 10_000, 4001: -10_000 })
   keep(month, { 1403: 1000, 2202: -1000 })
   keep(month, { 1403: -900, 6401: 900 })
@@ -297,8 +298,11 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   await post('/prod/wo/report', { no, qty: 2 })
   const { sku } = await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
   await post('/so/deliver', { order_id })
-  const earned = async () => (await get('/prod/wo/margins')).total.revenue
-  expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
+  const earned = async () => (await get('/prod/wo/margins')).total
+  expect([await earned(), await account()]).toMatchObject([
+    { revenue: 6800, material: 20 },
+    { ordered: 6800, due: 6800, total: 6800 },
+  ])
 
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
   await comeBack(shipment!.no, 1, sku)
@@ -307,7 +311,10 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   await comeBack(shipment!.no, 1, sku)
   const [bill] = (await get('/ar/list')).list
   await post('/ar/del', { id: bill.id })
-  expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
+  expect([await earned(), await account()]).toMatchObject([
+    { revenue: 0, material: 0 },
+    { ordered: 0, due: 0, total: 0 },
+  ])
 })
 
 test('of two products, only the one that came back earns less', async () => {
