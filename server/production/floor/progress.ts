@@ -143,7 +143,10 @@ export async function followOrder(change: InCompany, { no, st, inDone }: WorkOrd
         await LINE_DISPATCHES.put(change, { ...dispatch, st: isFinished ? '已完工' : '生产中' })
       const isShown = line.cur?.dp === dispatch.no
       if (isFinished ? isShown : !line.cur)
-        await LINES.put(change, { ...line, cur: isFinished ? undefined : shownAtLine({ ...dispatch, st: '生产中' }) })
+        await LINES.put(change, {
+          ...line,
+          cur: isFinished ? undefined : shownAtLine({ ...dispatch, st: '生产中' }),
+        })
     }
   }
 }
