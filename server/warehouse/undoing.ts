@@ -74,10 +74,10 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   },
 }
 
-/** The documents of a movement, by its `undo` and the day on which it was entered. */
-export async function papersOf({ sql, session }: InCompany, undo: string, day: string) {
+/** The documents of a movement, by its `undo` and the day on which it was entered, or anew on a later one. */
+export async function papersOf({ sql, session }: InCompany, undo: string, day: string, last = day) {
   const [first, ...others] = await sql<Paper>`select * from stock_docs
-    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and undo = ${undo}
+    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(last))} and undo = ${undo}
     order by id`
   return first && ([first, ...others] as const)
 }
