@@ -19,13 +19,13 @@ import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
-import { countOnDispatch, countOnDispatches, uncountOnDispatches } from './floor/progress'
+import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
 import { NOBODY } from './orders/at-step'
 import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
 import { uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
-import { PICKS, WORKORDERS } from './orders/records'
+import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
@@ -65,6 +65,7 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
   }
   if (log.report) await correctReport(change, log.report, { was: log.qty, now: qty })
   if (before) {
+    await followOrder(change, await workOrderOf(change, before.no))
     await tellNext(change, before)
     await tellNotYet(change, before)
   }
@@ -128,7 +129,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     filedBy: log.filedBy,
     report: log.report,
     pay: { mode, rate, wage, unset, unpaid },
-    corrects: { ...log, entered: moves.entered },
+    corrects: log,
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
@@ -206,7 +207,7 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
     const dispatches = await countOnDispatches(change, {
       ...report,
       wo: wo === '—' ? '' : wo,
-      until: later.entered,
+      until: report.at,
     })
     await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
     await keepWorkMoves(change, report.no, { ...later, dispatches })

@@ -35,7 +35,7 @@ import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './s
 import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
-import { keepWorkMoves, type WorkMoves } from './work-moves'
+import { keepWorkMoves } from './work-moves'
 import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
@@ -56,7 +56,7 @@ export interface Work extends Named {
   /** What it was promised when it was reported. Without it, it earns by today's prices. */
   pay?: Pay
   /** The mistyped report in whose place it is entered. */
-  corrects?: Stored<'procLogs'> & Pick<WorkMoves, 'entered'>
+  corrects?: Stored<'procLogs'>
 }
 
 export interface BookedWork {
@@ -139,7 +139,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
   const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const until = work.corrects?.entered
+  const until = work.corrects?.at
   const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, until, ...whose }, dispatch?.of) : {}
   const [first] = Object.keys(on)
   const log = await keepLog(
@@ -177,7 +177,6 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   if (!record)
     await keepWorkMoves(change, log.no, {
       ...row,
-      entered: until ?? dayText(),
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
       pieces: taken.moved,
