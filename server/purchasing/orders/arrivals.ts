@@ -226,7 +226,7 @@ export const waitingReturns: Waiting<'return'> = {
 /** By this, suppliers are rated and materials traced, whichever way they were bought. */
 export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'no' | 'at'>) {
   const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
-  return ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
+  return ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayOf(change) })
 }
 
 /** It never came. Without its number, the newest of the same goods is meant. */

@@ -28,7 +28,7 @@ import {
 import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import { settleNoticesOf } from '../../messaging/notices'
-import { billingOf, noteMistake } from '../../warehouse/corrected'
+import { enteredBill, noteMistake } from '../../warehouse/corrected'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { changeEarned } from './chain-store'
@@ -277,10 +277,8 @@ export async function takeBackBill(
     refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
   const date = await dayOfSale(change, bill)
   await postDifference(change, bill, -cents, date)
-  await noteMistake(change, billingOf(order_no), {
-    day: date,
-    told: `应收 ${order_no} ${roundedYuan(worth)}`,
-  })
+  const told = `应收 ${order_no} ${roundedYuan(worth)}已撤回`
+  await noteMistake(change, enteredBill(order_no, worth), { day: date, told })
   await lowerBill(change, bill, cents, date)
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(cents), date }
