@@ -116,7 +116,7 @@ export const Correction = Type.Object({ ...ByNumber.properties, qty: Figure('正
 export type Correction = Static<typeof Correction>
 
 /** The quantity that stands now: what somebody else has reported as well stays. */
-export interface Corrected {
+interface Corrected {
   qty: number
 }
 
