@@ -4,7 +4,7 @@
  */
 import { nodeOf } from '../../api/approval/flows'
 import { gridOfSeats } from '../../api/meetings/rules'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { FAN } from './devices'
 import { FIELD_PUNCH } from './employees'
 import { OWNER } from './factory'
@@ -149,6 +149,29 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     const { no: emp } = emps.find(({ userId }) => userId === idOf('操作工'))!
     const penalty = { type: 1, item: '迟到', result: '处罚', points: 2, date: dayText(), note: '', imgs: [] }
     await step(OWNER, 'POST /hr/assess/add', { emps: [emp], ...penalty })
+  },
+
+  async 'a new phone number, and pay'() {
+    const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+    const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!
+    await step(OWNER, 'POST /hr/emp/save', { no, was: { ph }, now: { ph: '13900000008' } })
+    const month = thisMonth()
+    const own = (await by(OWNER, 'GET /hr/pay/sheet')).slips.find((slip: { no: string }) => slip.no === no)
+    await by(OWNER, 'POST /hr/pay/edit', { month, no, was: { base: own.base }, now: { base: 5000 } })
+    const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', { month, dept: own.dept, no, note: '' })
+    const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [PHOTO] }
+    for (let { st, step: at } = await by(OWNER, `GET /approval/doc?no=${calc}`); st === '待审批';)
+      ({ st, step: at } = await by(OWNER, 'POST /approval/decide', {
+        no: calc,
+        step: at,
+        ok: true,
+        op: '',
+        proof,
+      }))
+    await step(OWNER, 'POST /hr/pay/pay', { month, no })
+    const fix = { date: dayText(), period: '下班卡', reason: '忘了' }
+    const { id } = await by('操作工', 'POST /att/fix/submit', fix)
+    await step(OWNER, 'POST /att/fix/decide', { no: id, ok: true })
   },
 
   async 'a patrol finds a fault'() {

@@ -14,8 +14,8 @@ import { furtherNews } from '../../server/testing/further-news'
 import { handOvers } from '../../server/testing/hand-overs'
 import { jpeg, standIn, Status } from '../../server/testing/peers'
 import { unseen } from '../../server/testing/unseen'
-import { openHouse, openTab, press } from '../browser'
-import { newCompany } from '../company'
+import { openHouse, openTab, PASSWORD, press } from '../browser'
+import { codeFor, newCompany, person } from '../company'
 
 const house = await openHouse({ settings: { DEVICE_NETWORKS: '127.0.0.1' } })
 const owner = await newCompany(house, OWNER)
@@ -49,6 +49,8 @@ const PAGES = [
   'vInspectDetail',
   'vLineDispatchDetail',
   'vLotDeal',
+  'vMyPayslip',
+  'vPerm',
   'vPoDetail',
   'vReturnDeal',
   'vTodoDetail',
@@ -60,24 +62,10 @@ const PAGES = [
 const ONLY_READ = ['⛔ 成品检验不合格']
 
 /**
- * These take the platform's operator or a service provider, a month's pay, a changed account, or a socket that has gone. Plans
- * for maintenance are the demonstration's, and documents of older devices bring "submit".
+ * These take the platform's operator or a service provider, or a socket that has gone. Plans for maintenance are the
+ * demonstration's, and documents of older devices bring "submit".
  */
-const ELSEWHERE = [
-  'submit',
-  '工资',
-  '工资表',
-  '账号',
-  '角色',
-  '手机号',
-  '实名认证',
-  '企业认证',
-  '平台审核',
-  '服务商',
-  'dev',
-  'upkeep',
-  'case',
-]
+const ELSEWHERE = ['submit', '实名认证', '企业认证', '平台审核', '服务商', 'dev', 'upkeep', 'case']
 
 const pages = new Map<string, Page>()
 const known = new Set<string>()
@@ -247,6 +235,17 @@ test('each tile of somebody’s workbench opens a page that they may see', async
   }
   await Promise.all([...people.keys()].map(tryTiles))
   expect(locked).toEqual([])
+})
+
+test('somebody asks for an account, and the company gets another owner', async () => {
+  const phone = '13900000010'
+  const { id: company } = (await by(OWNER, 'GET /me')).company
+  const asked = { company, u: 'newcomer', n: '新人', r: '员工', ph: phone, dept: '', password: PASSWORD }
+  await person(house, '').send('POST /account/apply', { ...asked, code: await codeFor(house, phone) })
+  await openNews(OWNER)
+  await by(OWNER, 'POST /perm/transfer', { uid: idOf('财务总监') })
+  await openNews('财务总监')
+  expect(missed).toEqual([])
 })
 
 test('whatever is told or waits has been opened here', () => {

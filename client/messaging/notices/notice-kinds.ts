@@ -47,9 +47,9 @@ const KINDS = {
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   工资: { open: (month) => show('vMyPayslip', month) },
-  // Somebody's slip of a month.
+  // Somebody's slip of a month, for who may correct it.
   工资表: {
-    needs: 'hr.view',
+    needs: { role: 'admin', module: 'hr' },
     open(record = '') {
       const [month, no] = record.split(' ')
       return bringIntoSight(show('vSalary', month), no)
