@@ -8,7 +8,7 @@ import { dayText, thisMonth } from '../../api/times'
 import { FAN } from './devices'
 import { FIELD_PUNCH } from './employees'
 import { OWNER } from './factory'
-import { orderOf } from './hand-overs'
+import { orderOf, PHOTO } from './hand-overs'
 import { material } from './materials'
 import { DOOR, GATEWAY_KEY } from './park'
 import { templateSettings } from './template-settings'
@@ -23,7 +23,6 @@ interface Scene {
   idOf(who: string): number
 }
 
-const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
 const CONTRACT = '采购合同，甲方与乙方约定货物的数量、金额和付款方式。'.repeat(3)
 
 async function steel(by: Scene['by']): Promise<string> {
