@@ -46,17 +46,18 @@ import {
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
-/** Without a right quantity, the work was never done. */
-export async function takeBackWork(change: Acting, { no, qty }: Correction) {
-  const log = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
+/** Without a right quantity, the work was never done. Answers the quantity that stands now. */
+export async function takeBackWork(change: Acting, { no, qty: right }: Correction) {
+  const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
-  if (!isOwnOfToday(log, session.user)) demand(session, PLANNING)
+  if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
+  const { log, qty } = leftOf(found, right, session.user)
   const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  const right = await replace(own, log, moves, qty)
+  await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
   // Others may only have been paid for pieces that it had counted.
   const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
@@ -71,17 +72,25 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
     await tellNotYet(change, before)
   }
 
-  const what = `${log.step} ${figureText(log.qty)}${log.unit}${right ? ` → ${figureText(qty)}${log.unit}` : ''}`
-  await audit(change, right ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
-  if (!right)
+  const what = `${log.step} ${figureText(log.qty)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
+  await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  if (!qty)
     await noteMistake(change, enteredWork({ ...log, step: moves.step, wo: orderNumberOf(log, moves) }), {
       day: log.date,
       told: `报工 ${no}（${log.by} ${what}）已撤回`,
     })
   const worker = userOf({ id: log.worker ?? '', name: log.by })
-  const told = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]
-  const title = right ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
+  const title = qty ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
+  return { qty }
+}
+
+/** The pieces that somebody else has told of as well were made: they stay, as that user's report. */
+function leftOf(log: Log, right: number, user: number) {
+  const { toldBy, again = 0, filedBy, road } = log
+  if (!toldBy || toldBy.filedBy === user || again <= right) return { log, qty: right }
+  return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
 }
 
 /** The number of its work order, if any. */
@@ -94,9 +103,7 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
   await dropLog(change, log, { keepsPlace: qty > 0 })
-  if (qty) return enterAgain(change, log, moves, qty)
-  await dropWorkMoves(change, log.no)
-  return undefined
+  await (qty ? enterAgain(change, log, moves, qty) : dropWorkMoves(change, log.no))
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */
@@ -112,7 +119,7 @@ const correctReport = (
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
-  const part = log.qty ? qty / log.qty : 0
+  const part = log.qty ? qty / log.qty : 1
   const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
   const found = routing?.steps.find((each) => each.id === stepId)
   const at = routing && found ? { routing, step: found } : step === WHOLE_ORDER ? undefined : step
@@ -143,7 +150,6 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
-  return booked.log
 }
 
 /** Later reports may have found too little in the line-side store: what they lacked is taken now that it lies there again. */

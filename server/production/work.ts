@@ -3,7 +3,7 @@
  * with their wage, and moves the work order, the dispatches, the picked material and the day's sums by them.
  */
 import type { Stored } from '../../api/lists'
-import { exact, round, sum } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { isRunning, lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, Counted, Known, ProcessLog } from '../../api/production/structure/process-logs'
@@ -30,10 +30,10 @@ import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
-import { addToDay, WHOLE_ORDER } from './output'
+import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
 import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
-import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
+import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
@@ -49,6 +49,8 @@ export interface Work extends Named {
   machine?: string
   /** What it takes off the line-side store. Without it, what was picked for its work order. */
   inputs?: StepInput[]
+  /** The material that its worker has named. The caller draws what `BookedWork` tells of it. */
+  named?: StepInput[]
   /** When it was reported and by whom, where that wasn't now and by the caller. */
   day?: string
   filedBy?: number
@@ -74,6 +76,8 @@ export interface BookedWork {
   uses: Use[]
   /** What has left the line-side store. */
   consumed: Consumed[]
+  /** What is left to be drawn of the material that its worker has named. */
+  named: StepInput[]
   /** The number of the first dispatch on which it has counted. */
   dispatch?: string
   /** These pieces were reported before, as `log` tells, and nothing was booked again. */
@@ -83,27 +87,43 @@ export interface BookedWork {
 type Order = Stored<'workOrders'>
 
 export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
-  const { by, dispatch, record, filedBy = change.session.user } = given
+  const { by, dispatch, record, named = [], filedBy = change.session.user } = given
   const target = await targetOf(change, given)
   const { order, op, at, name, key, wo = '' } = target
   const { unit, bad, ...told } = countedAt(at, given, order)
   if (!given.day)
     await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
   const entered = { ...given, day: given.day ?? change.entry?.day }
-  const each = piecesIn(unit)
-  const measure = measureOf(unit)
-  const filed = { filedBy, filed: entered.day, unit: measure, pieces: (told.qty + bad) * each }
-  const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
-  const { day } = reported
+  const pieces = { unit: measureOf(unit), pieces: (told.qty + bad) * piecesIn(unit) }
+  const reportDay = await dayOfReport(change, {
+    step: key,
+    worker: by?.id,
+    filedBy,
+    filed: entered.day,
+    ...pieces,
+  })
+  const { day } = reportDay
   const days = new Set([day, entered.day ?? dayText()])
   const isRest = dispatch?.of === 'step'
   const goesOn = isRest || entered.report !== undefined
   const same = by
-    ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
+    ? ((await sameWork(change, target, {
+        ...told,
+        by,
+        days,
+        unit,
+        filedBy,
+        isRest,
+        goesOn,
+        inputs: named,
+      })) ??
       (dispatch && (await madeByOthers(change, target, { ...told, unit, goesOn, dispatch: dispatch.no }))))
     : await askIfPaid(change, target, { ...told, unit })
-  if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
-  const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
+  const part = same ? Math.max(0, 1 - same.qty / told.qty) : 1
+  // What only this worker has used is drawn, though the pieces count no more.
+  const undrawn = same?.named ?? named
+  if (!part && !undrawn.length) return { log: same!.log, wo, uses: [], consumed: [], named: [], isSame: true }
+  const work = part < 1 ? partOf(entered, part) : entered
   const { qty } = countedAt(at, work, order)
   const known =
     by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
@@ -129,22 +149,14 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !work.corrects) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
-  const { product = { qty: each, unit: measure } } = taken
-
-  const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, reported, key, fresh)
-  const finished = leftProduction(made.good / each, taken)
+  const { product = { qty: piecesIn(unit), unit: measureOf(unit) } } = taken
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
-  await addToDay(change, {
-    ...row,
-    day,
-    op: name || WHOLE_ORDER,
-    unit: measure,
-    ...made,
-    finished: { qty: round(finished * product.qty, 6), unit: product.unit },
-    hours: record?.hours,
-    kwh: record?.kwh,
-  })
+  const { good, finished } = await countInDay(
+    change,
+    reportDay,
+    { ...taken, bad, unit, product },
+    { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh },
+  )
 
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
@@ -166,8 +178,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       unit,
       out: at && goodOutput(at.step, qty),
       bad,
-      good: exact(made.good / each),
-      finished: round(finished, 6),
+      good,
+      finished,
       apart: taken.apart,
       known: taken.known,
       date: day,
@@ -180,6 +192,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       road: change.entry?.road ?? work.corrects?.road,
       counted: taken.counted,
       again: work.corrects?.again && Math.min(work.corrects.again, qty),
+      toldBy: work.corrects?.toldBy,
     },
     work.corrects?.no,
   )
@@ -198,12 +211,12 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       inputs: work.inputs,
       worked: work.hours || undefined,
     })
-  return { log, wo, uses, consumed, dispatch: first }
+  return { log, wo, uses, consumed, named: undrawn, dispatch: first }
 }
 
 /** So much of the material. */
 export const scaled = (inputs: readonly StepInput[], part: number) =>
-  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) }))
+  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) })).filter(({ qty }) => qty)
 
 /** The same work, but only so much of it. */
 function partOf({ inputs, pay, ...work }: Work, part: number): Work {

@@ -67,7 +67,7 @@ const KINDS = {
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
   // Who keeps the room decides about the booking; who booked it is told.
-  会议室: { open: (id) => (id ? bringIntoSight(show('vMeet'), id) : show('vMeet', 'mine')) },
+  会议室: { open: (id) => bringIntoSight(show('vMeet', 'bookings'), id) },
 
   // Whoever was given an operation reports on it, also where they may not see the work order.
   生产: {

@@ -1,6 +1,6 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import {
@@ -104,11 +104,14 @@ export const chainWork: Endpoints<ChainWorkApi> = {
           undo: `issue ${work.id}`,
         },
       )
-      const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
+      // A first issue may have been followed by a correction of what was drawn besides.
+      const matCosts = needs.map((need, at) =>
+        round((work.matCosts?.[at] ?? 0) + (costs[wanted.indexOf(need)]?.cost ?? 0)),
+      )
       const mats = work.mats.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,
-        issued_qty: needs[at]!.qty,
+        issued_qty: round(need.issued_qty + needs[at]!.qty, 6),
       }))
       await CHAIN_WORK.put(change, { ...work, mats, matCosts, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
@@ -169,10 +172,18 @@ onUndo('issue', async (change, id, papers) => {
   )
   const { order_no: order } = await orderOf(change, order_id)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
+  const issuedOf = (sku: string) => sum(mats, (mat) => (mat.sku === sku ? mat.issued_qty : 0))
+  /** What of these papers was for each material: one may stand in several lines. */
+  const backOf = (value: 'qty' | 'cost') =>
+    mats.map(({ sku, issued_qty }) => {
+      const back = sum(papers, (paper) => (paper.sku === sku ? paper[value] : 0))
+      return back && (back * issued_qty) / issuedOf(sku)
+    })
+  const [qty, cost] = [backOf('qty'), backOf('cost')]
   await CHAIN_WORK.put(change, {
     ...work,
-    mats: mats.map((mat) => ({ ...mat, issued_qty: 0 })),
-    matCosts: undefined,
+    mats: mats.map((mat, at) => ({ ...mat, issued_qty: rest(mat.issued_qty, qty[at]!) })),
+    matCosts: work.matCosts?.map((each, at) => rest(each, cost[at]!)),
     issued: false,
     status: status === WO.making && !done_qty ? WO.waiting : status,
   })

@@ -285,6 +285,46 @@ test('an order in three parts at every step agrees with a page that is kept by h
   await books.expectAlike()
 })
 
+test('material that an order got in two issues, and that came back in part, is counted once when it ends', async () => {
+  const { post, get, inside, buy, supplier, customer, ...books } = await openBooks(app, 7342)
+  const { sku } = await post('/mat/save', material({ name: '木板', unit: '张', price: 50 }))
+  await buy(await supplier('林场木业'), sku, 200, 40, 'WH-01')
+  await post('/cost/bom/save', {
+    product_code: 'G',
+    product_name: '衣柜',
+    sku,
+    mat_name: '',
+    qty: 5,
+    loss_pct: 0,
+  })
+  const customer_id = Number((await customer('湖滨民宿')).slice(2))
+  const items = [{ product_code: 'G', product_name: '衣柜', unit: '件', qty: 10, price: 500 }]
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: order }] = (await get(`/so/detail?id=${order_id}`)).wos
+  const paper = (kind: string, qty: number) =>
+    post('/wms/doc/book', { kind, sku, wh: 'WH-01', qty, loc: '', rel: '', by: '', order })
+  const newest = async () => (await get(`/wms/docs?sku=${sku}`)).list[0].id
+
+  await paper('出库', 8)
+  const mistake = await newest()
+  await post('/wo/issue', { wo_id })
+  await post('/wms/doc/undo', { id: mistake })
+  await post('/wo/issue', { wo_id })
+  await post('/wms/doc/undo', { id: await newest() })
+  await post('/wo/issue', { wo_id })
+  await paper('入库', 10)
+  await post('/wo/finish', { wo_id, good_qty: 4, bad_qty: 0 })
+  await post('/so/deliver', { order_id })
+  const close = { order_id, close: true }
+  expect((await post('/so/deliver', close)).question).toContain('没用的 木板 20张 退回「原料仓」')
+  await post('/so/deliver', { ...close, confirmed: true })
+  expect(await inside(async (change) => (await stockAt(change, sku, 'WH-01'))!.qty)).toBe(180)
+  books.keep(books.months[0], { 1403: 7200, 2202: -8000, 6401: 800, 1122: 2000, 6001: -2000 })
+  await books.expectAlike()
+})
+
 test('goods that all came back have earned nothing, on any screen', async () => {
   const { post, get, inside, party, comeBack, account } = await openJoinery(7305)
   const items = [{ product_code: '', product_name: '衣柜', unit: '件', qty: 2, price: 3400 }]
