@@ -123,7 +123,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const entering = countedAt(at, work, order).qty
   const isSame = work.corrects?.known !== undefined
   const known = by && (await countedUnpaid(change, target, { qty: entering, unit, isSame }))
-  const room = entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
+  const room =
+    entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
   const qty = Math.min(entering, round(room + (known?.qty ?? 0), 6))
   if (entering && !qty) refuse('前道工序做好的都已报过，没有可报的数量')
 
