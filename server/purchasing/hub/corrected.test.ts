@@ -207,4 +207,19 @@ test('what was paid for goods that never came is there for the next bill once no
   keep(month, { 1123: 800, 2202: -800 })
   expect(await credit()).toBe(before + 800)
   await books.expectAlike()
+  const { orders } = await get(`/pur/statement?supId=${supId}`)
+  expect(orders.find((each: { no: string }) => each.no === po)).toMatchObject({
+    payable: 1200,
+    settled: 1200,
+  })
+
+  // It settles another bill, whose payment order is then withdrawn. What the supplier had refunded doesn't come back.
+  const other = await order()
+  await receive(other, 100)
+  const { no } = await request(other, '50000002', 2000)
+  const drawn = await credit()
+  await post('/pur/pay/offset', { no, amt: 2000 })
+  await post('/pur/pay/withdraw', { no })
+  expect(await credit()).toBe(drawn)
+  await books.expectAlike()
 })
