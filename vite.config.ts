@@ -7,9 +7,21 @@ import { defineConfig, type Plugin } from 'vite'
 /** The client's pages; in development there is one more, which shows every piece of the kit. */
 const PAGES = ['index', 'local', 'admin', 'audit', 'checkin'].map((name) => `client/${name}.html`)
 
-/** What the first page has loaded needn't be named once more for each screen. */
-const THERE_ALREADY =
-  /\/(theme|routing|buttons|local|rolldown-runtime|money|times|long-list|async-directive|unanswered|industry-words)-[^/]*\.js$/
+/** What every session begins with, beside the list of screens. */
+const SESSION = [
+  'subsystems',
+  'shell/unanswered',
+  'shell/demo-words',
+  'shell/storage/half-written',
+  'workbench/workbench',
+  'workbench/staff-workbench',
+]
+
+/** What has loaded before needn't be named once more for each screen: the first page's files, and then the session's. */
+const WITH_PAGE = /\b(local|shell|theme)-[\w-]{8}\.js$/
+const WITH_SESSION = /\b(subsystems|kit|rolldown-runtime)-[\w-]{8}\.js$/
+const isThere = (file: string, host: string) =>
+  WITH_PAGE.test(file) || (WITH_SESSION.test(file) && !WITH_PAGE.test(host))
 
 export default defineConfig(({ command }) => ({
   root: 'client',
@@ -40,12 +52,12 @@ export default defineConfig(({ command }) => ({
     assetsInlineLimit: 0,
     modulePreload: {
       polyfill: false,
-      resolveDependencies: (_, files, { hostType }) =>
-        hostType === 'js' ? files.filter((file) => !THERE_ALREADY.test(file)) : files,
+      resolveDependencies: (_, files, { hostId, hostType }) =>
+        hostType === 'js' ? files.filter((file) => !isThere(file, hostId)) : files,
     },
     rolldownOptions: { input: command === 'build' ? PAGES : undefined, checks: { bundlerTimings: false } },
   },
-  plugins: [withoutSchemas(), loadAhead(), compress()],
+  plugins: [withoutSchemas(), fewFiles(), loadAhead(), compress()],
 }))
 
 /** A file of api/ with schemas would bring their whole library to every device that loads it. */
@@ -58,6 +70,42 @@ function withoutSchemas(): Plugin {
       handler(_, importer) {
         this.error(`The client imports values from ${importer}. Schemas stay on the back end.`)
       },
+    },
+  }
+}
+
+/**
+ * On a slow line, each small file takes as long as a large one. So what the sign-in card needs is one file, and what every
+ * session begins with is another. Beside each of them is what further pages need of it.
+ */
+function fewFiles(): Plugin {
+  const files = new Map<string, string>()
+  return {
+    name: 'few-files',
+    apply: 'build',
+    config: () => ({
+      build: {
+        rolldownOptions: {
+          output: {
+            codeSplitting: {
+              groups: [{ name: (id) => files.get(id), includeDependenciesRecursively: false }],
+            },
+          },
+        },
+      },
+    }),
+    buildEnd() {
+      const neededBy = (...names: string[]) => {
+        const all = new Set(names.map((name) => join(import.meta.dirname, `client/${name}.ts`)))
+        for (const id of all) for (const each of this.getModuleInfo(id)?.importedIds ?? []) all.add(each)
+        return all
+      }
+      const elsewhere = neededBy('admin', 'meetings/centre/checkin-page')
+      files.clear()
+      for (const id of neededBy(...SESSION)) files.set(id, elsewhere.has(id) ? 'kit' : 'subsystems')
+      for (const id of neededBy('main')) files.set(id, elsewhere.has(id) ? 'theme' : 'shell')
+      // Other files import from the shell, and none of them may start the application.
+      files.delete(join(import.meta.dirname, 'client/main.ts'))
     },
   }
 }
@@ -75,14 +123,26 @@ function loadAhead(): Plugin {
         const page = parts.find((part) => part.isEntry && part.name === 'local')!
         const needed = [page, ...parts.filter((part) => page.imports.includes(part.fileName))]
         const styles = needed.flatMap((part) => [...part.viteMetadata!.importedCss])
+        const subsystems = parts.find((part) => part.name === 'subsystems')!
+        const session = [
+          subsystems,
+          ...parts.filter((part) => subsystems.imports.includes(part.fileName) && !needed.includes(part)),
+        ]
+          .flatMap((part) => [part.fileName, ...part.viteMetadata!.importedCss])
+          .filter((file) => !styles.includes(file))
         const link = (file: string, how: Record<string, string>) => ({
           tag: 'link',
           attrs: { href: `/factory/${file}`, crossorigin: true, ...how },
           injectTo: 'head' as const,
         })
         return [
+          // As a page, or else the browser wouldn't open what it has fetched.
+          link('local.html', { rel: 'prefetch', as: 'document' }),
           ...needed.map((part) => link(part.fileName, { rel: 'modulepreload' })),
           ...styles.map((file) => link(file, { rel: 'preload', as: 'style' })),
+          ...session.map((file) =>
+            link(file, { class: 'session', as: file.endsWith('.css') ? 'style' : 'script' }),
+          ),
         ]
       },
     },

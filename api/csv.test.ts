@@ -43,6 +43,7 @@ test.each([
   ['"8,500", "a ""b""",6" 管,c', ['8,500', 'a "b"', '6" 管', 'c']],
   ['"open,c', ['"open', 'c']],
   ['P1 | 纸，红 | 1', ['P1', '纸，红', '1']],
+  ['P1；纸，红；1', ['P1', '纸，红', '1']],
 ])('the cells of the pasted line %j', (line, cells) => expect(cellsOf(line)).toEqual(cells))
 
 test.each([

@@ -44,7 +44,7 @@ const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
  * The cells of a pasted or uploaded line. Where tabs part them, commas group digits or belong to a text; otherwise they
  * do so only within a cell in quotes. `marks` are the characters that part the cells, if they are known.
  */
-export function cellsOf(text: string, marks = marksIn(text)): string[] {
+export function cellsOf(text: string, marks = marksIn(text) || ','): string[] {
   const line = text.replace(TEXT_MARK, '')
   const cell = new RegExp(`[${marks}] *(?:"((?:[^"]|"")*)" *(?=[${marks}]|$)|([^${marks}]*))`, 'g')
   const found = `${marks[0]}${line}`.matchAll(cell)
@@ -53,10 +53,15 @@ export function cellsOf(text: string, marks = marksIn(text)): string[] {
   )
 }
 
-/** People also type the "|" that a form's note shows between its columns. */
-function marksIn(line: string) {
+/** People also type the "|" that a form's note shows between its columns. The most frequent mark parts the cells. */
+const MARKS = ['|｜', ';；', ',，']
+
+/** The characters that part a line's cells; empty where there are none. */
+export function marksIn(line: string) {
   if (line.includes('\t')) return '\t'
-  return line.split(/[|｜]/).length >= line.split(/[,，]/).length ? '|｜' : ',，'
+  const count = (marks: string) => Array.from(line).filter((each) => marks.includes(each)).length
+  const [most] = MARKS.toSorted((a, b) => count(b) - count(a))
+  return count(most!) ? most! : ''
 }
 
 /** What to tell the user of lines that can't be read. Each is named. */

@@ -10,13 +10,16 @@ import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import type { Purchase } from '../api/purchasing/orders/orders'
+import type { StockDocument } from '../api/warehouse/stock'
 import { demoQuotations } from './purchasing/demo'
 import { PURCHASES } from './purchasing/orders/orders'
 import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
 import { CUSTOMERS } from './sales/customers/parties'
 import { PAYMENTS } from './sales/orders/records'
 import { shareTestApp } from './testing/app'
+import { material } from './testing/materials'
 import { openPlant, WORKER } from './testing/plant'
+import { stockShelf } from './testing/shelf'
 import { MATERIALS } from './warehouse/materials'
 
 const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
@@ -214,31 +217,40 @@ async function tollWork(plant: Plant) {
 const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
 const paidByBank = { way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
 
-/** Buys steel for ¥800, of which ¥500 were paid ahead, and answers what is still to be paid. */
-async function buy({ post }: Plant) {
+/** Orders so much steel at ¥8 from a supplier, by an order for each quantity. */
+async function orderSteel({ post }: Plant, ...quantities: number[]) {
   const none = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '宝山', ...none })
   const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: 'kg' }
-  const { no: po } = await post('/pur/po/save', {
-    supId,
-    name: '钢材',
-    sku: 'M-1',
-    qty: 100,
-    price: 8,
-    ...terms,
-  })
-  const paid = { date: dayText(), way: '银行转账', serial: '1', proof: [IMAGE] }
-  await post('/pur/prepay/save', { supId, po, amt: 500, budgetItem: '', memo: '', ...paid })
+  const steel = { supId, name: '钢材', sku: 'M-1', price: 8, ...terms }
+  const orders: string[] = []
+  for (const qty of quantities) orders.push((await post('/pur/po/save', { ...steel, qty })).no)
+  return { supId, orders }
+}
+
+function receiveSteel(send: Plant['postAnew'], po: string, ok: number, date = dayText()) {
   const signed = { name: '王', img: IMAGE }
-  await post('/pur/po/receive', {
+  return send('/pur/po/receive', {
     po,
-    date: '',
+    date,
     whId: 'WH-01',
     bin: 'A',
-    counts: [{ ok: 100, bad: 0 }],
+    counts: [{ ok, bad: 0 }],
     photos: { delivery: [IMAGE], receipt: [IMAGE] },
     signs: { delivery: signed, receiver: signed, reviewer: signed },
   })
+}
+
+/** Buys steel for ¥800, of which ¥500 were paid ahead, and answers what is still to be paid. */
+async function buy(plant: Plant) {
+  const { post } = plant
+  const {
+    supId,
+    orders: [po],
+  } = await orderSteel(plant, 100)
+  const paid = { date: dayText(), way: '银行转账', serial: '1', proof: [IMAGE] }
+  await post('/pur/prepay/save', { supId, po, amt: 500, budgetItem: '', memo: '', ...paid })
+  await receiveSteel(post, po!, 100)
   const kind = { type: '增值税普通发票', code: '', no: '20000001', date: dayText() }
   const invoice = { ...kind, amt: 800, img: [IMAGE] }
   const { no } = await post('/pur/pay/request', {
@@ -249,7 +261,7 @@ async function buy({ post }: Plant) {
     amt: 800,
     invoice,
   })
-  return { po, pay: () => post('/pur/pay/confirm', { ...paid, no, cash: 300, isFinal: true }) }
+  return { po: po!, pay: (cash = 300) => post('/pur/pay/confirm', { ...paid, no, cash, isFinal: true }) }
 }
 const IMAGE = 'data:image/png;base64,AAAA'
 
@@ -387,6 +399,16 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const [{ id }] = (await plant.get('/wms/docs')).list
     return () => plant.post('/wms/doc/undo', { id })
   },
+  async 'the last payment for goods, which is less than they were ordered for, is entered with its day'(
+    plant,
+  ) {
+    const { pay } = await buy(plant)
+    return () => pay(280)
+  },
+  async 'the receipt of goods is entered with its day'(plant) {
+    const { orders } = await orderSteel(plant, 100)
+    return () => receiveSteel(plant.post, orders[0]!, 100, '2026-12-31')
+  },
   async 'paid goods have not gone back to their supplier after all'(plant) {
     const { post, get } = plant
     const { po, pay } = await buy(plant)
@@ -415,10 +437,10 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   },
 }
 
-/** Each quantity is mistyped on the last day of the year. What is entered anew names the true one. */
-const mistyped: Record<
+/** Each is entered wrongly on the last day of the year: the quantity, unless it says what else. */
+const mistaken: Record<
   string,
-  (plant: Plant) => Promise<(post: Plant['postAnew'], qty: number) => Promise<unknown>>
+  (plant: Plant) => Promise<(post: Plant['postAnew'], isRight: boolean) => Promise<unknown>>
 > = {
   async 'an arrival'({ post, inside }) {
     const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
@@ -427,19 +449,23 @@ const mistyped: Record<
     await post('/pur/order/save', { supplier_id, expect_date: '2026-12-31', wh: 'WH-01', items })
     const [order] = (await inside((change) => PURCHASES.all(change))) as Purchase[]
     const arrival = { iid: order!.iid, why: '其他', wh: 'WH-01', loc: '' }
-    return (send, qty) => send('/pur/receipt/create', { ...arrival, total: qty, good: qty })
+    return (send, isRight) => {
+      const qty = qtyIf(isRight)
+      return send('/pur/receipt/create', { ...arrival, total: qty, good: qty })
+    }
   },
   async 'material for a work order'({ dispatch }) {
     const no = await dispatch('货架', 100, '裁切', '装配')
-    return (send, qty) => send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' })
+    return (send, isRight) =>
+      send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: qtyIf(isRight), by: '' })
   },
   async 'a paper by hand'() {
     const paper = { kind: '出库', sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '' }
-    return (send, qty) => send('/wms/doc/book', { ...paper, qty })
+    return (send, isRight) => send('/wms/doc/book', { ...paper, qty: qtyIf(isRight) })
   },
   async 'a delivery'(plant) {
     const order_id = await finished(plant)
-    return (send, qty) => send('/so/deliver', { order_id, goods: [qty] })
+    return (send, isRight) => send('/so/deliver', { order_id, goods: [qtyIf(isRight)] })
   },
   async 'a shipment that is billed by itself'(plant) {
     const order_id = await finished(plant)
@@ -455,7 +481,8 @@ const mistyped: Record<
       carrier: '',
       st: '已发货',
     }
-    return async (send, qty) => {
+    return async (send, isRight) => {
+      const qty = qtyIf(isRight)
       await send('/sales/shipment/save', {
         ...goods,
         qtyN: qty,
@@ -466,7 +493,54 @@ const mistyped: Record<
       await send('/so/deliver', { order_id, goods: [0] })
     }
   },
+  async 'a receipt of the hub'(plant) {
+    const { orders } = await orderSteel(plant, 100)
+    return (send, isRight) => receiveSteel(send, orders[0]!, qtyIf(isRight))
+  },
+  async 'the order of a receipt'(plant) {
+    const { orders } = await orderSteel(plant, 100, 200)
+    return (send, isRight) => receiveSteel(send, orders[Number(isRight)]!, 60)
+  },
+  async 'the work order of some material'({ dispatch }) {
+    const [wrong, right] = [await dispatch('货架', 100, '裁切'), await dispatch('货柜', 100, '裁切')]
+    const pick = { sku: 'M-1', wh: 'WH-01', qty: 60, by: '' }
+    return (send, isRight) => send('/prod/wo/pick', { ...pick, no: isRight ? right : wrong })
+  },
+  async 'the material for a work order'({ inside, dispatch }) {
+    await stockAluminium(inside)
+    const pick = { no: await dispatch('货架', 100, '裁切'), wh: 'WH-01', by: '' }
+    return (send, isRight) =>
+      send('/prod/wo/pick', { ...pick, sku: isRight ? 'M-2' : 'M-1', qty: qtyIf(isRight) })
+  },
+  async 'the output of a work order'({ chain }) {
+    const { wo_id } = await chain()
+    return (send, isRight) => send('/wo/finish', { wo_id, good_qty: qtyIf(isRight), bad_qty: 0 })
+  },
+  async 'the worker who is paid'({ rt, dispatch }) {
+    const report = { rt, step: 2, qty: 60, wo: await dispatch('货架', 100, '裁切', '装配') }
+    return (send, isRight) =>
+      send('/proc/report', { ...report, by: isRight ? WORKER : { id: 'u2', name: '陈国梁' } })
+  },
+  async 'the work order of a report'({ rt, dispatch }) {
+    const [wrong, right] = [await dispatch('货架', 100, '装配'), await dispatch('货架', 90, '装配')]
+    const report = { rt, step: 2, qty: 60, by: WORKER }
+    return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
+  },
+  async 'the warehouse, the goods and the way of a paper by hand'({ inside }) {
+    await stockAluminium(inside)
+    const paper = { sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '', qty: 60 }
+    const right = { ...paper, kind: '入库', sku: 'M-2', wh: 'WH-02' }
+    return async (send, isRight) => send('/wms/doc/book', isRight ? right : { ...right, sku: 'M-1' })
+  },
 }
+
+const qtyIf = (isRight: boolean) => (isRight ? 60 : 80)
+
+const stockAluminium = (inside: Plant['inside']) =>
+  inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M-2', name: '铝材', unit: 'kg', price: 20 }))
+    await stockShelf(change, [{ sku: 'M-2', wh: 'WH-01', qty: 500, fresh: { name: '铝材', unit: 'kg' } }])
+  })
 
 /** An order of 100 shelves, which lie in the store. */
 async function finished({ post, get, chain }: Plant) {
@@ -495,8 +569,12 @@ async function playTurnOfYear(company: number, happens: (typeof corrections)[str
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet').catch(() => undefined)
   const months = []
+  const papers: StockDocument[] = (await get('/wms/docs')).list
   for (const month of ['2026-12', '2027-01'])
     months.push({
+      moved: papers.flatMap(({ at, kind, sku, qty }) =>
+        qty && at.startsWith(month) ? `${kind} ${sku} ${qty}` : [],
+      ),
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
       attendance: (await get(`/att/month?month=${month}`)).people,
       trial: (await get(`/fin/trial?period=${month}`)).list,
@@ -511,47 +589,52 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
   expect(late).toEqual(await playTurnOfYear(company + 1, happens, '2026-12-31 16:00'))
 })
 
-test.each(Object.entries(mistyped))(
-  'December has the true quantity of %s that is entered anew',
+test.each(Object.entries(mistaken))(
+  'December reads as if %s had been right at once, where that is entered anew',
   async (name, begin) => {
     const right = async (plant: Plant) => {
       await (
         await begin(plant)
-      )(plant.post, 60)
+      )(plant.post, true)
       return async () => {}
     }
     const wrong = async (plant: Plant) => {
       const enter = await begin(plant)
-      await enter(plant.post, 80)
-      const [{ id }] = (await plant.get('/wms/docs')).list
+      await enter(plant.post, false)
       return async () => {
-        await plant.post('/wms/doc/undo', { id })
-        await enter(plant.postAnew, 60)
+        const [paper] = (await plant.get('/wms/docs')).list
+        if (paper) await plant.post('/wms/doc/undo', { id: paper.id })
+        else
+          await plant.post('/proc/undo', {
+            no: (await plant.get('/lists/window?list=procLogs')).rows[0].no,
+            qty: 0,
+          })
+        await enter(plant.postAnew, true)
       }
     }
-    const company = 8400 + 2 * Object.keys(mistyped).indexOf(name)
+    const company = 8400 + 2 * Object.keys(mistaken).indexOf(name)
     const corrected = await playTurnOfYear(company, wrong, '2027-01-03 10:00')
     expect(corrected).toEqual(await playTurnOfYear(company + 1, right, '2027-01-03 10:00'))
   },
 )
 
 test('a correction counts in December also when something new was entered first', async () => {
-  const play = (company: number, first: number) =>
+  const play = (company: number, isRight: boolean) =>
     playTurnOfYear(
       company,
       async (plant) => {
-        const enter = await mistyped['a paper by hand']!(plant)
-        await enter(plant.post, first)
+        const enter = await mistaken['a paper by hand']!(plant)
+        await enter(plant.post, isRight)
         const [{ id }] = (await plant.get('/wms/docs')).list
         return async () => {
-          if (first !== 60) await plant.post('/wms/doc/undo', { id })
-          await enter(plant.post, 10)
-          if (first !== 60) await enter(plant.postAnew, 60)
+          if (!isRight) await plant.post('/wms/doc/undo', { id })
+          await enter(plant.post, false)
+          if (!isRight) await enter(plant.postAnew, true)
         }
       },
       '2027-01-03 10:00',
     )
-  expect(await play(8450, 80)).toEqual(await play(8451, 60))
+  expect(await play(8450, false)).toEqual(await play(8451, true))
 })
 
 test('a discount that is agreed in January leaves December alone', async () => {

@@ -125,7 +125,11 @@ export async function vMyRoster() {
   const now = mine.find(({ date }) => date === dayText())
   c(
     page(
-      { back: backTo('返回', 'vMine'), title: '📅 我的排班', sub: `${state.user} · 共 ${mine.length} 条` },
+      {
+        back: backTo('返回', 'vMine', { vMytask: '返回工作台' }),
+        title: '📅 我的排班',
+        sub: `${state.user} · 共 ${mine.length} 条`,
+      },
       card(
         '',
         figure(

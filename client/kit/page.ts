@@ -19,12 +19,17 @@ interface Head {
 let wayBack = (named: Head['back']) => named
 export const useWayBack = (given: typeof wayBack) => void (wayBack = given)
 
-/** A whole screen: its head, and its parts one below the other. */
-export function page({ back: named, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
+/** The "‹" at a screen's head. */
+export function backLink(named: Head['back']) {
   const back = wayBack(named)
+  return back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing
+}
+
+/** A whole screen: its head, and its parts one below the other. */
+export function page({ back, title, sub, tools }: Head, ...parts: View[]): TemplateResult {
   return html`<main class="page">
     <header class="head">
-      ${back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing}
+      ${backLink(back)}
       <div class="head-line">
         <h1>${title}</h1>
         ${tools ?? nothing}

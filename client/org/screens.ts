@@ -1,5 +1,6 @@
 import type { Hooks } from '../shell/hooks'
 import { SESSION } from '../shell/session'
+import { syncEmployees } from './people/employees'
 
 export const screens = {
   vBackup: () => import('./protection/data-export'),
@@ -29,7 +30,7 @@ export const screens = {
 }
 
 export const hooks: Hooks = {
-  early: [async () => (await import('./people/employees')).syncEmployees()],
+  early: [syncEmployees],
   late: [
     async () => (await import('./departments/departments')).loadDepts(),
     async () => SESSION?.user.mustChange && (await import('./accounts/passwords')).replaceInitialPassword(),

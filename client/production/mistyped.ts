@@ -27,8 +27,14 @@ export async function correctReport({ no, by, step, qty, unit }: Logged, reload:
   if (answer === null) return undefined
   const right = answer.trim() ? typedNumber(answer) : 0
   if (!(right >= 0)) return say('请输入有效数量')
-  if (right === qty) return toast('数量没有变化', false)
-  return saved(apiPost('/proc/undo', { no, qty: right }), { done: right ? '已更正' : '已撤回', next: reload })
+  if (right && right === qty) return toast('数量没有变化', false)
+  return saved(apiPost('/proc/undo', { no, qty: right }), {
+    done(now) {
+      if (now.qty > right) return `同事也报过其中 ${fmt(now.qty)} ${unit}，这部分保留`
+      return right ? '已更正' : '已撤回'
+    },
+    next: reload,
+  })
 }
 
 /** The same for what was made in a shift. */

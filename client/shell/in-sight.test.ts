@@ -35,3 +35,8 @@ test.each([
   await bringIntoSight(show('vMine'), key)
   await expect.poll(marked).toBe(expected)
 })
+
+test('whoever opens a record that has gone hears that it isn’t there', async () => {
+  await bringIntoSight(show('vMine'), 'LL-9')
+  await expect.poll(() => document.querySelector('.toast')?.textContent).toContain('没有找到它')
+})

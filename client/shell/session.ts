@@ -33,7 +33,7 @@ import {
   unansweredText,
   waitingHereAlone,
 } from './rest'
-import { here, loadTabs, render } from './routing'
+import { here, leaving, loadTabs, render } from './routing'
 import { SECURITY } from './security'
 import { type Account, type Role, ROLES, roleOfMember, state } from './state'
 import { drawWatermark, startWatermark } from './frame/watermark'
@@ -98,9 +98,9 @@ export function enterAs(name: string, role: Role, account?: Account) {
   if (!state.me) guarded(refreshCompany)
 }
 
-/** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
+/** What the first view doesn't need waits until it is drawn or left, so that the two don't share a slow line; but not for ever. */
 async function afterFirstView(draw: () => Promise<void>) {
-  await Promise.race([guarded(draw), new Promise((go) => setTimeout(go, 3000))])
+  await Promise.race([guarded(draw), new Promise<void>(leaving), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
   void guarded(loadRenewal)

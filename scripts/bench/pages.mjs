@@ -44,7 +44,9 @@ async function firstAndAgain(browser, address, selector, token) {
       else requestAnimationFrame(look)
     })
   }, selector)
-  if (token) await context.addInitScript((token) => localStorage.setItem('ly_token', token), token)
+  // Whoever is signed in has answered the questions of the first opening.
+  const known = { ly_token: token, ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: 'print' }
+  if (token) await context.addInitScript((known) => void Object.assign(localStorage, known), known)
   const first = await open()
   const { time: again } = await open()
   await context.close()

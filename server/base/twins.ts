@@ -53,6 +53,11 @@ export const dayOf = ({ entry }: Entering) => entry?.day ?? dayText()
 /** The same with the present time. */
 export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(10)
 
+/** Lets the whole request count on that day. */
+export function countOn({ entry }: Entering, day: string) {
+  if (entry) entry.day = day
+}
+
 interface Found extends Partial<Twin> {
   /** Names the record that was found: "stock 1204". Who says that it is another event is never asked about this id again. */
   id: string
@@ -60,6 +65,8 @@ interface Found extends Partial<Twin> {
   question: string
   /** Keeps what `drops` has told, though nothing else of the request is kept. */
   note?: (change: Change) => Promise<unknown>
+  /** Whoever says that it is another event has settled only that: the next one may still be what was found. */
+  again?: true
   /** What it takes to read of it. Who lacks that is asked nothing, and takes nothing over. */
   right?: Right
 }
@@ -68,7 +75,8 @@ interface Found extends Partial<Twin> {
  * Whether what is being entered is what was found. Asks the user, unless somebody has answered: true is for a record that
  * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
  */
-export async function isSame(change: Entering, { id, question, same = '同一批', drops, note, right }: Found) {
+export async function isSame(change: Entering, found: Found) {
+  const { id, question, same = '同一批', drops, note, again, right } = found
   const { sql, session, entry } = change
   if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
@@ -76,6 +84,7 @@ export async function isSame(change: Entering, { id, question, same = '同一批
     throw new Refusal('已经登记过，没有重复登记', 200, undefined, undefined, note)
   if (answer === 'same') return true
   if (answer === 'other') {
+    if (again) return false
     await sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
       on conflict (company, id) do nothing`
     return false

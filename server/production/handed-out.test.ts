@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { MINUTE } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant, piecesOf, WORKER } from '../testing/plant'
 import { stockAt } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
 let companies = 7300
+afterEach(() => void vi.useRealTimers())
 const newPlant = (steps?: object[]) => openPlant(app, ++companies, '货架', steps)
 const LEADER = { id: 'u2', name: '陈国梁' }
 
@@ -285,4 +287,33 @@ test('a dispatch that was made after its pieces had been reported asks before it
   }
   expect((await get('/floor/dispatch/totals')).open).toBe(0)
   expect([(await order(no)).done, await wages()]).toEqual([120, 60])
+})
+
+test('a corrected report never fills what was handed out since, even on the same day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { post, get, rt, dispatch, ways } = await newPlant([{}])
+  const no = await dispatch('货架', 200)
+  const { log } = await ways.工序报工(10, no, 1)
+  vi.setSystemTime(Date.now() + MINUTE)
+  await post('/floor/dispatch/save', { rt, step: 1, qty: 50, hours: 0, plan: '', members: [WORKER.id] })
+  await post('/proc/undo', { no: log.no, qty: 40 })
+  expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 50, done: 0 }])
+})
+
+test('a line is free once colleagues have finished its work order, and goes on where that was a mistake', async () => {
+  const { post, get, rt, dispatch, pick, ways } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [LEADER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [LEADER], steps: [1] }
+  const { no: dispatched } = await post('/line/dispatch', { lineId, rt, qty: 100, wo: no, ...terms })
+  const making = async () => (await get('/lists?lines=')).lines.rows[0][1].cur?.dp
+  const { log } = await ways.工序报工(100, no, 1)
+  expect(await making()).toBeUndefined()
+  await post('/proc/undo', { no: log.no, qty: 40 })
+  expect(await making()).toBe(dispatched)
+  await ways.工序报工(60, no, 1)
+  await post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/line/del', { id: lineId })
 })

@@ -3,6 +3,8 @@ import type { Reply } from '../../api/contract'
 import { DAY } from '../../api/times'
 import { shareTestApp, type TestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
+import { stockAt } from '../warehouse/stock-rows'
+import { PROCESS_LOGS } from './structure/process-logs'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -25,7 +27,15 @@ async function newPlant(steps: object[] = [{}]) {
     }
   }
   const plant = await openPlant({ ...app, call }, ++companies, '货架', steps)
-  const { post, dispatch, pick, ways } = plant
+  const { post, dispatch, pick, station, onDuty } = plant
+  const ways = {
+    ...plant.ways,
+    async 扫码报工带料(qty: number, wo: string, step = 1) {
+      await onDuty(step).catch(() => undefined)
+      const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
+      await post('/floor/quick-report', { ...station(step), qty, hours: 0, inputs, wo }, 'staff')
+    },
+  }
   async function orderFor(qty: number) {
     const no = await dispatch('货架', qty)
     for (const { name = '裁切' } of steps as { name?: string }[])
@@ -46,7 +56,7 @@ async function newPlant(steps: object[] = [{}]) {
     for (const no of orders) all.push((await plant.order(no)).done)
     return [...all, await plant.wages()]
   }
-  return { ...plant, orderFor, again, standing }
+  return { ...plant, ways, orderFor, again, standing }
 }
 
 test.each(PAID)('the last pieces of an order, entered by %s, never land on the next one', async (first) => {
@@ -120,6 +130,35 @@ test.each([
   expect(await standing(no)).toEqual([100, 50])
 })
 
+test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
+  for (const days of [0, 3]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+    const { orderFor, again, standing, ways } = await newPlant()
+    const [full, next] = [await orderFor(100), await orderFor(100)]
+    await ways.整单报工(100, full)
+    vi.setSystemTime(Date.now() + days * DAY)
+    expect(await again('扫码报工', 100, next)).toEqual([
+      expect.stringMatching(/岚峪 已报过 整单报工 100件.*是同一批吗/),
+    ])
+    expect(await standing(full, next)).toEqual([100, 0, 50])
+    expect(await again('扫码报工', 100, next)).toEqual([])
+    expect(await standing(full, next)).toEqual([100, 100, 100])
+  }
+})
+
+test.each([
+  // The leader's 整单报工, what the operation's owner reports, and what stands then.
+  [60, 60, 60],
+  [60, 100, 100],
+  [40, 100, 100],
+])('整单报工 of %i and %i on the operation: all %i are paid', async (whole, qty, paid) => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(100)
+  await ways.整单报工(whole, no)
+  expect(await again('工单工序', qty, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([paid, paid / 2])
+})
+
 test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {
   const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(100)
@@ -138,6 +177,55 @@ test('a worker who reports more than 整单报工 had counted is paid for all, a
     ])
     expect(await standing(no)).toEqual(step === 1 ? [40, 22.5] : [45, 90])
     expect([(await order(no)).ops[step - 1].done, await today()]).toEqual([45, step === 1 ? 40 : 45])
+  }
+})
+
+test('whoever enters yesterday’s pieces again on another screen is asked, and they are paid once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(300)
+  await ways.扫码报工(100, no, 1)
+  vi.setSystemTime(Date.now() + DAY)
+  expect(await again('生产报工', 100, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([100, 50])
+  // What they enter on the same screen every day is new.
+  expect(await again('扫码报工', 100, no)).toEqual([])
+})
+
+test.each([
+  // Nothing lies at the line for the leader's report, so only the worker's has used steel.
+  ['工序报工', '扫码报工带料', 40],
+  ['工序报工', '扫码报工带料', 60],
+  ['扫码报工带料', '工序报工', 40],
+] as const)('the steel of the same pieces is drawn once: %s, then %s of %i', async (first, second, qty) => {
+  const { inside, orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(100)
+  const steel = async () => (await inside((change) => stockAt(change, 'M-1', 'WH-01')))!.qty
+  const before = await steel()
+  await ways[first](40, no, 1)
+  expect(await again(second, qty, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([qty, qty / 2])
+  // A kilogram had been picked for the order.
+  expect(before - (await steel())).toBe(first === '工序报工' ? qty - 1 : qty)
+})
+
+test('a leader who takes their own report back leaves what its worker has reported as well', async () => {
+  for (const right of [0, 50, 70]) {
+    const { inside, post, orderFor, again, standing, ways, today } = await newPlant()
+    const no = await orderFor(200)
+    await ways.工序报工(100, no, 1)
+    expect(await again('扫码报工', 60, no)).toHaveLength(1)
+    const [report] = await inside((change) => PROCESS_LOGS.all(change))
+    const takeBack = (qty: number, user: 'manager' | 'staff') =>
+      post('/proc/undo', { no: report!.no, qty }, user)
+    const left = Math.max(right, 60)
+    expect(await takeBack(right, 'manager')).toEqual({ qty: left })
+    expect([await standing(no), await today()]).toEqual([[left, left / 2], left])
+    if (right === 70) continue
+    // Now it is the worker's own.
+    expect(await again('扫码报工', 10, no)).toEqual([])
+    expect(await takeBack(0, 'staff')).toEqual({ qty: right })
+    expect(await standing(no)).toEqual([right + 10, (right + 10) / 2])
   }
 })
 

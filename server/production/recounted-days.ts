@@ -1,11 +1,11 @@
 /** Once a mistyped report counts otherwise on its work order, so do the sums of its day, and of colleagues' reports. */
 import type { Stored } from '../../api/lists'
 import { exact, round } from '../../api/money'
-import { measureOf, piecesIn } from '../../api/warehouse/units'
+import { measureOf } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Recounted, Taken } from './orders/recount'
-import { addToDay, lastDaysAt } from './output'
-import { leftProduction, newPieces } from './shift-pieces'
+import { lastDaysAt } from './output'
+import { countInDay } from './shift-pieces'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { type WorkMoves, workMovesOf } from './work-moves'
 
@@ -27,25 +27,11 @@ export async function moveInDay(
   { step, machine, worker, product }: WorkMoves,
   { moved, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
 ) {
-  const [each, unit, day] = [piecesIn(log.unit), measureOf(log.unit), log.date]
-  const [known] = await lastDaysAt(change, { day, step, unit, worker: log.worker })
-  const entered = { good: exact(moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, { day, unit, known: known!, before: [] }, step, entered)
-  const good = made.good / each
-  const left =
-    moved < 0 || finished < 0
-      ? -leftProduction(-good, { moved: -moved, finished: -finished })
-      : leftProduction(good, { moved, finished })
-  await addToDay(change, {
-    ...made,
-    day,
-    step,
-    op: log.step,
-    machine,
-    worker,
-    unit,
-    reports,
-    finished: { qty: round(left * product.qty, 6), unit: product.unit },
-  })
+  const { date: day, step: op, unit } = log
+  const measure = measureOf(unit)
+  const [known] = await lastDaysAt(change, { day, step, unit: measure, worker: log.worker })
+  const counted = { moved, finished, bad, unit, product }
+  const row = { step, op, machine, worker, reports }
+  const { good } = await countInDay(change, { day, unit: measure, known: known!, before: [] }, counted, row)
   return good
 }

@@ -8,6 +8,7 @@ import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
+import type { StepInput } from '../../api/production/structure/routings'
 import { DAY, dayText, instantOf, shortTime } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame, isToldApart } from '../base/twins'
@@ -25,6 +26,7 @@ import {
 } from './orders/at-step'
 import { chainedAt, eitherWorkOrder } from './orders/chained'
 import { WHOLE_ORDER } from './output'
+import { untaken } from './same-material'
 import { PROCESS_LOGS } from './structure/process-logs'
 import type { Target } from './work-target'
 
@@ -38,7 +40,8 @@ export async function reportedSince(
   worker: Worker,
 ) {
   const { wo } = change.body
-  const isHere = ({ rt, stepId }: ProcessLog) => rt === at.routing.code && stepId === at.step.id
+  const isHere = ({ rt, stepId, qty }: ProcessLog) =>
+    rt === at.routing.code && stepId === at.step.id && qty > 0
   // Where nobody has reported meanwhile, as is usual, it doesn't matter which work order is meant.
   const since = await PROCESS_LOGS.sameSince(change, (log) => isHere(log) && log.no)
   if (!since.why) return since
@@ -99,12 +102,16 @@ interface Entered {
    * is dropped.
    */
   goesOn: boolean
+  /** The material that the worker names. */
+  inputs: readonly StepInput[]
 }
 
 /** So many of the entered pieces stand there already, by the newest of some earlier reports. */
 export interface Known {
   log: ProcessLog
   qty: number
+  /** What those reports haven't taken of the material that the worker names. */
+  named?: StepInput[]
 }
 
 /** Over a weekend, the last day at a step lies so many days back. */
@@ -118,7 +125,7 @@ const LATELY = 3
 export async function sameWork(
   change: Booker & { entry?: Entry },
   target: Target,
-  { by, days, qty, unit, filedBy, isRest, goesOn }: Entered,
+  { by, days, qty, unit, filedBy, isRest, goesOn, inputs }: Entered,
 ): Promise<Known | undefined> {
   const { at, name } = target
   const { road } = change.entry ?? {}
@@ -139,14 +146,15 @@ export async function sameWork(
     if (!here.length) continue
     const others: ProcessLog[] = []
     for (const log of here.toReversed()) {
-      const isOwn = log.filedBy === filedBy && (back || log.road === road)
+      const isOwn = log.filedBy === filedBy && log.road === road
       if (isOwn || !toldOnce(log).qty || (await isOfOther(change, log, target, isRest))) continue
       if (await isToldApart(change, idOf(log, filedBy))) break
       others.unshift(log)
     }
     const known = others.map(toldOnce)
     const isAlike = [known, ...known.map((log) => [log])].some((logs) => piecesOf(logs, unit) === qty)
-    if (others.length && (!back || isAlike)) return askWhether(change, others, { qty, unit, filedBy, goesOn })
+    if (others.length && (!back || isAlike))
+      return askWhether(change, others, { qty, unit, filedBy, goesOn, inputs })
     if (back) return undefined
   }
   return undefined
@@ -161,26 +169,28 @@ const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again
 async function askWhether(
   change: Booker & { entry?: Entry },
   logs: readonly ProcessLog[],
-  { qty, unit, filedBy: teller, goesOn }: Omit<Entered, 'by' | 'days' | 'isRest'>,
+  { qty, unit, filedBy: teller, goesOn, inputs }: Omit<Entered, 'by' | 'days' | 'isRest'>,
 ): Promise<Known | undefined> {
   const known = logs.map(toldOnce)
   const same = Math.min(qty, piecesOf(known, unit))
+  let left = same
+  const parts = known.flatMap((each, at) => {
+    const there = piecesOf([each], unit)
+    const taken = Math.min(left, there)
+    left = round(left - taken, 6)
+    return taken ? { log: logs[at]!, qty: (each.qty * taken) / there } : []
+  })
   async function note({ sql }: Pick<Booker, 'sql'>) {
-    const within = { ...change, sql }
-    let left = same
-    for (const [at, log] of logs.entries()) {
-      const there = piecesOf([known[at]!], unit)
-      const taken = Math.min(left, there)
-      left = round(left - taken, 6)
-      const again = round((log.again ?? 0) + (known[at]!.qty * taken) / there, 6)
-      if (taken) await PROCESS_LOGS.put(within, { ...log, again })
-    }
+    const toldBy = { filedBy: teller, road: change.entry?.road }
+    for (const { log, qty } of parts)
+      await PROCESS_LOGS.put({ ...change, sql }, { ...log, again: round((log.again ?? 0) + qty, 6), toldBy })
   }
-  const drops = same === qty && !goesOn
+  const named = await untaken(change, inputs, parts)
+  const drops = same === qty && !goesOn && !named.length
   if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note })))
     return undefined
   await note(change)
-  return { log: logs.at(-1)!, qty: same }
+  return { log: logs.at(-1)!, qty: same, named }
 }
 
 /**
@@ -205,6 +215,32 @@ async function isOfOther(
 }
 
 /**
+ * The number of another work order on which a report without a worker had counted these pieces, and nobody was paid for them:
+ * once that order is full, forms propose the next one.
+ */
+export async function countedElsewhere(
+  change: Booker & { entry?: Entry },
+  { order, at, name, key }: Target,
+  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
+) {
+  if (!change.entry || !at || !order) return undefined
+  for (const { order: other, isKnown } of await ordersAt(change, at)) {
+    if (!isKnown || other.no === order.no) continue
+    const report = await unpaidReport(change, other.no, key)
+    const unpaid = report ? await unpaidAt(change, other, { at, name }, unit) : 0
+    if (unpaid >= qty && unpaid < Infinity && (await isReported(change, [report!], { unit: report!.unit })))
+      return other.no
+  }
+  return undefined
+}
+
+/** The newest report without a worker that has counted pieces at this step of the work order. */
+const unpaidReport = async (reading: InCompany, no: string, key: string) =>
+  (await PROCESS_LOGS.all(reading, { of: no })).findLast(
+    (log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key),
+  )
+
+/**
  * How many of these pieces stand on their work order already, by a `report` that has paid nobody, such as one on the whole
  * order. They are paid, and only the others move on.
  */
@@ -213,9 +249,8 @@ export async function countedUnpaid(
   { order, op, at, name, key }: Target,
   { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
 ): Promise<{ report: ProcessLog; qty: number } | undefined> {
-  if (!order || !name) return undefined
-  const logs = await PROCESS_LOGS.all(change, { of: order.no })
-  const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
+  if (!order || !name || !qty) return undefined
+  const found = await unpaidReport(change, order.no, key)
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
   if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
   return isSame || (await isReported(change, [found], { unit: found.unit }))

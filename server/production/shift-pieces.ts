@@ -8,12 +8,20 @@ import type { Shift } from '../../api/production/floor/shifts'
 import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
 import { dayText, HOUR, instantOf } from '../../api/times'
-import { measureOf, piecesIn } from '../../api/warehouse/units'
+import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { punchedDay } from '../hr/days'
 import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { addToDay, type Known, type KnownDay, lastDaysAt, type Pieces, WHOLE_ORDER } from './output'
+import {
+  addToDay,
+  type DayEntry,
+  type Known,
+  type KnownDay,
+  lastDaysAt,
+  type Pieces,
+  WHOLE_ORDER,
+} from './output'
 import { isLast, productOf, stepKey } from './work-target'
 
 interface ShiftOutput {
@@ -120,17 +128,44 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
   return { day: known.day, unit, known, before: [] }
 }
 
-/** What a report adds to its day: the pieces that it names, and how many of them weren't known there yet. */
-export async function newPieces(change: InCompany, day: ReportDay, step: string, entered: Pieces) {
-  const reported = await beyondLastShifts(change, day, step, entered)
-  return { reported, ...beyond(day.known, day.known.as, reported) }
+/** What a report counts, in its own unit; below 0 where it is taken back. */
+interface Reporting {
+  /** How many of its pieces its work order hadn't heard of, and how many have left production there. */
+  moved: number
+  finished: number
+  bad: number
+  unit: string
+  /** How much of the product one of that unit is. */
+  product: Amount
 }
 
 /**
- * How many of the pieces of a report have left production, of which `good` weren't known at their step yet. Where nobody
- * reported on the last operation, the order ends with its plan.
+ * Counts a report in the sums of its day. Answers how many of its pieces weren't known there yet, and how many of these have
+ * left production, in its own unit.
  */
-export const leftProduction = (good: number, { moved, finished }: Record<'moved' | 'finished', number>) =>
+export async function countInDay(
+  change: InCompany,
+  reportDay: ReportDay,
+  { moved, finished, bad, unit, product }: Reporting,
+  row: Pick<DayEntry, 'step' | 'op' | 'machine' | 'worker' | 'reports' | 'hours' | 'kwh'>,
+) {
+  const { day, known, unit: measure } = reportDay
+  const each = piecesIn(unit)
+  const named = { good: exact(moved * each), bad: exact(bad * each) }
+  const reported = await beyondLastShifts(change, reportDay, row.step, named)
+  const fresh = beyond(known, known.as, reported)
+  const good = exact(fresh.good / each)
+  const left = moved < 0 || finished < 0 ? -leaving(-good, -moved, -finished) : leaving(good, moved, finished)
+  const products = { qty: round(left * product.qty, 6), unit: product.unit }
+  await addToDay(change, { ...row, day, unit: measure, reported, ...fresh, finished: products })
+  return { good, finished: round(left, 6) }
+}
+
+/**
+ * How many pieces have left production, of which `good` weren't known at their step yet. Where nobody reported on the last
+ * operation, the order ends with its plan.
+ */
+const leaving = (good: number, moved: number, finished: number) =>
   Math.min(good, finished) + Math.max(0, finished - moved)
 
 /**

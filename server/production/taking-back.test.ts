@@ -2,16 +2,19 @@
  * A report that is taken back leaves everything as in a company where nobody had ever entered it: each way is played in both,
  * with colleagues' reports before and after the mistake, and their figures are held against each other.
  */
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { sum } from '../../api/money'
+import { DAY } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
 import { stockShelf } from '../testing/shelf'
 import { bookStock } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 import { PROCESS_LOGS } from './structure/process-logs'
 
 const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 const COLLEAGUE = { id: 'u2', name: '陈国梁' }
 
 const sorted = (rows: object[]) => rows.map((row) => JSON.stringify(row)).sort()
@@ -337,3 +340,14 @@ test.each([
     expect([await passed(), (await order(no)).done]).toEqual([right, right])
   },
 )
+
+test('a report that was corrected on a later day gives its material back all the same', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { inside, enter, newest, undo } = await openFactory(8471, 1000, 1, 1)
+  const held = async () => (await inside((change) => stockAt(change, 'M-1', 'WH-01')))!.qty
+  const before = await held()
+  await enter.扫码报工带料!(100)
+  vi.setSystemTime(Date.now() + DAY)
+  for (const right of [200, 50, 0]) await undo(await newest(), right)
+  expect(await held()).toBe(before)
+})

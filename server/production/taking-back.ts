@@ -17,21 +17,22 @@ import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
+import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
-import { countOnDispatch, countOnDispatches, uncountOnDispatches } from './floor/progress'
+import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
 import { NOBODY } from './orders/at-step'
 import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
 import { uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
-import { PICKS, WORKORDERS } from './orders/records'
+import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
 import { moveInDay, moveOthers } from './recounted-days'
-import { bookWork, scaled } from './work'
+import { bookWork, enteredWork, scaled } from './work'
 import {
   dropWorkMoves,
   lackingSince,
@@ -45,17 +46,18 @@ import {
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
-/** Without a right quantity, the work was never done. */
-export async function takeBackWork(change: Acting, { no, qty }: Correction) {
-  const log = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
+/** Without a right quantity, the work was never done. Answers the quantity that stands now. */
+export async function takeBackWork(change: Acting, { no, qty: right }: Correction) {
+  const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
-  if (!isOwnOfToday(log, session.user)) demand(session, PLANNING)
+  if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
+  const { log, qty } = leftOf(found, right, session.user)
   const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  const right = await replace(own, log, moves, qty)
+  await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
   // Others may only have been paid for pieces that it had counted.
   const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
@@ -65,17 +67,35 @@ export async function takeBackWork(change: Acting, { no, qty }: Correction) {
   }
   if (log.report) await correctReport(change, log.report, { was: log.qty, now: qty })
   if (before) {
+    await followOrder(change, await workOrderOf(change, before.no))
     await tellNext(change, before)
     await tellNotYet(change, before)
   }
 
-  const what = `${log.step} ${figureText(log.qty)}${log.unit}${right ? ` → ${figureText(qty)}${log.unit}` : ''}`
-  await audit(change, right ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  const what = `${log.step} ${figureText(log.qty)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
+  await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  if (!qty)
+    await noteMistake(change, enteredWork({ ...log, step: moves.step, wo: orderNumberOf(log, moves) }), {
+      day: log.date,
+      told: `报工 ${no}（${log.by} ${what}）已撤回`,
+    })
   const worker = userOf({ id: log.worker ?? '', name: log.by })
-  const told = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]
-  const title = right ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
+  const title = qty ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
+  return { qty }
 }
+
+/** The pieces that somebody else has told of as well were made: they stay, as that user's report. */
+function leftOf(log: Log, right: number, user: number) {
+  const { toldBy, again = 0, filedBy, road } = log
+  if (!toldBy || toldBy.filedBy === user || again <= right) return { log, qty: right }
+  return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
+}
+
+/** The number of its work order, if any. */
+const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
+  order ?? (wo in dispatches || wo === '—' ? '' : wo)
 
 /** Takes a report off all that it has moved, and enters the right quantity in its place, if any. */
 async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
@@ -83,9 +103,7 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
   await dropLog(change, log, { keepsPlace: qty > 0 })
-  if (qty) return enterAgain(change, log, moves, qty)
-  await dropWorkMoves(change, log.no)
-  return undefined
+  await (qty ? enterAgain(change, log, moves, qty) : dropWorkMoves(change, log.no))
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */
@@ -101,17 +119,17 @@ const correctReport = (
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
-  const part = log.qty ? qty / log.qty : 0
+  const part = log.qty ? qty / log.qty : 1
   const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
   const found = routing?.steps.find((each) => each.id === stepId)
   const at = routing && found ? { routing, step: found } : step === WHOLE_ORDER ? undefined : step
   // Whoever was paid by the hour has worked as long as they said.
   const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
 
-  const isDispatched = log.wo in moves.dispatches
   const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
+  const isDispatched = log.wo in moves.dispatches
   if (isDispatched) await countOnDispatch(change, { no: log.wo, stepId }, qty)
-  const wo = log.order ?? (isDispatched || log.wo === '—' ? '' : log.wo)
+  const wo = orderNumberOf(log, moves)
   const booked = await bookWork(change, {
     at,
     wo,
@@ -128,11 +146,10 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     filedBy: log.filedBy,
     report: log.report,
     pay: { mode, rate, wage, unset, unpaid },
-    corrects: { ...log, entered: moves.entered },
+    corrects: log,
   })
   await chargeOrder(change, booked.wo, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
-  return booked.log
 }
 
 /** Later reports may have found too little in the line-side store: what they lacked is taken now that it lies there again. */
@@ -206,7 +223,7 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
     const dispatches = await countOnDispatches(change, {
       ...report,
       wo: wo === '—' ? '' : wo,
-      until: later.entered,
+      until: report.at,
     })
     await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
     await keepWorkMoves(change, report.no, { ...later, dispatches })

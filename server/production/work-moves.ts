@@ -19,8 +19,6 @@ export const workMovesTables = [
 ]
 
 export interface WorkMoves {
-  /** The day on which it was entered. */
-  entered: string
   /** Where it counts in the sums of its day, and whose row that is. */
   step: string
   machine: string

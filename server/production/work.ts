@@ -3,7 +3,7 @@
  * with their wage, and moves the work order, the dispatches, the picked material and the day's sums by them.
  */
 import type { Stored } from '../../api/lists'
-import { exact, round, sum } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { isRunning, lastOf, sharesOf } from '../../api/production/orders/rules'
 import type { Consumed, Counted, Known, ProcessLog } from '../../api/production/structure/process-logs'
@@ -20,7 +20,9 @@ import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { dayText, timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import { refuse } from '../base/refusal'
 import type { Entry } from '../base/twins'
+import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
@@ -29,13 +31,13 @@ import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
-import { addToDay, WHOLE_ORDER } from './output'
+import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
-import { dayOfReport, leftProduction, newPieces } from './shift-pieces'
+import { askIfPaid, countedElsewhere, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
+import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
-import { keepWorkMoves, type WorkMoves } from './work-moves'
+import { keepWorkMoves } from './work-moves'
 import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
@@ -43,11 +45,15 @@ export interface Work extends Named {
   bad?: number
   /** In which it counts: without it, in the step's unit. */
   unit?: string
+  /** Only so many of the pieces are paid, beside those that a report without a worker had counted. */
+  room?: number
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
   hours?: number
   machine?: string
   /** What it takes off the line-side store. Without it, what was picked for its work order. */
   inputs?: StepInput[]
+  /** The material that its worker has named. The caller draws what `BookedWork` tells of it. */
+  named?: StepInput[]
   /** When it was reported and by whom, where that wasn't now and by the caller. */
   day?: string
   filedBy?: number
@@ -56,7 +62,13 @@ export interface Work extends Named {
   /** What it was promised when it was reported. Without it, it earns by today's prices. */
   pay?: Pay
   /** The mistyped report in whose place it is entered. */
-  corrects?: Stored<'procLogs'> & Pick<WorkMoves, 'entered'>
+  corrects?: Stored<'procLogs'>
+}
+
+/** What tells the correction of a report from other work. */
+export const enteredWork = (work: { step: string; wo: string; worker?: string; qty: number }) => {
+  const { step: goods, wo: record, ...own } = work
+  return { as: 'work', goods, record, ...own }
 }
 
 export interface BookedWork {
@@ -67,6 +79,8 @@ export interface BookedWork {
   uses: Use[]
   /** What has left the line-side store. */
   consumed: Consumed[]
+  /** What is left to be drawn of the material that its worker has named. */
+  named: StepInput[]
   /** The number of the first dispatch on which it has counted. */
   dispatch?: string
   /** These pieces were reported before, as `log` tells, and nothing was booked again. */
@@ -75,28 +89,54 @@ export interface BookedWork {
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker & { entry?: Entry }, entered: Work): Promise<BookedWork> {
-  const { by, dispatch, record, filedBy = change.session.user } = entered
-  const target = await targetOf(change, entered)
+export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
+  const { by, dispatch, record, named = [], filedBy = change.session.user } = given
+  const target = await targetOf(change, given)
   const { order, op, at, name, key, wo = '' } = target
-  const { unit, bad, ...told } = countedAt(at, entered, order)
-  const each = piecesIn(unit)
-  const measure = measureOf(unit)
-  const filed = { filedBy, filed: entered.day, unit: measure, pieces: (told.qty + bad) * each }
-  const reported = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
-  const { day } = reported
+  const { unit, bad, ...told } = countedAt(at, given, order)
+  const isForAny = by && !dispatch && !given.op && !given.corrects
+  const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
+  if (other) return bookWork(change, { ...given, wo: other })
+  if (!given.day)
+    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
+  const entered = { ...given, day: given.day ?? change.entry?.day }
+  const pieces = { unit: measureOf(unit), pieces: (told.qty + bad) * piecesIn(unit) }
+  const reportDay = await dayOfReport(change, {
+    step: key,
+    worker: by?.id,
+    filedBy,
+    filed: entered.day,
+    ...pieces,
+  })
+  const { day } = reportDay
   const days = new Set([day, entered.day ?? dayText()])
   const isRest = dispatch?.of === 'step'
   const goesOn = isRest || entered.report !== undefined
   const same = by
-    ? ((await sameWork(change, target, { ...told, by, days, unit, filedBy, isRest, goesOn })) ??
+    ? ((await sameWork(change, target, {
+        ...told,
+        by,
+        days,
+        unit,
+        filedBy,
+        isRest,
+        goesOn,
+        inputs: named,
+      })) ??
       (dispatch && (await madeByOthers(change, target, { ...told, unit, goesOn, dispatch: dispatch.no }))))
     : await askIfPaid(change, target, { ...told, unit })
-  if (same && same.qty >= told.qty) return { log: same.log, wo, uses: [], consumed: [], isSame: true }
-  const work = same ? partOf(entered, 1 - same.qty / told.qty) : entered
-  const { qty } = countedAt(at, work, order)
-  const known =
-    by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
+  const part = same ? Math.max(0, 1 - same.qty / told.qty) : 1
+  // What only this worker has used is drawn, though the pieces count no more.
+  const undrawn = same?.named ?? named
+  if (!part && !undrawn.length) return { log: same!.log, wo, uses: [], consumed: [], named: [], isSame: true }
+  const work = part < 1 ? partOf(entered, part) : entered
+  const entering = countedAt(at, work, order).qty
+  const isSame = work.corrects?.known !== undefined
+  const known = by && (await countedUnpaid(change, target, { qty: entering, unit, isSame }))
+  const room =
+    entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
+  const qty = Math.min(entering, round(room + (known?.qty ?? 0), 6))
+  if (entering && !qty) refuse('前道工序做好的都已报过，没有可报的数量')
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used } = await takePicked(
@@ -119,27 +159,19 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !work.corrects) await tellNext(change, order)
   // A step may count in sheets what leaves production as books.
-  const { product = { qty: each, unit: measure } } = taken
-
-  const fresh = { good: exact(taken.moved * each), bad: exact(bad * each) }
-  const made = await newPieces(change, reported, key, fresh)
-  const finished = leftProduction(made.good / each, taken)
+  const { product = { qty: piecesIn(unit), unit: measureOf(unit) } } = taken
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
-  await addToDay(change, {
-    ...row,
-    day,
-    op: name || WHOLE_ORDER,
-    unit: measure,
-    ...made,
-    finished: { qty: round(finished * product.qty, 6), unit: product.unit },
-    hours: record?.hours,
-    kwh: record?.kwh,
-  })
+  const { good, finished } = await countInDay(
+    change,
+    reportDay,
+    { ...taken, bad, unit, product },
+    { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh },
+  )
 
   const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
   const stepId = at?.step.id ?? 0
   const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const until = work.corrects?.entered
+  const until = work.corrects?.at
   const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, until, ...whose }, dispatch?.of) : {}
   const [first] = Object.keys(on)
   const log = await keepLog(
@@ -156,8 +188,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
       unit,
       out: at && goodOutput(at.step, qty),
       bad,
-      good: exact(made.good / each),
-      finished: round(finished, 6),
+      good,
+      finished,
       apart: taken.apart,
       known: taken.known,
       date: day,
@@ -170,6 +202,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
       road: change.entry?.road ?? work.corrects?.road,
       counted: taken.counted,
       again: work.corrects?.again && Math.min(work.corrects.again, qty),
+      toldBy: work.corrects?.toldBy,
     },
     work.corrects?.no,
   )
@@ -177,7 +210,6 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   if (!record)
     await keepWorkMoves(change, log.no, {
       ...row,
-      entered: until ?? dayText(),
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
       pieces: taken.moved,
@@ -189,12 +221,12 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
       inputs: work.inputs,
       worked: work.hours || undefined,
     })
-  return { log, wo, uses, consumed, dispatch: first }
+  return { log, wo, uses, consumed, named: undrawn, dispatch: first }
 }
 
 /** So much of the material. */
 export const scaled = (inputs: readonly StepInput[], part: number) =>
-  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) }))
+  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) })).filter(({ qty }) => qty)
 
 /** The same work, but only so much of it. */
 function partOf({ inputs, pay, ...work }: Work, part: number): Work {

@@ -2,56 +2,175 @@
  * Whoever has entered something wrongly takes it back and enters it anew. The new entry belongs to the day of the mistake. Where that
  * lies in an earlier month, the user is asked whether it is the correction or something new.
  */
-import { shortDay, dayText, instantOf, thisMonth } from '../../api/times'
+import { round } from '../../api/money'
+import { DAY, HOUR, shortDay, thisMonth } from '../../api/times'
+import type { Caller } from '../base/caller'
 import { newId } from '../base/ids'
+import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
+import { calledAlike } from './moved-lately'
+import { stockRowOf } from './stock-rows'
+import { inStockUnitIfKnown } from './stock-units'
 
 export const mistakeTables = [
-  // `event` says what has to be entered for the same record, so that it may be the correction.
   `create table mistakes (
     company bigint not null, event text not null, id bigint not null, at bigint not null, day text not null,
     told text not null, primary key (company, event))`,
+  // `is_rest` marks what is left of a mistake of which a part has been entered anew.
+  `drop table mistakes;
+  create table mistakes (
+    company bigint not null, id bigint not null, at bigint not null, user_id bigint not null, day text not null,
+    told text not null, reason text not null, is_in bigint not null, goods text not null, record text not null,
+    qty double precision not null, is_rest bigint not null, primary key (company, id))`,
+  // Whose work it was, and how often somebody has said that theirs is something else.
+  `alter table mistakes add column worker text not null default '';
+  alter table mistakes add column denied bigint not null default 0`,
 ]
 
-/** Goods that came in, or left, for one reason and one record. */
-export const movementOf = (
-  { as, serves }: { as: string; serves?: { no?: string } },
-  { sku, isIn }: { sku: string; isIn: boolean },
-) => `${as} ${isIn ? 'in' : 'out'} ${sku} ${serves?.no ?? ''}`
+const since = () => Date.now() - 7 * DAY
 
-export const billingOf = (order: string) => `bill ${order}`
+export const pruneMistakes = pruning((sql) => sql`delete from mistakes where at < ${since()}`)
 
-/** `told` says what had been entered on that day, and is taken back now. */
-export const noteMistake = (
-  { sql, session }: InCompany,
-  event: string,
+/** What is entered, as far as a correction is known by it. */
+interface Entered {
+  /** Why goods move, or what else it is. */
+  as: string
+  /** The code or the name of the goods. */
+  goods: string
+  /** Below 0 where they leave. */
+  qty: number
+  unit?: string
+  /** The number of the record for which it is entered; none for a paper by hand. */
+  record?: string
+  /** Whose work it was. */
+  worker?: string
+}
+
+interface Mistake {
+  id: number
+  at: number
+  user_id: number
+  day: string
+  told: string
+  reason: string
+  is_in: number
+  goods: string
+  record: string
+  qty: number
+  worker: string
+  is_rest: number
+  denied: number
+}
+
+interface Entering extends InCompany {
+  session: Pick<Caller, 'company' | 'user'>
+  entry?: Entry
+}
+
+export const enteredBill = (record: string, qty: number): Entered => ({
+  as: 'bill',
+  goods: record,
+  record,
+  qty,
+})
+
+/** A count is corrected by another one of the same goods in that warehouse. */
+export const enteredCount = ({ sku, wh, diff }: { sku: string; wh: string; diff: number }): Entered => ({
+  as: 'count',
+  goods: sku,
+  record: `${wh} ${sku}`,
+  qty: Math.abs(diff),
+})
+
+/** `told` says what had been entered on that day, and what has become of it. */
+export async function noteMistake(
+  change: Entering,
+  entered: Entered,
   { day, told }: { day: string; told: string },
-) => sql`
-  insert into mistakes (company, event, id, at, day, told)
-  values (${session.company}, ${event}, ${newId()}, ${Date.now()}, ${day}, ${told})
-  on conflict (company, event) do update set
-    id = excluded.id, at = excluded.at, day = excluded.day, told = excluded.told`
+) {
+  const { sql, session } = change
+  const { reason, is_in, goods, record, qty, worker } = await factsOf(change, entered)
+  await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, worker,
+      is_rest)
+    values (${session.company}, ${newId()}, ${Date.now()}, ${session.user}, ${day}, ${told}, ${reason}, ${is_in},
+      ${goods}, ${record}, ${qty}, ${worker}, 0)`
+}
 
 /** Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. */
-export async function askIfCorrected(change: InCompany & { entry?: Entry }, events: readonly string[]) {
+export async function askIfCorrected(change: Entering, entered: readonly Entered[]) {
   const { sql, session, entry } = change
-  for (const event of entry ? new Set(events) : []) {
-    if (entry!.day) return
-    const [mistake] = await sql<{ id: number; day: string; told: string }>`select id, day, told from mistakes
-      where company = ${session.company} and event = ${event} and at >= ${instantOf(dayText(-7))}
-        and day < ${`${thisMonth()}-01`}`
-    if (!mistake) continue
-    const { id, day, told } = mistake
-    const question = `${shortDay(day)} 的${told}已撤回。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
-    if (await isSame(change, { id: `mistake ${id}`, question, same: '更正' })) entry!.day = day
-    else await askNextTime(change, event)
+  if (!entry) return
+  const mistakes = await sql<Mistake>`select * from mistakes
+    where company = ${session.company} and at >= ${since()} and day < ${`${thisMonth()}-01`} order by day, id`
+  for (const each of mistakes.length ? entered : []) {
+    const facts = await factsOf(change, each)
+    const likely = mistakes
+      .map((mistake) => ({ ...mistake, common: inCommon(mistake, facts, session.user) }))
+      .filter(({ common }) => common)
+      .toSorted((a, b) => b.common - a.common)
+    for (const mistake of likely) {
+      const { id, day, told } = mistake
+      const question = `${shortDay(day)} 的${told}。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
+      const asked = { id: `mistake ${id}`, question, same: '更正', again: true } as const
+      const isIt = entry.day ? entry.day === day : await isSame(change, asked)
+      if (isIt) {
+        entry.day = day
+        mistakes.splice(
+          mistakes.findIndex((other) => other.id === id),
+          1,
+        )
+        await settle(change, mistake, facts.qty)
+        break
+      }
+      if (!entry.day) await deny(change, mistake)
+    }
   }
 }
 
-/** Something else was entered first, so the correction may still come. */
-async function askNextTime({ sql, session, entry }: InCompany & { entry?: Entry }, event: string) {
-  const id = newId()
-  await sql`update mistakes set id = ${id} where company = ${session.company} and event = ${event}`
-  entry!.own.add(`mistake ${id}`)
+/** How a new entry, or what was taken back, is compared. Finished goods have a code of their own for each order. */
+async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', worker = '' }: Entered) {
+  const row = await stockRowOf(reading, goods)
+  const converted = (await inStockUnitIfKnown(reading, { qty: Math.abs(qty), unit }, row ?? {})) ?? qty
+  return {
+    reason: as,
+    is_in: Number(qty > 0),
+    goods: calledAlike(row?.name ?? goods),
+    record,
+    qty: round(converted, 6),
+    worker,
+  }
 }
+
+/**
+ * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
+ * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
+ * taken the mistake back may change two.
+ */
+function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
+  const { reason, is_in, qty } = entered
+  if (mistake.reason !== reason && mistake.reason !== 'hand' && reason !== 'hand') return 0
+  const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
+  if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
+  const known = (['goods', 'qty', 'record', 'worker'] as const).filter(
+    (fact) => mistake[fact] || entered[fact],
+  )
+  const common = known.filter((fact) => mistake[fact] === entered[fact]).length
+  const others = known.length - common
+  if (mistake.is_in !== is_in) return known.length === 2 && !others ? common : 0
+  return others <= (isSoon ? 2 : 1) ? common : 0
+}
+
+/** So much of it has been entered anew. The rest may follow at once, as where the goods were for two orders. */
+async function settle({ sql, session }: Entering, { id, qty }: Mistake, anew = qty) {
+  if (anew < qty)
+    await sql`update mistakes set at = ${Date.now()}, user_id = ${session.user}, qty = ${round(qty - anew, 6)}, is_rest = 1
+      where company = ${session.company} and id = ${id}`
+  else await sql`delete from mistakes where company = ${session.company} and id = ${id}`
+}
+
+/** The correction may still come. What nobody has recognised for the third time never will, nor will a rest. */
+const deny = ({ sql, session }: Entering, { id, is_rest, denied }: Mistake) =>
+  is_rest || denied === 2
+    ? sql`delete from mistakes where company = ${session.company} and id = ${id}`
+    : sql`update mistakes set denied = denied + 1 where company = ${session.company} and id = ${id}`

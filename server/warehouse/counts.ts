@@ -1,7 +1,7 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
-import { dayText, instantOf } from '../../api/times'
+import { instantOf } from '../../api/times'
 import {
   type CountsApi,
   MOST_IN_COUNT,
@@ -15,12 +15,14 @@ import type { StockDocument, Warehouse } from '../../api/warehouse/stock'
 import { mayDecideOn } from '../base/caller'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
+import { countOn, dayOf } from '../base/twins'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../org/people'
 import { demoCounts } from './demo'
+import { askIfCorrected, enteredCount, noteMistake } from './corrected'
 import { freeAtLine } from './line-store'
 import { addDocument } from './document-log'
 import { type Booked, bookStock } from './stock'
@@ -72,6 +74,7 @@ export const counts: Endpoints<CountsApi> = {
       await refuseStale(change, diffs)
       await refuseTwice(change, diffs)
 
+      await askIfCorrected(change, diffs.map(enteredCount))
       const counts: StockCount[] = []
       for (let from = 0; from < diffs.length; from += MOST_IN_COUNT)
         counts.push(await submitted(change, warehouse, by, diffs.slice(from, from + MOST_IN_COUNT)))
@@ -108,14 +111,16 @@ export const counts: Endpoints<CountsApi> = {
       const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
       const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
       const lacking = corrections.filter(({ qty }) => qty < 0)
+      // What was missing then is a loss of that month, whenever somebody approves the count.
+      const date = await dayInBooks(change, count.at)
+      countOn(change, date)
       const paper = {
         as: 'count',
         no: count.no,
         by: count.by,
         rel: '盘点调整（已审批）',
         st: '已完成',
-        // What was missing then is a loss of that month, whenever somebody approves the count.
-        date: await dayInBooks(change, count.at),
+        date,
         serves: { kind: 'count', no: count.no, ends: true, from: count.since },
       } as const
       const booked = [
@@ -123,6 +128,11 @@ export const counts: Endpoints<CountsApi> = {
         ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
         ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
       ]
+      for (const { row, moved } of booked) {
+        if (!row || !moved) continue
+        const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
+        await noteMistake(change, enteredCount({ ...row, diff: moved }), { day: date, told })
+      }
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
@@ -179,7 +189,7 @@ async function submitted(
     by: by || change.session.name,
     byId: (await memberByName(change, by))?.id ?? change.session.user,
     filedBy: change.session.user,
-    at: dayText(),
+    at: dayOf(change),
     items: diffs.length,
     diff: signed(sum(diffs, ({ diff }) => diff)),
     st: '待审批',

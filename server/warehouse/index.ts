@@ -4,7 +4,7 @@ import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
 import { batches, demoBatches } from './batch-stock'
 import { batchTables } from './batches'
-import { mistakeTables } from './corrected'
+import { mistakeTables, pruneMistakes } from './corrected'
 import { counts, waitingCounts } from './counts'
 import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
@@ -59,7 +59,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     goodsOrigins: originTables,
     mistakes: mistakeTables,
   },
-  jobs: { pruneMoves },
+  jobs: { pruneMoves, pruneMistakes },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
     forgetLineSideLines,

@@ -92,7 +92,7 @@ interface Line {
 }
 
 /** Finished goods have a code of their own for each order, and their product's name. */
-const calledAlike = (name: string) => name.replace(/^成品·/, '')
+export const calledAlike = (name: string) => name.replace(/^成品·/, '')
 
 /**
  * Asks about each booking of somebody else, or of another screen, that has moved the same quantity of the same goods in

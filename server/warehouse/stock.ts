@@ -22,7 +22,7 @@ import {
   receiveBatch,
   takeOffBatch,
 } from './batches'
-import { askIfCorrected, movementOf } from './corrected'
+import { askIfCorrected } from './corrected'
 import { addDocument, documentNumber, settleDocument } from './document-log'
 import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
@@ -161,13 +161,7 @@ export interface Booker extends InCompany {
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid, vendor } = movement
-  if (log && (post || unbooked) && !date) {
-    const moving = lines.filter(({ qty }) => qty)
-    await askIfCorrected(
-      change,
-      moving.map(({ sku, qty }) => movementOf(movement, { sku, isIn: qty > 0 })),
-    )
-  }
+  if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
   const hadLeft = replaced.some(({ qty }) => qty < 0)
@@ -209,6 +203,18 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
   return { lines: booked, vno: voucher?.vno, replaced: replaced.map((move) => move.rel) }
 }
+
+/** What is entered with these lines, as far as it may correct what was taken back. */
+export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
+  lines
+    .filter(({ qty }) => qty)
+    .map(({ sku, fresh, qty, unit }) => ({
+      as,
+      goods: sku || fresh?.name || '',
+      qty,
+      unit,
+      record: serves?.no,
+    }))
 
 /** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */
 async function tellKeepers(

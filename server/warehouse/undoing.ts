@@ -16,7 +16,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
 import { dayInBooks } from '../finance/ledger/balances'
 import { undoDraw } from './batches'
-import { movementOf, noteMistake } from './corrected'
+import { noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
@@ -74,10 +74,10 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   },
 }
 
-/** The documents of a movement, by its `undo` and the day on which it was entered. */
-export async function papersOf({ sql, session }: InCompany, undo: string, day: string) {
+/** The documents of a movement, by its `undo` and the day on which it was entered, or anew on a later one. */
+export async function papersOf({ sql, session }: InCompany, undo: string, day: string, last = day) {
   const [first, ...others] = await sql<Paper>`select * from stock_docs
-    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and undo = ${undo}
+    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(last))} and undo = ${undo}
     order by id`
   return first && ([first, ...others] as const)
 }
@@ -115,11 +115,14 @@ export async function moveBack(
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
-    const told = `${kind} ${no}（${mat} ${figureText(qty)} ${unit}）`
-    await noteMistake(change, movementOf(movement, { sku, isIn: kind === '入库' }), {
-      day: movement.date,
-      told,
-    })
+    const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
+    const entered = {
+      as: movement.as,
+      goods: sku,
+      qty: kind === '入库' ? qty : -qty,
+      record: movement.serves?.no,
+    }
+    await noteMistake(change, entered, { day: movement.date, told: `${kind} ${no}（${goods}）已撤回` })
   }
   if (movement.as === 'purchase')
     for (const [at, paper] of moved.entries())

@@ -49,6 +49,14 @@ export interface Health {
   items: HealthCheck[]
 }
 
+/** What a customer has got without an order, and nobody has entered as a receivable. */
+export interface Unbilled {
+  party: string
+  cus: string
+  amount: number
+}
+
 export interface HealthApi {
   'GET /fin/health': { data: Health }
+  'GET /fin/unbilled': { data: Unbilled[] }
 }

@@ -36,6 +36,8 @@ export interface StepDispatch {
   /** The work order that takes its pieces, where several fitted. */
   wo?: string
   date: string
+  /** The moment at which it was handed out; older ones have only their day. */
+  at?: string
   /** The planned start, as YYYY-MM-DD HH:MM. */
   plan: string
   st: StepDispatchState

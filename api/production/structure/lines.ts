@@ -87,6 +87,8 @@ export interface LineDispatch {
   steps: DispatchedStep[]
   members: Worker[]
   date: string
+  /** The moment at which it was handed out; older ones have only their day. */
+  at?: string
   shift: Shift
   st: LineDispatchState
   /** The work order that takes its pieces, where several fitted. */

@@ -44,8 +44,9 @@ export interface ProcessLog {
   apart?: true
   /** How many of its pieces reports without a worker had counted before: this one only pays for them. */
   known?: Known
-  /** How many of its pieces somebody else, or another screen, has told of as well. They count once. */
+  /** How many of its pieces somebody else, or another screen, has told of as well, and who that was. They count once. */
   again?: number
+  toldBy?: Pick<ProcessLog, 'filedBy' | 'road'>
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */
@@ -114,6 +115,11 @@ export type StepReport = Static<typeof StepReport>
 export const Correction = Type.Object({ ...ByNumber.properties, qty: Figure('正确的数量') })
 export type Correction = Static<typeof Correction>
 
+/** The quantity that stands now: what somebody else has reported as well stays. */
+interface Corrected {
+  qty: number
+}
+
 /** What a report used of one input, and how much of that the line-side store held. */
 export interface Consumed {
   sku: string
@@ -128,7 +134,7 @@ export interface Consumed {
 export interface ProcessLogsApi {
   'POST /proc/report': { body: StepReport; data: { log: ProcessLog; consumed: Consumed[] } }
   /** Takes a mistyped report back, whichever screen it came from, and enters the right quantity in its place. */
-  'POST /proc/undo': { body: Correction; data: null }
+  'POST /proc/undo': { body: Correction; data: Corrected }
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
   'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }

@@ -33,11 +33,14 @@ export type UnpricedLine = Omit<Line, 'price'>
 
 export function orderFigures(file: OrderFile): Figures {
   const lines = orderLines(file)
+  const { dearer = 0, credited = 0 } = file.order
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
-    payable: round(sum(file.receipts, (receipt) => worthOf(file, receipt)) + (file.order.dearer ?? 0)),
-    paid: sum(file.payments, ({ amt }) => amt),
-    settled: sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)),
+    payable: round(sum(file.receipts, (receipt) => worthOf(file, receipt)) + dearer),
+    paid: round(sum(file.payments, ({ amt }) => amt) - credited),
+    settled: round(
+      sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)) - credited,
+    ),
     isFull: lines.every(({ toReceive }) => !toReceive),
     transitQty: sum(lines, ({ inTransit }) => inTransit),
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),

@@ -32,8 +32,10 @@ export interface Order {
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
-  /** What its invoices came to beyond the ordered prices; below 0 where they were lower, or goods went back unpaid. */
+  /** What its invoices came to beyond the ordered prices; below 0 where they were lower, or goods went back. */
   dearer?: number
+  /** What was paid for goods that the company doesn't have. It pays other orders of the supplier. */
+  credited?: number
   /** When it was said to be over, and by whom. What was on the road by then `mayCome` all the same. */
   ended?: { date: string; by: string; mayCome?: boolean }
 }

@@ -50,7 +50,7 @@ test.each([
 test.each([
   ['产品编码\t数量\nP1\t500\t2026-12-20\r\n\nP2，200', ['P1 500 2026-12-20', 'P2 200'], []],
   ['P1  5\nP2 | 1,200\nP3,  5', ['P1 5', 'P2 1200', 'P3 5'], []],
-  ['P1\t1,234\t12-20\nP2,1,234\nP3,many', ['P1 1234 12-20'], ['P2,1,234', 'P3,many']],
+  ['P1\t1,234\t12-20\nP2,1,234.5\nP3,many', ['P1 1234 12-20'], ['P2,1,234.5', 'P3,many']],
   ['P1 5\nP1\t\t5\n,5', [], ['P1 5', 'P1\t\t5', ',5']],
 ])('the plan %j', (text, lines, missed) => {
   const { items, unread } = planLinesOf(text)

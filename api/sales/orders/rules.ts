@@ -143,7 +143,7 @@ export function planLinesOf(text: string) {
     const [product_code, typed, due] = cellsOf(line).flatMap((cell) => cell.split(/\s{2,}/))
     if (!at && typed?.includes('数量')) continue
     const qty = typed ? typedNumber(typed) : NaN
-    if (!product_code || Number.isNaN(qty) || /^\d{1,3}$/.test(due ?? '')) unread.push(line)
+    if (!product_code || Number.isNaN(qty) || /^\d{1,3}(\.\d*)?$/.test(due ?? '')) unread.push(line)
     else items.push({ product_code, qty, due_date: due || null })
   }
   return { items, unread }

@@ -27,8 +27,9 @@ type Slip = PaySheet['slips'][number]
 
 const isUnpaid = ({ st }: Slip) => !PAYSLIP_STATES[st].paid
 
-export async function vSalary() {
+export async function vSalary(wanted = '') {
   state.v = 'salary'
+  if (wanted) chooseMonth(wanted)
   // Of anybody else, their own record says whether they see others' pay.
   if (!myScope().all) await ready([], loadEmployees())
   if (!seesPay()) return vMyPayslip()
@@ -52,7 +53,7 @@ export async function vSalary() {
         sub: `发放月份 ${monthText(month)} · ${slips.length} 人`,
         tools: link('我的工资条 ›', () => show('vMyPayslip')),
       },
-      monthChips(months, month, (month) => (chooseMonth(month), redraw())),
+      monthChips(months, month, (month) => show('vSalary', month)),
       scopeNotice((dept) => `仅显示【${dept}】工资数据`),
       late ? lateMonth(late) : nothing,
       calculationPanels(sheet),
@@ -74,15 +75,19 @@ export async function vSalary() {
       ),
       card(
         may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
-        table(slips, [
-          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
-          ['发放月份', ({ month }) => monthText(month)],
-          ['应发', (slip) => money(payFigures(slip).gross), 'n'],
-          ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],
-          ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
-          ['状态', ({ st }) => payStateTag(st)],
-          ['操作', (slip) => slipActions(sheet, slip), 'acts'],
-        ]),
+        table(
+          slips,
+          [
+            ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+            ['发放月份', ({ month }) => monthText(month)],
+            ['应发', (slip) => money(payFigures(slip).gross), 'n'],
+            ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],
+            ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
+            ['状态', ({ st }) => payStateTag(st)],
+            ['操作', (slip) => slipActions(sheet, slip), 'acts'],
+          ],
+          { key: ({ no }) => no },
+        ),
       ),
       notes(
         '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
@@ -99,7 +104,7 @@ export async function vSalary() {
 /** In a month's first days, it is the one before that is to be paid. */
 const lateMonth = (month: string) =>
   callout(
-    [`⚠ ${monthText(month)}的工资还没有发放 `, link('去核算和发放 ›', () => (chooseMonth(month), redraw()))],
+    [`⚠ ${monthText(month)}的工资还没有发放 `, link('去核算和发放 ›', () => show('vSalary', month))],
     'amber',
   )
 

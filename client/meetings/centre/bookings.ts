@@ -135,6 +135,7 @@ function bookingRow(centre: Centre, booking: Booking) {
   const cancel = button('取消预约', () => cancelBooking(centre, id), 'small')
   if (booking.status === BOOKING.waiting) {
     return row({
+      key: id,
       title,
       edge: 'gray',
       mark: tag('待审批', 'amber'),
@@ -144,11 +145,12 @@ function bookingRow(centre: Centre, booking: Booking) {
   }
   if (booking.can_ctrl) {
     const buttons = button('🎛 控制设备（临时权限已开启）', () => controlDevices(centre, id), 'small main')
-    return row({ title, edge: 'green', mark: tag('进行中', 'green'), text: about, buttons })
+    return row({ key: id, title, edge: 'green', mark: tag('进行中', 'green'), text: about, buttons })
   }
-  if (`${date} ${end}` <= minuteText()) return row({ title, edge: 'gray', mark: tag('已结束'), text: about })
+  if (`${date} ${end}` <= minuteText())
+    return row({ key: id, title, edge: 'gray', mark: tag('已结束'), text: about })
   const text = [about, '设备控制权限在预约开始前 10 分钟自动开启，结束后关闭']
-  return row({ title, edge: 'gray', mark: tag('未开始'), text, buttons: cancel })
+  return row({ key: id, title, edge: 'gray', mark: tag('未开始'), text, buttons: cancel })
 }
 
 export function approvalButtons(centre: Centre, id: number) {

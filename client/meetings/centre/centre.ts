@@ -2,14 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import { dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
-import { doNav } from '../../shell/routing'
+import { doNav, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
@@ -25,11 +25,15 @@ const TABS = [
   [roomsToManage, '会议室管理'],
 ] as const
 
-/** With a meeting's id, that meeting opens above the list; with `mine`, the user's own bookings are shown. */
-export function vMeet(wanted?: number | 'mine') {
+/**
+ * With a meeting's id, that meeting opens above the list; with `bookings`, the user's own are shown, and all that wait for
+ * them.
+ */
+export function vMeet(wanted?: number | 'bookings') {
   state.v = 'meet'
   const date = dayText()
-  let tab: (centre: Centre) => View = wanted === 'mine' ? ownBookings : sessionsTab
+  let tab: (centre: Centre) => View = wanted === 'bookings' ? ownBookings : sessionsTab
+  const asked = wanted === 'bookings' ? Infinity : 3
   let banner: View = nothing
   return service({
     frame: (content, { redraw }) =>
@@ -68,7 +72,7 @@ export function vMeet(wanted?: number | 'mine') {
         older,
         reload,
       }
-      banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre)]
+      banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre, asked)]
       // Only once: this is drawn again after every change.
       if (typeof wanted === 'number') void openSession(centre, wanted)
       wanted = undefined
@@ -86,7 +90,7 @@ function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, d
   </section>`
 }
 
-function pendingCard(centre: Centre) {
+function pendingCard(centre: Centre, most: number) {
   const { pending } = centre
   if (!pending.length) return nothing
   const waiting = ({ id, title, room_name, date, start, end, user_name, attendees }: Booking) =>
@@ -98,7 +102,11 @@ function pendingCard(centre: Centre) {
     })
   return html`<section class="meet-banner amber">
     <b>📝 待我审批（${pending.length}） ${tag('管理员权限', 'amber')}</b>
-    ${rows(pending.slice(0, 3).map(waiting))}
-    ${pending.length > 3 ? note(`还有 ${pending.length - 3} 条待审批`) : nothing}
+    ${rows(pending.slice(0, most).map(waiting))}
+    ${
+      pending.length > most
+        ? link(`还有 ${pending.length - most} 条待审批`, () => show('vMeet', 'bookings'))
+        : nothing
+    }
   </section>`
 }

@@ -47,12 +47,19 @@ const KINDS = {
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   工资: { open: (month) => show('vMyPayslip', month) },
-  工资表: { needs: 'hr.view', open: () => show('vSalary') },
+  // Somebody's slip of a month.
+  工资表: {
+    needs: 'hr.view',
+    open(record = '') {
+      const [month, no] = record.split(' ')
+      return bringIntoSight(show('vSalary', month), no)
+    },
+  },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
   账号: { open: (id) => within(may(RUNS_COMPANY) ? 'vAccount' : 'vMine')(id) },
   角色: { open: () => show('vPerm') },
-  手机号: { open: () => show('vMine') },
+  手机号: { open: within('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
   平台审核: { sign: '✅', needs: RUNS_COMPANY, open: within('vDecisions') },
@@ -67,7 +74,7 @@ const KINDS = {
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
   // Who keeps the room decides about the booking; who booked it is told.
-  会议室: { open: (id) => (id ? bringIntoSight(show('vMeet'), id) : show('vMeet', 'mine')) },
+  会议室: { open: (id) => bringIntoSight(show('vMeet', 'bookings'), id) },
 
   // Whoever was given an operation reports on it, also where they may not see the work order.
   生产: {

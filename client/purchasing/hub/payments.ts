@@ -86,9 +86,11 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: num
   )
 }
 
-/** What was requested, where corrected receipts have lowered it. */
-export const correctedNote = ({ asked, amt }: Payment) =>
-  asked ? callout(`申请付款 ${yuan(asked)}，验收更正后应付 ${yuan(amt)}`, 'amber') : nothing
+/** What was requested, where corrected receipts have lowered it and nobody has paid yet. */
+export const correctedNote = ({ asked, amt, st }: Payment) =>
+  asked && !PAYMENT_STATES[st].paid
+    ? callout(`申请付款 ${yuan(asked)}，验收更正后应付 ${yuan(amt)}`, 'amber')
+    : nothing
 
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 

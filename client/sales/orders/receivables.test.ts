@@ -16,6 +16,7 @@ async function openBill(bill_date: string) {
   const sent = answer({
     'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0 },
     'GET /ar/aging': { buckets: [] },
+    'GET /fin/unbilled': [],
     'GET /ar/receipts': [],
     'POST /ar/receive': { status: 1 },
     'POST /ar/save': { id: 7 },

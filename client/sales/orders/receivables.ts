@@ -1,6 +1,7 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
+import type { Unbilled } from '../../../api/finance/ledger/health'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
@@ -40,8 +41,9 @@ export function vAR(first = 30) {
         { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
         content,
       ),
-    load: () => together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging')),
-    content: ([{ list, sum, advance }, { buckets }], { reload }) => [
+    load: () =>
+      together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging'), apiGet('/fin/unbilled')),
+    content: ([{ list, sum, advance }, { buckets }, unbilled], { reload }) => [
       kpis(
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
         kpi(
@@ -64,6 +66,12 @@ export function vAR(first = 30) {
         ),
         ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
       ),
+      unbilled.length
+        ? card(
+            '已发货，还没有登记应收',
+            rows(unbilled, (each) => unbilledRow(each, reload)),
+          )
+        : nothing,
       card('账龄分布', buckets.map(bucketBar)),
       list.length
         ? card('应收明细', [
@@ -80,6 +88,19 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
   return html`<div>
     ${spread(`${name} (${cnt})`, tinted(roundedYuan(amt), colour))}${progress(pct, 100, colour)}
   </div>`
+}
+
+function unbilledRow({ party, cus, amount }: Unbilled, reload: Reload) {
+  const known = { customer: cus, amount, bill_date: ymd() }
+  return row({
+    key: party,
+    title: cus,
+    end: roundedYuan(amount),
+    buttons: ifMay(
+      BOOKKEEPING,
+      button('登记应收', () => editReceivable(reload, undefined, known), 'small main'),
+    ),
+  })
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {

@@ -23,5 +23,7 @@ export function phoneToConfirm(next: () => unknown): View {
         button('不是我的', () => answer(false)),
       ),
     ),
+    '',
+    newPhone,
   )
 }

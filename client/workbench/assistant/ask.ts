@@ -46,10 +46,15 @@ export async function ask(said: string) {
 }
 
 /**
- * Who has no part in production writes the log that everybody keeps, and a storekeeper books goods by the warehouse's own
- * form.
+ * Who has no part in production writes the log that everybody keeps, a storekeeper books goods by the warehouse's own
+ * form, and an accountant without the sales finds what customers owe among the receivables.
  */
 function ofOthers(reply: Reply): Reply {
+  if (reply.offers?.[1][0] === 'vAging' && !mayOpen('vAging') && mayOpen('vAR'))
+    return {
+      say: '客户欠款和回款都在「费控中心 → 应收账款」里，我可以帮你打开。',
+      offers: ['打开应收账款', ['vAR']],
+    }
   const [screen, kind] = reply.opens ?? []
   if (screen !== 'vFieldOps' || may('mes.edit')) return reply
   if (kind === 'log') return { ...reply, opens: ['vWorklog'] }

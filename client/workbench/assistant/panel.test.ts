@@ -66,6 +66,11 @@ test('whoever has no part in production is led to the forms that they may fill i
   }
   await ask('摄像头怎么接')
   expect(buttons('打开视频监控')).toEqual([])
+  await ask('远帆欠多少钱')
+  expect(last()).toContain('没有权限')
+  state.perms = ['fin.view']
+  await ask('远帆欠多少钱')
+  expect(last()).toContain('应收账款')
 })
 
 test.each([

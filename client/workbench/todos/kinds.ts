@@ -253,7 +253,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   booking: {
     colour: 'blue',
-    open: (item) => bringIntoSight(show('vMeet'), item?.id),
+    open: (item) => bringIntoSight(show('vMeet', 'bookings'), item?.id),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
   repair: {

@@ -6,12 +6,17 @@ import { SCREEN_NAMES } from '../../screen-names.mjs'
 /** A screen in the built table: its name, its module, and the places of all its files in the chunk's list. */
 const SCREEN =
   /(\w+):\(\)=>[\w$]+\(\(\)=>import\(`\.\/([^`]+)`\)(?:\.then\([^)]*\))?,(?:__vite__mapDeps\()?\[([\d,]*)\]/g
+/** The workbenches lie in the table's own chunk. */
+const WITH_TABLE = /(\w+):\(\)=>[\w$]+\(\(\)=>Promise\.resolve\(\)/g
 
 /** Compressed as for a plain address, the largest first. Previews, decoder and player load on first use and are not among them. */
 export function furtherLoads(built: string) {
   const read = (file: string) => readFileSync(join(built, file), 'utf8')
   const filesIn = (text: string): string[] => text.match(/assets\/[\w.-]+\.(js|css)/g) ?? []
-  const table = `assets/${readdirSync(join(built, 'assets')).find((file) => /^subsystems-.*\.js$/.test(file))}`
+  const withTable = readdirSync(join(built, 'assets'))
+    .filter((file) => /^(subsystems|kit)-.*\.(js|css)$/.test(file))
+    .map((file) => `assets/${file}`)
+  const table = withTable.find((file) => /subsystems-.*\.js$/.test(file))!
   const listed = filesIn(read(table).split('\n')[0]!)
   const screens = new Map(
     [...read(table).matchAll(SCREEN)].map(([, name, module, places]) => [
@@ -19,9 +24,10 @@ export function furtherLoads(built: string) {
       new Set([`assets/${module}`, ...(places!.match(/\d+/g) ?? []).map((place) => listed[Number(place)]!)]),
     ]),
   )
+  for (const [, name] of read(table).matchAll(WITH_TABLE)) screens.set(name!, new Set([table]))
   const unread = SCREEN_NAMES.filter((name) => !screens.has(name))
   if (unread.length) throw new Error(`${table} doesn't tell the files of ${unread.join(', ')}`)
-  const loaded = new Set([...filesIn(read('local.html')), table, ...screens.get('vDashboard')!])
+  const loaded = new Set([...filesIn(read('local.html')), ...withTable])
   const bytesOf = (file: string) => (loaded.has(file) ? 0 : statSync(join(built, `${file}.gz`)).size)
   return [...screens]
     .map(([name, files]) => ({ name, bytes: [...files].reduce((sum, file) => sum + bytesOf(file), 0) }))

@@ -4,8 +4,7 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { costOfItem, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
-import type { NamedGoods } from '../../../api/production/floor/needs'
+import { issueOf, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
@@ -18,7 +17,6 @@ import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/output'
 import { kwhPricesOf } from '../../production/structure/factories'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
-import { materialsByCode } from '../../warehouse/materials'
 import { configOf, lineStepsFor } from './config'
 import { SEGMENT_RUNS } from './records'
 
@@ -132,36 +130,31 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
   const works = (await CHAIN_WORK.all(reading)).filter(({ wo_no }) => only === undefined || wo_no === only)
   if (!works.length) return []
   const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
-  const materials = await materialsByCode(reading)
-  const priceOf = ({ sku = '' }: NamedGoods) => materials.get(sku)?.price
+  const priceOf = await materialPrices(reading)
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const itemOf = (work: (typeof works)[number]) => orders.get(work.order_id)?.items[work.item]
-  return works.map((work) => ({
-    wo_no: work.wo_no,
-    product_code: itemOf(work)?.product_code || work.product_name,
-    product_name: work.product_name,
-    month: work.ps.slice(0, 7),
-    worked: work.reports.map((report) => monthOf(report.wd, report)),
-    // Nothing more will be made for a closed work order.
-    qty: work.status === WO.closed ? work.done_qty : work.qty,
-    done: work.done_qty,
-    unit: itemOf(work)?.unit ?? '件',
-    finished: !WO_STATES[work.status].open,
-    mats: pricedOnce([
-      ...work.mats.flatMap(({ sku, mat_name, issued_qty: qty }, at) => {
-        const name = materials.get(sku)?.name ?? (mat_name || sku)
-        return qty
-          ? { sku, name, qty, amount: work.matCosts?.[at] || costOfItem({ qty }, priceOf({ sku, name })) }
-          : []
+  return works.map((work) => {
+    // Its steps may have taken something besides.
+    const items = [issueOf(work), ...(picks.get(work.wo_no) ?? [])].flatMap((pick) => itemsOf(pick, priceOf))
+    return {
+      wo_no: work.wo_no,
+      product_code: itemOf(work)?.product_code || work.product_name,
+      product_name: work.product_name,
+      month: work.ps.slice(0, 7),
+      worked: work.reports.map((report) => monthOf(report.wd, report)),
+      // Nothing more will be made for a closed work order.
+      qty: work.status === WO.closed ? work.done_qty : work.qty,
+      done: work.done_qty,
+      unit: itemOf(work)?.unit ?? '件',
+      finished: !WO_STATES[work.status].open,
+      mats: pricedOnce(items),
+      booked: [],
+      paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
+        return { name, amount, hours: work.hours?.[name] }
       }),
-      // What its steps have taken besides.
-      ...(picks.get(work.wo_no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []),
-    ]),
-    booked: [],
-    paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
-      return { name, amount, hours: work.hours?.[name] }
-    }),
-  }))
+      direct: sum([...Object.values(work.wages ?? {}), ...items.map(({ amount }) => amount)]),
+    }
+  })
 }
 
 type Used = Pick<Goods, 'sku' | 'name' | 'qty'> & { amount: number }

@@ -17,6 +17,7 @@ const moved = (debit: SubjectCode, credit: SubjectCode, amount: number) => [
 ]
 
 const PAID_AHEAD = '2203'
+const BANK = '1002'
 
 const CARRIED_ON = { '5101': '制造费用', '5001': '没有对应订单的领料' }
 
@@ -147,16 +148,31 @@ export async function unbookedBills(
   }
   const [one] = found
   if (!one || found.length > 1) return undefined
-  const whole = { day: one.day, cents: Math.abs(toCents(missing)) }
-  const { day, cents } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
-  const amount = toYuan(cents)
-  const paidAhead = missing < 0 && (await heldAhead(reading, one.name)) >= cents
-  const items =
-    missing > 0
-      ? moved(RECEIVABLE, '6001', amount)
-      : moved(paidAhead ? PAID_AHEAD : '6001', RECEIVABLE, amount)
+  const whole = { day: one.day, cents: Math.abs(toCents(missing)), paid: 0 }
+  const { day, cents, paid } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
   const vdate = await dayInBooks(reading, day || dayText())
-  return { vdate, summary: `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`, items }
+  const summary = `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`
+  if (missing > 0) {
+    const items: ProposedVoucher['items'] = [
+      { code: RECEIVABLE, debit: toYuan(cents), credit: 0 },
+      { code: BANK, debit: toYuan(paid), credit: 0 },
+      { code: '6001', debit: 0, credit: toYuan(cents + paid) },
+    ]
+    return { vdate, summary, items: items.filter(({ debit, credit }) => debit || credit) }
+  }
+  const isAhead = (await heldAhead(reading, one.name)) >= cents
+  const from = isAhead ? PAID_AHEAD : (await isTypedAsPaid(reading, one, cents)) ? BANK : '6001'
+  return { vdate, summary, items: moved(from, RECEIVABLE, toYuan(cents)) }
+}
+
+type Debtor = { party: string; customer: string }
+
+/** Somebody has typed so much as received on one of the customer's bills. */
+async function isTypedAsPaid({ sql, session }: InCompany, { party, customer }: Debtor, cents: number) {
+  const [bill] = await sql`select id from receivables
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer})
+      and paid_cents = ${cents} and received - receipted >= ${cents} limit 1`
+  return bill !== undefined
 }
 
 /** What the customer has paid in advance, by the books. Opening balances may hold it without a name. */
@@ -167,21 +183,25 @@ async function heldAhead(reading: InCompany, name: string) {
   return sum(ofOthers, (each) => each.end) - end
 }
 
-/** Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. */
-async function oldestTyped(
-  { sql, session }: InCompany,
-  { party, customer }: { party: string; customer: string },
-  missing: number,
-) {
-  const months = await sql<{ day: string; cents: number }>`
-    select max(bill_date) as day, sum(amount - received) as cents from receivables
+/**
+ * Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. `paid` was
+ * typed on these as received, so the books lack that, too.
+ */
+async function oldestTyped({ sql, session }: InCompany, { party, customer }: Debtor, missing: number) {
+  const bills = await sql<{ day: string; open: number; paid: number }>`
+    select bill_date as day, amount - received as open, received - receipted as paid from receivables
     where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer})
       and typed_by <> '' and received < amount
-    group by substr(bill_date, 1, 7) order by day desc`
+    order by bill_date desc, id desc`
   let left = missing
-  for (const { day, cents } of months) {
-    if (Number(cents) >= left) return { day, cents: left }
-    left -= Number(cents)
+  let oldest = { day: '', cents: 0, paid: 0 }
+  for (const { day, open, paid } of bills) {
+    if (day.slice(0, 7) !== oldest.day.slice(0, 7)) oldest = { day, cents: 0, paid: 0 }
+    oldest.cents += Math.min(open, left)
+    // Where the books hold a part of the bill, they hold what was paid for it.
+    if (open <= left) oldest.paid += paid
+    left -= open
+    if (left <= 0) return oldest
   }
   return undefined
 }

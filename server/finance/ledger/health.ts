@@ -69,6 +69,14 @@ export const health: Endpoints<HealthApi> = {
       }
     },
   },
+
+  'GET /fin/unbilled': { right: READ, run: unbilled },
+}
+
+/** Whoever closes late still hears of them. What left before the books began stands in the opening balances. */
+async function unbilled(reading: InCompany) {
+  const [since] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
+  return unbilledGoods(reading, `${since}-01`)
 }
 
 /** Checks of one module whose buttons lead to the same place. */
@@ -210,10 +218,7 @@ async function closingChecks(reading: Acting, balances: Balances) {
       ],
     ),
   })
-  // Whoever closes late still hears of them. What left before the books began stands in the opening balances.
-  const [since] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
-  const unbilled = await unbilledGoods(reading, `${since}-01`)
-  const names = unbilled.map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
+  const names = (await unbilled(reading)).map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`).join('、')
   const shipped = checks('月末结账', 'vAR', '登记应收', {
     无订单发货: names ? ['part', `${names} 已发货，还没有登记应收`] : ['na', '没有漏登记的应收'],
   })

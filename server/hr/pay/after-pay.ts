@@ -25,7 +25,7 @@ export async function tellIfPaid(
     if (!slip || !isFixed(slip)) continue
     const state = !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写'
     const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
-    await notify(change, [...people], `💰 ${name} ${month} 的工资${state}`, text, 'info')
+    await notify(change, [...people], `💰 ${name} ${month} 的工资${state}`, text, '工资表', `${month} ${emp}`)
   }
 }
 
@@ -43,7 +43,15 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
     const more = await paidTooMuch(change, slip)
     if (isOpen(slip)) {
       const text = `最后工作日是 ${day}。请重新计算这张工资条，再提交核算`
-      if (more) await notify(change, people, `💰 ${name} ${slip.month} 的工资算多了`, text, '工资表')
+      if (more)
+        await notify(
+          change,
+          people,
+          `💰 ${name} ${slip.month} 的工资算多了`,
+          text,
+          '工资表',
+          `${slip.month} ${no}`,
+        )
       continue
     }
     last = slip.month
@@ -75,7 +83,7 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
   })
   if (!overpaid) return
   const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`
-  await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表')
+  await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表', `${month} ${no}`)
 })
 
 /** What a slip has paid beyond what the stay of today brings, with the rewards and deductions that were typed on it. */

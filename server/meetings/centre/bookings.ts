@@ -63,7 +63,7 @@ export const bookings: Endpoints<BookingsApi> = {
     async run(change) {
       const row = await book(change, change.body)
       const waits = row.status === BOOKING.waiting
-      await tellAdmins(change, row, waits ? '📝 会议室预约待审批' : '📅 会议室有新预约')
+      await tellAdmins(change, row, waits ? '📝 会议室预约待审批' : '📅 会议室有新预约', waits)
       return { id: row.id, need_approve: waits }
     },
   },
@@ -83,6 +83,7 @@ export const bookings: Endpoints<BookingsApi> = {
         agreed ? '✅ 会议室预约已通过' : '❌ 会议室预约被拒绝',
         describe(row),
         '会议室',
+        agreed ? row.id : undefined,
       )
       return null
     },
@@ -149,8 +150,9 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
   const moved = instantOf(`${day} ${starts}`) - instantOf(`${row.day} ${row.starts}`)
   await change.sql`update meet_bookings set day = ${day}, starts = ${starts!}, ends = ${ends!}, status = ${status},
       remind_at = remind_at + ${moved} where company = ${row.company} and id = ${id}`
-  const news = status === BOOKING.waiting ? '📝 会议室预约改期待审批' : '📅 会议室预约已改期'
-  await tellAdmins(change, { ...row, day, starts: starts!, ends: ends! }, news)
+  const waits = status === BOOKING.waiting
+  const news = waits ? '📝 会议室预约改期待审批' : '📅 会议室预约已改期'
+  await tellAdmins(change, { ...row, day, starts: starts!, ends: ends! }, news, waits)
 }
 
 /** A meeting that takes longer keeps its room while that is free. Otherwise its planner hears from when on it isn't. */
@@ -164,12 +166,13 @@ export async function lengthenRoom(change: Acting, id: number, until: string) {
   if (!isOpen || other) {
     const why = other ? `${other.starts} 起已被${await bookerOf(change, other)}预约` : '那时不开放'
     const text = `${row.title} · ${row.room_name}只订到 ${row.ends}，${why}`
-    return notify(change, change.session.user, '📅 会议比会议室预约的时间长', text, '会议室')
+    return notify(change, change.session.user, '📅 会议比会议室预约的时间长', text, '会议室', row.id)
   }
   const status = room.need_approve ? BOOKING.waiting : BOOKING.confirmed
   await change.sql`update meet_bookings set ends = ${ends}, status = ${status} where company = ${row.company} and id = ${id}`
-  const news = status === BOOKING.waiting ? '📝 会议室预约延长待审批' : '📅 会议室预约已延长'
-  await tellAdmins(change, { ...row, ends }, news)
+  const waits = status === BOOKING.waiting
+  const news = waits ? '📝 会议室预约延长待审批' : '📅 会议室预约已延长'
+  await tellAdmins(change, { ...row, ends }, news, waits)
 }
 
 /** Nobody must go to a room that a colleague may book for the same hour. Answers the coming meetings that have lost it. */
@@ -246,7 +249,7 @@ export const bookingReminders: Job = {
       where remind_at <= ${now} and (status <> ${BOOKING.waiting} or day < ${today}) returning *`
     for (const row of due) {
       if (row.status === BOOKING.confirmed && !isOver(row, now))
-        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议室')
+        await notify({ sql, session: row }, row.user_id, '⏰ 会议即将开始', describe(row), '会议室', row.id)
     }
   },
 }
@@ -280,7 +283,8 @@ async function pendingFor(reading: Acting) {
   return rows.filter(administers)
 }
 
-async function tellAdmins(change: Acting, row: BookingRow, title: string) {
+/** Only what waits for them leads the room's administrators to the booking: nowhere else do they find it. */
+async function tellAdmins(change: Acting, row: BookingRow, title: string, waits = false) {
   const { company, user } = change.session
   const admins = await change.sql<{ id: number }>`
     select user_id as id from meet_room_admins where company = ${company} and room = ${row.room_id} and user_id <> ${user}`
@@ -290,7 +294,7 @@ async function tellAdmins(change: Acting, row: BookingRow, title: string) {
     title,
     `${await bookerOf(change, row)}：${describe(row)}`,
     '会议室',
-    row.id,
+    waits ? row.id : undefined,
   )
 }
 

@@ -23,7 +23,7 @@ import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { reportedSince } from '../same-work'
 import { bookShift, dayAtCheckIn } from '../shift-pieces'
-import { bookWork, scaled } from '../work'
+import { bookWork } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
 import { dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
@@ -184,10 +184,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         by: worker,
         qty,
         hours,
+        named: inputs,
       })
       const { log, dispatch } = booked
-      // What colleagues have told of has drawn its material already.
-      const picks = await drawFor(change, booked, scaled(inputs, log.qty / qty))
+      const picks = await drawFor(change, booked, booked.named)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)

@@ -4,7 +4,8 @@
  */
 import { round, sum } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
-import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -15,7 +16,7 @@ import { isWorker } from './steps'
 
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'> & {
-  /** What was dispatched after that day is other work. */
+  /** What was dispatched after that time is other work. */
   until?: string
 }
 
@@ -37,8 +38,8 @@ const LATELY = 20
 type Theirs = Awaited<ReturnType<typeof isWorker>>
 
 /** Whether a dispatch was handed out for another work order than the one whose pieces are reported. */
-const isOther = ({ wo, date }: { wo?: string; date: string }, log: Counted) =>
-  Boolean(wo && log.wo && wo !== log.wo) || (log.until !== undefined && date > log.until)
+const isOther = ({ wo, date, at = date }: Pick<StepDispatch, 'wo' | 'date' | 'at'>, log: Counted) =>
+  Boolean(wo && log.wo && wo !== log.wo) || (log.until !== undefined && at > log.until)
 
 /** Fills the worker's oldest step dispatches first, and those of the pieces' own work order before the others. */
 async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, orders: StepDispatch[]) {
@@ -113,18 +114,39 @@ export async function advance(
   qty: number,
 ) {
   step.done = sum([step.done, qty])
-  const isComplete = dispatch.steps.every(({ done, plan }) => done >= plan)
-  if (isComplete || qty < 0) dispatch.st = isComplete ? '已完工' : '生产中'
+  if (isComplete(dispatch) || qty < 0) dispatch.st = isComplete(dispatch) ? '已完工' : '生产中'
   await LINE_DISPATCHES.put(change, dispatch)
   const line = await LINES.get(change, dispatch.lineId)
-  const isIdle = line && !line.cur && qty < 0
-  if (!line || (line.cur ? line.cur.dp !== dispatch.no : !isIdle)) return
-  const { no: dp, prod, qty: plan } = dispatch
-  const cur = LINE_DISPATCH_STATES[dispatch.st].open && {
-    prod,
-    qty: plan,
-    dp,
-    done: dispatchProgress(dispatch),
+  if (line && (line.cur ? line.cur.dp === dispatch.no : qty < 0))
+    await LINES.put(change, { ...line, cur: shownAtLine(dispatch) })
+}
+
+const isComplete = ({ steps }: LineDispatch) => steps.every(({ done, plan }) => done >= plan)
+
+const shownAtLine = (dispatch: LineDispatch): Line['cur'] =>
+  LINE_DISPATCH_STATES[dispatch.st].open
+    ? { prod: dispatch.prod, qty: dispatch.qty, dp: dispatch.no, done: dispatchProgress(dispatch) }
+    : undefined
+
+/**
+ * Colleagues may finish what was dispatched to a line. The line is free as soon as its work order is finished, and the
+ * dispatch ends once the goods were received, since its steps can be reported until then. Where a mistake had finished the
+ * order, the line goes on.
+ */
+export async function followOrder(change: InCompany, { no, st, inDone }: WorkOrder) {
+  const isFinished = !WORK_ORDER_STATES[st].open
+  for (const line of await LINES.all(change)) {
+    const ofLine = await LINE_DISPATCHES.all(change, { of: line.id, newest: LATELY })
+    const unfinished = ofLine.filter((dispatch) => dispatch.wo === no && !isComplete(dispatch))
+    for (const dispatch of unfinished) {
+      if (!isFinished || inDone)
+        await LINE_DISPATCHES.put(change, { ...dispatch, st: isFinished ? '已完工' : '生产中' })
+      const isShown = line.cur?.dp === dispatch.no
+      if (isFinished ? isShown : !line.cur)
+        await LINES.put(change, {
+          ...line,
+          cur: isFinished ? undefined : shownAtLine({ ...dispatch, st: '生产中' }),
+        })
+    }
   }
-  await LINES.put(change, { ...line, cur })
 }

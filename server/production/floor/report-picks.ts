@@ -7,6 +7,7 @@ import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import type { Acting } from '../../base/lists'
+import { dayText } from '../../../api/times'
 import { refuse } from '../../base/refusal'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { bookStock } from '../../warehouse/stock'
@@ -146,9 +147,9 @@ async function pickWithReport(
 }
 
 /** The report was a mistake: what it took from the stores lies there again, and its worker has in hand what it had used up. */
-export async function takeBackPick(change: Acting, log: ProcessLog, { entered, held }: WorkMoves) {
-  const { no, date } = log
-  const papers = await papersOf(change, `report ${no}`, entered)
+export async function takeBackPick(change: Acting, log: ProcessLog, { held }: WorkMoves) {
+  const { no, date, at = date } = log
+  const papers = await papersOf(change, `report ${no}`, at.slice(0, 10), dayText())
   const workOrder = await eitherWorkOrder(change, log.order ?? log.wo)
   const serves = workOrder ? ({ kind: 'work', no: workOrder.no } as const) : ({ kind: 'report', no } as const)
   if (papers) await moveBack(change, papers, { as: 'issue', order: workOrder?.order, serves, date })

@@ -12,7 +12,7 @@ import {
 } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -84,6 +84,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         ...dispatchOf(routing, step, { qty, hours, members }),
         wo: await orderDispatchedTo(change, { routing, step }),
         date: dayText(),
+        at: timeText(),
         plan,
         st: '待开工',
         by: bareName(change.session.name),

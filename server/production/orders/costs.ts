@@ -3,6 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
+  issueOf,
   itemsOf,
   marginOf,
   materialCost,
@@ -14,7 +15,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -23,10 +24,11 @@ import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
+import { backOf } from '../../sales/orders/chain-store'
 import { ORDERS } from '../../sales/orders/orders'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
-import { WHOLE_ORDER } from '../output'
 import { unpricedWork } from '../structure/process-logs'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -37,11 +39,22 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 const worked = WORKORDERS.derived((workOrder) => {
-  const { no, prod, order, item, unit } = workOrder
+  const { no, prod, order, item, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
-  // Where hours stand, an operation costs those.
-  const waged = new Set(workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? [] : name)))
-  return { no, prod, order, item, qty, unit, operations, waged: waged.add(WHOLE_ORDER) }
+  // Where hours stand, an operation costs those, and not the wages.
+  const timed = workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? name : []))
+  return { no, prod, order, item, at, qty, unit, operations, timed }
+})
+const chained = CHAIN_WORK.derived((work) => {
+  const { wo_no: no, product_name: prod, order_id, item, ps: at, unit, wages = {} } = work
+  const qty = WO_STATES[work.status].open ? work.qty : work.done_qty
+  const [issue, operations] = [issueOf(work), sum(Object.values(wages))]
+  // Production may have taken over what nobody had begun.
+  if (!qty && !issue.items.length && !operations) return undefined
+  return { no, prod, order_id, item, at, qty, unit, operations, timed: [], issue }
+})
+const chainOrders = CHAIN_ORDERS.derived((order) => {
+  return { id: order.id, no: order.order_no, back: backOf(order) }
 })
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
@@ -116,18 +129,30 @@ const isOutdated = ({ direct = NaN }: { direct?: number }, now: number) => round
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
-  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook', 'workCosts', 'procLogs'],
+  [
+    ...(['workOrders', 'chainWorkOrders', 'orders', 'chainOrders', 'picks', 'procLogs'] as const),
+    ...(['materials', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
+  ],
   async (reading) => {
-    const all = await worked(reading)
+    const known = await chainOrders(reading)
+    const numbers = new Map(known.map(({ id, no }) => [id, no]))
+    const returned = new Map(known.map(({ no, back }) => [no, back]))
+    const ofChain = await chained(reading)
+    const all = [
+      ...(await worked(reading)),
+      ...ofChain.map((work) => ({ ...work, order: numbers.get(work.order_id) ?? '' })),
+    ].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
     const sharing = groupBy(all, lineServed)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
-    const { costs, unpriced } = await pickedCosts(reading)
+    const { costs, unpriced } = await pickedCosts(reading, ofChain)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, item, operations } = workOrder
       const paid = orders.get(order)
       const line = item === undefined ? undefined : paid?.lines?.[item]
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
+      // What came back lies in the store at its cost.
+      const borne = (cost: number) => round(cost * (1 - (returned.get(order)?.[item ?? -1] ?? 0)), 6)
       return {
         no,
         prod,
@@ -135,13 +160,15 @@ const margins = reckonedFrom(
         revenue: paid
           ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, line ? { ...line, ordered: line } : paid)
           : 0,
-        material,
-        operations,
-        full: costed && !isOutdated(costed, material + operations) ? costed.total_cost : undefined,
+        material: borne(material),
+        operations: borne(operations),
+        full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
       }
     })
-    const waged = new Map(all.map((workOrder) => [workOrder.no, workOrder.waged]))
-    const unset = (await unpricedWork(reading)).filter(({ wo, step }) => waged.get(wo)?.has(step))
+    const timed = new Map(all.map((workOrder) => [workOrder.no, workOrder.timed]))
+    const unset = (await unpricedWork(reading)).filter(
+      ({ wo, step }) => timed.get(wo)?.includes(step) === false,
+    )
     const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
     return {
       rows,
@@ -158,11 +185,11 @@ const margins = reckonedFrom(
 )
 
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
-async function pickedCosts(reading: InCompany) {
+async function pickedCosts(reading: InCompany, chained: readonly { issue: ReturnType<typeof issueOf> }[]) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
-  for (const pick of await PICKS.all(reading)) {
+  for (const pick of [...(await PICKS.all(reading)), ...chained.map(({ issue }) => issue)]) {
     const { wo } = pick
     for (const { price, amount } of itemsOf(pick, priceOf)) {
       costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))

@@ -22,13 +22,15 @@ import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
 import { PICKS, WORKORDERS } from './records'
 
-/** How much of a material the work order has got and not given back, in that unit, and what it cost. */
+/** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
-  const held = { qty: 0, cost: 0 }
+  const held = { qty: 0, cost: 0, back: 0 }
   for (const { items, costs = [] } of await PICKS.all(reading, { of: no }))
     for (const [at, item] of items.entries()) {
       if (item.sku !== sku) continue
-      held.qty += (await inStockUnitIfKnown(reading, item, { sku, unit })) ?? 0
+      const qty = (await inStockUnitIfKnown(reading, item, { sku, unit })) ?? 0
+      held.qty += qty
+      held.back -= Math.min(0, qty)
       held.cost += costs[at] ?? 0
     }
   const { mats = [], matCosts = [] } = (await chainedOf(reading, no)) ?? {}
@@ -37,7 +39,7 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
     held.qty += mat.issued_qty
     held.cost += matCosts[at] ?? 0
   }
-  return { qty: round(held.qty, 6), cost: round(held.cost, 6) }
+  return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
 
 /** What has partly come back from a work order can't be taken back from it whole. */

@@ -10,6 +10,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
 import { useUp } from '../../warehouse/line-store'
 import type { Booker } from '../../warehouse/stock'
+import { followOrder } from '../floor/progress'
 import { materialPrices } from './costs'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -75,7 +76,9 @@ export async function keepMoved(change: Booker, workOrder: WorkOrder) {
   if (WORK_ORDER_STATES[st].open) return WORKORDERS.put(change, workOrder)
   const usedUp = await useUp(change, no)
   const isReceived = inDone || Boolean(receipt && receipt.qty >= done)
-  return WORKORDERS.put(change, { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) })
+  const finished = { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) }
+  await followOrder(change, finished)
+  return WORKORDERS.put(change, finished)
 }
 
 export interface WorkReport {

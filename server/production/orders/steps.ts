@@ -32,6 +32,7 @@ import { bookStock, madeUpLine } from '../../warehouse/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock-rows'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
+import { followOrder } from '../floor/progress'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../taken-over'
 import { bookWork } from '../work'
@@ -190,11 +191,12 @@ export const steps: Endpoints<StepsApi> = {
         undo: `made ${no}`,
       })
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
-      await WORKORDERS.put(change, {
+      const stored = await WORKORDERS.put(change, {
         ...workOrder,
         inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
       })
+      if (stored.inDone) await followOrder(change, stored)
       await tellReceived(change, workOrder, receipt)
       await orderReceived(change, workOrder, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
@@ -226,7 +228,7 @@ export const steps: Endpoints<StepsApi> = {
         const text = `${no} · ${prod} 不用再做了`
         await ended(change, 'workOrder', no, { title: '⛔ 工单已结束', text, kind: '生产', record: no })
       }
-      await WORKORDERS.put(change, { ...workOrder, inDone: true })
+      await followOrder(change, await WORKORDERS.put(change, { ...workOrder, inDone: true }))
       await audit(change, '不再入库', `${no} 余 ${exact(done - (receipt?.qty ?? 0))} ${unit}`)
       return {}
     },

@@ -4,7 +4,7 @@ import { PLANNING } from '../../../api/production/duties'
 import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
 import { stepMeant } from '../../../api/production/structure/routing-rules'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
-import { dayText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
@@ -65,6 +65,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         steps,
         members: [...new Set(members)],
         date: dayText(),
+        at: timeText(),
         shift,
         st: '生产中',
         wo,

@@ -116,7 +116,7 @@ export const lines: Endpoints<LinesApi> = {
     async run(reading) {
       const line = await LINES.get(reading, reading.query.id ?? '')
       const order = line && (await WORKORDERS.get(reading, line.wo))
-      return order ? { prod: order.prod, ops: order.ops } : null
+      return order && WORK_ORDER_STATES[order.st].open ? { prod: order.prod, ops: order.ops } : null
     },
   },
 }

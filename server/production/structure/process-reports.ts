@@ -65,10 +65,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'POST /proc/undo': {
     right: { module: 'mes', edit: true },
     body: Correction,
-    async run(change) {
-      await takeBackWork(change, change.body)
-      return null
-    },
+    run: (change) => takeBackWork(change, change.body),
   },
 
   'GET /proc/summary': { right: { module: 'mes' }, run: summary },

@@ -207,4 +207,40 @@ test('what was paid for goods that never came is there for the next bill once no
   keep(month, { 1123: 800, 2202: -800 })
   expect(await credit()).toBe(before + 800)
   await books.expectAlike()
+  const { orders } = await get(`/pur/statement?supId=${supId}`)
+  expect(orders.find((each: { no: string }) => each.no === po)).toMatchObject({
+    payable: 1200,
+    settled: 1200,
+  })
+
+  // It settles another bill, whose payment order is then withdrawn. What the supplier had refunded doesn't come back.
+  const other = await order()
+  await receive(other, 100)
+  const { no } = await request(other, '50000002', 2000)
+  const drawn = await credit()
+  await post('/pur/pay/offset', { no, amt: 2000 })
+  await post('/pur/pay/withdraw', { no })
+  expect(await credit()).toBe(drawn)
+  await books.expectAlike()
+})
+
+test('accepted goods of the warehouse’s own order go back, and are owed again where that was a mistake', async () => {
+  const supplier_id = await books.supplier('松源木业')
+  await books.buy(supplier_id, sku, 50, 20, 'WH-01')
+  keep(month, { 1403: 1000, 2202: -1000 })
+  const wanted = await get(`/wms/wanted?${new URLSearchParams({ sku, text: '退供应商' })}`)
+  const { no: order } = wanted.find(({ whose }: { whose: string }) => whose === '松源木业')
+  const sendBack = (qty: number) =>
+    post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-01', qty, loc: '', rel: '', by: '', order })
+  await sendBack(10)
+  keep(month, { 1403: -200, 2202: 200 })
+  await books.expectAlike()
+  expect((await get('/pur/receipt/accepted'))[supplier_id]).toBe(800)
+  await expect(sendBack(41)).rejects.toThrow('只有 40 张')
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  keep(month, { 1403: 200, 2202: -200 })
+  await books.expectAlike()
+  await sendBack(50)
+  keep(month, { 1403: -1000, 2202: 1000 })
+  await books.expectAlike()
 })

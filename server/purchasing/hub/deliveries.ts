@@ -18,11 +18,13 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { countOn, dayOf } from '../../base/twins'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../shell/files'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, type StockLine } from '../../warehouse/stock'
+import { bookStock, enteredGoods, type StockLine } from '../../warehouse/stock'
+import { askIfCorrected } from '../../warehouse/corrected'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo } from '../../warehouse/undoing'
@@ -88,7 +90,8 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(receiptFault(orderLines(file), change.body))
 
       const counted = countedLines(orderLines(file), change.body.counts).filter(({ ok, bad }) => ok || bad)
-      const receipt = await keepReceipt(change, order, counted)
+      const date = await dayOfReceipt(change, counted)
+      const receipt = await keepReceipt(change, order, counted, date)
       const accepted: Accepted[] = []
       for (const line of counted) {
         const item = order.items.find(({ name }) => name === line.name)!
@@ -131,17 +134,28 @@ type Counted = Pick<OrderLine, 'sku' | 'name' | 'unit'> & { price?: number; ok: 
 /** `fresh` is what a new row of the stock takes from the order. */
 type Accepted = Counted & Pick<StockLine, 'fresh'>
 
+/** All of the receipt counts on the day that its user has chosen. Without one, a correction counts on that of the mistake. */
+async function dayOfReceipt(change: Acting & { body: NewReceipt }, counted: Counted[]) {
+  const { po, date, whId: wh } = change.body
+  const typed = checkedDay(date, '收货时间')
+  if (typed && typed !== dayText()) countOn(change, typed)
+  const lines = counted.map(({ sku, name, ok, unit }) => ({ sku, wh, qty: ok, unit, fresh: { name } }))
+  await askIfCorrected(change, enteredGoods({ as: 'purchase', serves: { kind: 'purchase', no: po } }, lines))
+  return dayOf(change)
+}
+
 async function keepReceipt(
   change: Acting & { body: NewReceipt },
   { no: po, expectDate }: Order,
   counted: Counted[],
+  date: string,
 ) {
-  const { date, whId, bin, photos, signs } = change.body
+  const { whId, bin, photos, signs } = change.body
   return GOODS_RECEIPTS.put(change, {
     no: await GOODS_RECEIPTS.newKey(change, monthly('GRN')),
     po,
     expectDate,
-    date: checkedDay(date, '收货时间') || dayText(),
+    date,
     by: change.session.name,
     whId,
     wh: (await warehouseOf(change, whId)).name,

@@ -32,7 +32,7 @@ export async function endHubOrder(change: Acting, no: string, mayCome = false) {
       memo,
       summary: `${memo} ${order.sup}`,
     })
-    order.dearer = round((order.dearer ?? 0) + credit)
+    order.credited = round((order.credited ?? 0) + credit)
   }
   await saveOrder(change, file)
   await audit(change, '采购不再到货', `${order.no} ${lines.join('、')}`)

@@ -53,7 +53,8 @@ export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
  */
 export async function followReceipts(change: Acting, file: OrderFile): Promise<OrderFile> {
   const isPaid = ({ st }: Payment) => PAYMENT_STATES[st].paid
-  let left = round(orderFigures(file).payable - sum(file.payments.filter(isPaid), ({ amt }) => amt))
+  const { payable, paid } = orderFigures({ ...file, payments: file.payments.filter(isPaid) })
+  let left = round(payable - paid)
   const payments: Payment[] = []
   const news = []
   for (const payment of file.payments.toReversed()) {
@@ -106,9 +107,11 @@ async function giveBackOffset(change: InCompany, payment: Payment, amt: number):
   if (amt <= 0) return payment
   const all = await PREPAYMENTS.all(change, { of: payment.supId })
   const isOwn = ({ po }: Prepayment) => po === payment.po
+  const drawnFrom = ({ no, used, refunds }: Prepayment) =>
+    refunds ? 0 : round(used + sum(all, (each) => (each.refunds === no ? each.amt : 0)))
   let left = amt
   for (const each of [...all.filter(isOwn), ...all.filter((other) => !isOwn(other))]) {
-    const back = Math.min(each.used, left)
+    const back = Math.min(drawnFrom(each), left)
     if (back > 0) await PREPAYMENTS.put(change, { ...each, used: round(each.used - back) })
     left = round(left - back)
   }

@@ -71,7 +71,7 @@ export async function sendBack(
   const credit = round(worth - unpaid)
   const why = { way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
   if (credit) await keepCredit(change, file.order, credit, { ...why, summary: movement.summary })
-  await keepBack(change, file, { item, returned, unpaid })
+  await keepBack(change, file, { item, returned, worth, credit })
   const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
   await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)
   return after
@@ -82,7 +82,10 @@ onUndo('sentBack', async (change, po, papers) => {
   const file = await fileOf(change, po)
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
   const { supId, sup } = file.order
-  const credit = (await PREPAYMENTS.all(change, { of: supId })).find(({ serial }) => serial === no)
+  const prepaid = await PREPAYMENTS.all(change, { of: supId })
+  const credit = prepaid.find(({ serial }) => serial === no)
+  const refund = credit && prepaid.find(({ refunds }) => refunds === credit.no)
+  if (refund) refuse(`供应商已退款 ${yuan(-refund.amt)}（${refund.no}）\n请先在「预付款」撤回这笔退款`)
   if (credit?.used)
     refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
   const date = await dayInBooks(change, at.slice(0, 10))
@@ -94,7 +97,7 @@ onUndo('sentBack', async (change, po, papers) => {
     const { summary } = movement
     await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })
   }
-  await keepBack(change, file, { item, returned: -returned, unpaid: round((credit?.amt ?? 0) - worth) })
+  await keepBack(change, file, { item, returned: -returned, worth: -worth, credit: -(credit?.amt ?? 0) })
 })
 
 const bookedFor = ({ supId: vid, sup: vendor }: Order) => ({ as: 'purchase' as const, vid, vendor })
@@ -110,16 +113,20 @@ async function partOf(
   return { item, returned, worth: round(returned * item.price) }
 }
 
-/** `unpaid` is what of the goods' worth nobody has to pay any more; below 0 it is owed again. */
+/** Nobody has to pay for these goods, and what was paid for them is a `credit`. Below 0, they are the company's again. */
 async function keepBack(
   change: Acting,
   file: OrderFile,
-  { item, returned, unpaid }: { item: OrderLine; returned: number; unpaid: number },
+  { item, returned, worth, credit }: { item: OrderLine; returned: number; worth: number; credit: number },
 ) {
   const { order } = file
   const items = order.items.map((each) =>
     each === item ? { ...each, back: round((each.back ?? 0) + returned, 6) || undefined } : each,
   )
-  const dearer = round((order.dearer ?? 0) - unpaid)
-  await saveOrder(change, await followReceipts(change, { ...file, order: { ...order, items, dearer } }))
+  const dearer = round((order.dearer ?? 0) - worth)
+  const credited = round((order.credited ?? 0) + credit)
+  await saveOrder(
+    change,
+    await followReceipts(change, { ...file, order: { ...order, items, dearer, credited } }),
+  )
 }

@@ -23,7 +23,7 @@ import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
-import { askIfCorrected, billingOf } from '../../warehouse/corrected'
+import { askIfCorrected, enteredBill } from '../../warehouse/corrected'
 import { inTransit } from '../../warehouse/in-transit'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { usableRowsOf } from '../../warehouse/taken'
@@ -59,7 +59,6 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
       await sendGoods(change, order, there, cus)
-      await askIfCorrected(change, [billingOf(order_no)])
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -69,6 +68,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
+      // Goods that leave now have been asked about.
+      if (!sum(there)) await askIfCorrected(change, [enteredBill(order_no, amount)])
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)

@@ -80,19 +80,25 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
 export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
   Math.max(0, round(amount - credited))
 
+/** Which share of each line came back and isn't paid: what was taken off the bills is for those goods first. */
+export function backOf({ items, amount, credited }: Pick<ChainOrder, 'items' | 'amount' | 'credited'>) {
+  const back = sum(items, ({ returned = 0 }) => returned)
+  const share = back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
+  return items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
+}
+
 /**
  * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.
- * What was taken off the bills is for the goods that came back, and the rest of it is taken off all lines alike.
+ * What was taken off the bills for other reasons than goods that came back is taken off all lines alike.
  */
 function soldOf(order: ChainOrder) {
-  const { status, items, amount: whole } = order
-  const earned = earnedBy(order)
-  const back = sum(items, ({ returned = 0 }) => returned)
-  const share = back && Math.min(1, Math.max(0, whole - earned) / back)
-  const kept = whole - back * share
-  return items.map((line) => {
-    const { qty, delivered_qty, unit, returned = 0 } = line
-    const amount = kept && round(((line.amount - returned * share) * earned) / kept)
+  const { status, items } = order
+  const back = backOf(order)
+  const kept = items.map(({ amount }, item) => amount * (1 - back[item]!))
+  const whole = sum(kept)
+  return items.map((line, item) => {
+    const { qty, delivered_qty, unit } = line
+    const amount = whole && round((kept[item]! * earnedBy(order)) / whole)
     const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
     return { prod: productOf(line) || '—', amount, qty: paid, unit }
   })

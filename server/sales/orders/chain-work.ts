@@ -1,6 +1,6 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import {
@@ -15,11 +15,11 @@ import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, WO, WO_STATES } from '../../../api/sales/orders/states'
-import { dayText } from '../../../api/times'
 import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
@@ -30,7 +30,8 @@ import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
-import { bookStock } from '../../warehouse/stock'
+import { askIfCorrected } from '../../warehouse/corrected'
+import { bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -103,11 +104,14 @@ export const chainWork: Endpoints<ChainWorkApi> = {
           undo: `issue ${work.id}`,
         },
       )
-      const matCosts = needs.map((need) => costs[wanted.indexOf(need)]?.cost ?? 0)
+      // A first issue may have been followed by a correction of what was drawn besides.
+      const matCosts = needs.map((need, at) =>
+        round((work.matCosts?.[at] ?? 0) + (costs[wanted.indexOf(need)]?.cost ?? 0)),
+      )
       const mats = work.mats.map((need, at) => ({
         ...need,
         mat_name: needs[at]!.name,
-        issued_qty: needs[at]!.qty,
+        issued_qty: round(need.issued_qty + needs[at]!.qty, 6),
       }))
       await CHAIN_WORK.put(change, { ...work, mats, matCosts, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
@@ -134,7 +138,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
-      const report = { wd: dayText(), op_name: FINISHED, good_qty: qty, bad_qty }
+      const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
       // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
@@ -168,10 +172,18 @@ onUndo('issue', async (change, id, papers) => {
   )
   const { order_no: order } = await orderOf(change, order_id)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
+  const issuedOf = (sku: string) => sum(mats, (mat) => (mat.sku === sku ? mat.issued_qty : 0))
+  /** What of these papers was for each material: one may stand in several lines. */
+  const backOf = (value: 'qty' | 'cost') =>
+    mats.map(({ sku, issued_qty }) => {
+      const back = sum(papers, (paper) => (paper.sku === sku ? paper[value] : 0))
+      return back && (back * issued_qty) / issuedOf(sku)
+    })
+  const [qty, cost] = [backOf('qty'), backOf('cost')]
   await CHAIN_WORK.put(change, {
     ...work,
-    mats: mats.map((mat) => ({ ...mat, issued_qty: 0 })),
-    matCosts: undefined,
+    mats: mats.map((mat, at) => ({ ...mat, issued_qty: rest(mat.issued_qty, qty[at]!) })),
+    matCosts: work.matCosts?.map((each, at) => rest(each, cost[at]!)),
     issued: false,
     status: status === WO.making && !done_qty ? WO.waiting : status,
   })
@@ -223,10 +235,17 @@ async function storeGoods(
   wh: string,
 ) {
   const rel = `完工入库 ${wo_no}`
-  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
-  const serves = { kind: 'work', no: wo_no, rest: true } as const
-  const undo = `finish ${id}/${reports.length}`
-  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves, undo })
+  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0 }
+  const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
+  await askIfCorrected(change, enteredGoods(made, [line]))
+  const date = dayOf(change)
+  const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
+    ...made,
+    loc: '—',
+    rel,
+    date,
+    undo: `finish ${id}/${reports.length}`,
+  })
   const batch_no = lines[0]!.batch!
   await raiseInspection(change, {
     source_type: 'finish',

@@ -150,16 +150,32 @@ test('what was paid before a mistaken delivery is taken back was paid ahead in i
   await books.expectAlike()
 })
 
-test('money isn’t typed onto a bill that the books hold', async () => {
+test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
   const books = await openBooks(app, 7340)
-  await books.customer('山下酒店')
-  const texts = { order_no: '', invoice_no: '', bill_date: `${books.months[0]}-03`, due_date: '' }
-  const { id } = await books.post('/ar/save', { customer: '山下酒店', amount: 5000, received: 0, ...texts })
+  const { post, get, keep, months } = books
+  for (const name of ['山下酒店', '北岸旅馆']) await books.customer(name)
+  const texts = { order_no: '', invoice_no: '', bill_date: `${months[0]}-03`, due_date: '' }
+  const { id } = await post('/ar/save', { customer: '山下酒店', amount: 5000, received: 500, ...texts })
   const receive = (was: number, now: number) =>
-    books.post('/ar/save', { id, was: { received: was }, now: { received: now } })
-  await receive(0, 1000)
-  await books.voucher('1122', '6001', 4000, '应收 山下酒店')
+    post('/ar/save', { id, was: { received: was }, now: { received: now } })
+  await receive(500, 1000)
+  async function bookProposed() {
+    const { items } = await get('/fin/health')
+    const { voucher } = items.find(({ name }: { name: string }) => name === '应收账款')
+    await post('/fin/voucher', { period: months[0], attach: 0, ...voucher })
+  }
+  await bookProposed()
+  keep(months[0], { 1002: 1000, 1122: 4000, 6001: -5000 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
   await expect(receive(1000, 2000)).rejects.toThrow('请点「收款」')
+
+  // Where somebody has booked the whole sale by hand, only the money is missing.
+  await post('/ar/save', { customer: '北岸旅馆', amount: 3000, received: 300, ...texts })
+  await books.voucher('1122', '6001', 3000, '应收 北岸旅馆')
+  await bookProposed()
+  keep(months[0], { 1002: 300, 1122: 2700, 6001: -3000 })
+  await books.expectAlike()
 })
 
 test('a mistaken delivery whose bill was lowered isn’t taken off the bill of another one', async () => {
@@ -173,6 +189,43 @@ test('a mistaken delivery whose bill was lowered isn’t taken off the bill of a
   await deliver()
   await expect(post('/wms/doc/undo', { id: paper.id })).rejects.toThrow('把应收金额改回 ¥5,000')
   expect(await bills()).toEqual([15_000, 4500])
+})
+
+test('a delivery is taken back whose bill is an older one, or several, since another was taken back before', async () => {
+  const books = await openBooks(app, 7343)
+  const { post, get, inside, months } = books
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 100, fresh }]))
+  const party = await books.customer('远帆机械')
+  const items = [{ product_code: 'G', product_name: '钢板', unit: '张', qty: 100, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  async function ship(qtyN: number): Promise<number> {
+    const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 张`, amount: qtyN * 10 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    return (await get('/wms/docs')).list[0].id
+  }
+  const bill = () => post('/so/deliver', { order_id, goods: [] })
+  const undo = (id: number) => post('/wms/doc/undo', { id })
+  const bills = async () => (await get('/ar/list')).list.map(({ amount }: { amount: number }) => amount)
+
+  const first = await ship(40)
+  await bill()
+  on(`${months[0]}-05`)
+  const second = await ship(60)
+  await undo(first)
+  await bill()
+  expect(await bills()).toEqual([400, 200])
+  await undo(second)
+  expect(await bills()).toEqual([])
+  const third = await ship(30)
+  await bill()
+  on(`${months[0]}-06`)
+  const fourth = await ship(30)
+  await undo(third)
+  await undo(fourth)
+  expect(await bills()).toEqual([])
+  await books.expectAlike()
 })
 
 test('of two bills of one order, the one whose goods came back is deleted', async () => {
@@ -261,10 +314,51 @@ test('an order in three parts at every step agrees with a page that is kept by h
   expect((await get('/chain/overview')).sales).toMatchObject({ month_amount: 4000 })
   expect(await get('/sales/turnovers')).toMatchObject([{ ordered: 4000, back: 4000, owed: { due: 0 } }])
   expect(await get(`/crm/customer/detail?id=${head.customer_id}`)).toMatchObject({ sales_total: 4000 })
+  expect((await get('/prod/wo/margins')).rows).toMatchObject([{ order, revenue: 4000, material: 800 }])
   keep(month, { 1002: 10_000, 4001: -10_000 })
   keep(month, { 1403: 1000, 2202: -1000 })
   keep(month, { 1403: -900, 6401: 900 })
   keep(month, { 1002: 1500, 1001: 2500, 6001: -4000 })
+  await books.expectAlike()
+})
+
+test('material that an order got in two issues, and that came back in part, is counted once when it ends', async () => {
+  const { post, get, inside, buy, supplier, customer, ...books } = await openBooks(app, 7342)
+  const { sku } = await post('/mat/save', material({ name: '木板', unit: '张', price: 50 }))
+  await buy(await supplier('林场木业'), sku, 200, 40, 'WH-01')
+  await post('/cost/bom/save', {
+    product_code: 'G',
+    product_name: '衣柜',
+    sku,
+    mat_name: '',
+    qty: 5,
+    loss_pct: 0,
+  })
+  const customer_id = Number((await customer('湖滨民宿')).slice(2))
+  const items = [{ product_code: 'G', product_name: '衣柜', unit: '件', qty: 10, price: 500 }]
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no: order }] = (await get(`/so/detail?id=${order_id}`)).wos
+  const paper = (kind: string, qty: number) =>
+    post('/wms/doc/book', { kind, sku, wh: 'WH-01', qty, loc: '', rel: '', by: '', order })
+  const newest = async () => (await get(`/wms/docs?sku=${sku}`)).list[0].id
+
+  await paper('出库', 8)
+  const mistake = await newest()
+  await post('/wo/issue', { wo_id })
+  await post('/wms/doc/undo', { id: mistake })
+  await post('/wo/issue', { wo_id })
+  await post('/wms/doc/undo', { id: await newest() })
+  await post('/wo/issue', { wo_id })
+  await paper('入库', 10)
+  await post('/wo/finish', { wo_id, good_qty: 4, bad_qty: 0 })
+  await post('/so/deliver', { order_id })
+  const close = { order_id, close: true }
+  expect((await post('/so/deliver', close)).question).toContain('没用的 木板 20张 退回「原料仓」')
+  await post('/so/deliver', { ...close, confirmed: true })
+  expect(await inside(async (change) => (await stockAt(change, sku, 'WH-01'))!.qty)).toBe(180)
+  books.keep(books.months[0], { 1403: 7200, 2202: -8000, 6401: 800, 1122: 2000, 6001: -2000 })
   await books.expectAlike()
 })
 
@@ -281,8 +375,11 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   await post('/prod/wo/report', { no, qty: 2 })
   const { sku } = await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
   await post('/so/deliver', { order_id })
-  const earned = async () => (await get('/prod/wo/margins')).total.revenue
-  expect([await earned(), await account()]).toMatchObject([6800, { ordered: 6800, due: 6800, total: 6800 }])
+  const earned = async () => (await get('/prod/wo/margins')).total
+  expect([await earned(), await account()]).toMatchObject([
+    { revenue: 6800, material: 20 },
+    { ordered: 6800, due: 6800, total: 6800 },
+  ])
 
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order }))
   await comeBack(shipment!.no, 1, sku)
@@ -291,7 +388,10 @@ test('goods that all came back have earned nothing, on any screen', async () => 
   await comeBack(shipment!.no, 1, sku)
   const [bill] = (await get('/ar/list')).list
   await post('/ar/del', { id: bill.id })
-  expect([await earned(), await account()]).toMatchObject([0, { ordered: 0, due: 0, total: 0 }])
+  expect([await earned(), await account()]).toMatchObject([
+    { revenue: 0, material: 0 },
+    { ordered: 0, due: 0, total: 0 },
+  ])
 })
 
 test('of two products, only the one that came back earns less', async () => {

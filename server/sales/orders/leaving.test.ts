@@ -66,14 +66,21 @@ test('goods that travel beside an order are not billed as the order’s, and who
 
   // The order is settled: what is sent for it now is billed by itself too.
   await ship('Y', 20, order_no)
-  const sent = await inside(
-    ({ sql }) => sql<{ content: string }>`
-      select content from notices where company = 7101 and title = '📦 已发货，请登记应收' order by id`,
-  )
-  expect(sent.map(({ content }) => content)).toEqual([
-    '晨光超市 黄油 10 盒 ¥300',
-    `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分`,
+  const told = () =>
+    inside(
+      ({ sql }) => sql<{ content: string; is_read: number }>`
+        select content, is_read from notices where company = 7101 and title = '📦 已发货，请登记应收' order by id`,
+    )
+  expect(await told()).toMatchObject([
+    { content: '晨光超市 黄油 10 盒 ¥300', is_read: 0 },
+    { content: `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分` },
   ])
+  // The receivables name it until it is billed.
+  expect(await get('/fin/unbilled')).toEqual([{ party, cus: '晨光超市', amount: 300 }])
+  const bill = { received: '', order_no: '', invoice_no: '', bill_date: dayText(), due_date: '' }
+  await post('/ar/save', { id: 0, customer: '晨光超市', amount: 300, ...bill })
+  expect(await get('/fin/unbilled')).toEqual([])
+  expect((await told())[0]!.is_read).toBe(1)
 })
 
 test('a shipment that named no order gives way to the order’s own, also in the list', async () => {

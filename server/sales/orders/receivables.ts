@@ -22,6 +22,7 @@ import { audit } from '../../base/audit'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { voucherOf } from '../../finance/ledger/vouchers'
+import { settleNoticesOf } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
@@ -249,6 +250,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const voucher = before && (await bookNewAmount(change, before, amount, day))
       const moved = before && (await bookNewCustomer(change, before, bill))
       await changeBill(change, before, bill, moved ?? (voucher && day))
+      // Somebody may have been asked to bill what the customer has got.
+      if (!before && bill.party) await settleNoticesOf(change, '应收', bill.party)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',

@@ -1,5 +1,6 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
+import type { Unbilled } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toYuan } from '../../../api/money'
 import type { Right } from '../../../api/rights'
@@ -100,7 +101,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       // The order is billed in the chain, and anything else among the receivables.
       const isChained = order && chained
       const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
-      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收')
+      if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收', party)
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
       const order_id = isChained && SO_STATES[chained.status].open ? chained.id : undefined
       return { no, name, unit, wh, left: left.qty, order_id, billers, beyond: beyond || undefined }
@@ -115,7 +116,7 @@ const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back =
 })
 
 /** What customers have got since that day without an order, and nobody has entered as a receivable. */
-export async function unbilledGoods(reading: InCompany, since: string) {
+export async function unbilledGoods(reading: InCompany, since: string): Promise<Unbilled[]> {
   const sent = (await sentGoods(reading)).filter(({ at }) => at >= since)
   const orders = sent.filter(({ order }) => order)
   // An order's delivery may have turned out to be the same goods.
@@ -124,13 +125,13 @@ export async function unbilledGoods(reading: InCompany, since: string) {
       !one.order &&
       !orders.some(({ party, sku, qtyN }) => party === one.party && sku === one.sku && qtyN === one.qtyN),
   )
-  const found = []
-  for (const [party, own] of groupBy(beside, ({ party }) => party)) {
+  const found: Unbilled[] = []
+  for (const [party, own] of groupBy(beside, ({ party = '' }) => party)) {
     const [typed] = await reading.sql<{ cents: number | null }>`select sum(amount) as cents from receivables
       where company = ${reading.session.company} and party = ${party} and typed_by <> ''
         and (bill_date = '' or bill_date >= ${since})`
     const amount = round(sum(own, (each) => each.amount) - toYuan(Number(typed?.cents ?? 0)))
-    if (amount > 0) found.push({ cus: own[0]!.cus, amount })
+    if (amount > 0) found.push({ party, cus: own[0]!.cus, amount })
   }
   return found
 }

@@ -4,8 +4,10 @@ import { round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { leftOf } from '../../../api/sales/orders/rules'
+import { isDivisible } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { dependOn } from '../../org/endings'
+import { heldFor } from '../../production/orders/given-back'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { returnToBatches } from '../../warehouse/batches'
 import { documentsAbout } from '../../warehouse/document-log'
@@ -20,42 +22,75 @@ dependOn('workOrder', {
     const work = (await CHAIN_WORK.open(reading)).find(({ wo_no }) => wo_no === no)
     const share = work?.issued ? 1 - (await begunOf(reading, work)) / work.qty : 0
     if (!work || share <= 0) return []
-    const drawn = await documentsAbout(reading, [...new Set(work.mats.map(({ sku }) => sku))], drawnFor(no))
+    const materials = []
+    for (const sku of new Set(work.mats.map((mat) => mat.sku))) {
+      const unused = await unusedOf(reading, work, sku, share)
+      if (unused.lines.length) materials.push(unused)
+    }
+    if (!materials.length) return []
     const names = []
     const people = new Set<number>()
-    for (const [wh, own] of groupBy(drawn, (each) => each.wh)) {
+    for (const [wh, own] of groupBy(
+      materials.flatMap(({ lines }) => lines),
+      (line) => line.wh,
+    )) {
       const store = await warehouseOf(reading, wh)
-      const goods = own.map(({ mat, qty, unit }) => `${mat} ${figureText(round(qty * share, 3))}${unit}`)
+      const goods = own.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
       names.push(`${goods.join('、')} 退回「${store.name}」`)
       for (const keeper of await keepersOf(reading, store)) people.add(keeper)
     }
-    if (!names.length) return []
-    return [{ label: `${no} 没用的 ${names.join('，')}`, people: [...people], id: work.id, share, drawn }]
+    return [{ label: `${no} 没用的 ${names.join('，')}`, people: [...people], id: work.id, materials }]
   },
 
-  async end(change, { id, share, drawn }) {
+  async end(change, { id, materials }) {
     const work = (await CHAIN_WORK.get(change, id))!
     const { wo_no: no, mats, matCosts } = work
-    const lines = drawn.map(({ sku, wh, qty, unit }) => {
-      const part = qty / sum(drawn, (each) => (each.sku === sku ? each.qty : 0))
-      const cost = matCosts && sum(mats, (mat) => (mat.sku === sku ? matCosts[mats.indexOf(mat)]! : 0))
-      return { sku, wh, unit, qty: round(qty * share, 3), paid: cost && round(cost * part * share) }
-    })
-    await bookStock(change, lines, {
+    const back = materials.flatMap(({ lines }) =>
+      lines.map(({ sku, wh, unit, qty, paid }) => ({ sku, wh, unit, qty, paid })),
+    )
+    await bookStock(change, back, {
       as: 'issue',
       order: (await orderOf(change, work.order_id)).order_no,
       rel: `${no} 余料退回`,
       serves: { kind: 'work', no, rest: true },
       told: true,
     })
-    for (const sku of new Set(drawn.map((each) => each.sku))) await returnToBatches(change, no, sku, share)
+    for (const { sku, ofHeld } of materials) await returnToBatches(change, no, sku, ofHeld)
+    const kept = mats.map(({ sku }) => 1 - (materials.find((each) => each.sku === sku)?.ofIssued ?? 0))
     await CHAIN_WORK.put(change, {
       ...work,
-      mats: mats.map((mat) => ({ ...mat, issued_qty: round(mat.issued_qty * (1 - share), 6) })),
-      matCosts: matCosts?.map((cost) => round(cost * (1 - share), 6)),
+      mats: mats.map((mat, at) => ({ ...mat, issued_qty: round(mat.issued_qty * kept[at]!, 6) })),
+      matCosts: matCosts?.map((cost, at) => round(cost * kept[at]!, 6)),
     })
   },
 })
+
+/**
+ * What the products that nobody has begun needed of a material, less what has come back already. It returns to the stores that
+ * issued it. What was drawn besides may have replaced spoilt material, so only the storekeeper brings that back.
+ */
+async function unusedOf(reading: InCompany, work: ChainWorkOrder, sku: string, share: number) {
+  const { wo_no: no, matCosts } = work
+  const own = work.mats
+    .map((mat, at) => ({ ...mat, cost: matCosts?.[at] ?? 0 }))
+    .filter((mat) => mat.sku === sku)
+  const [issued, cost] = [sum(own, (mat) => mat.issued_qty), sum(own, (mat) => mat.cost)]
+  const papers = await documentsAbout(reading, [sku], drawnFor(no))
+  const unit = papers[0]?.unit ?? ''
+  const held = await heldFor(reading, no, { sku, unit })
+  const unused = round(sum(own, (mat) => mat.need_qty) * share - held.back, 3)
+  let left = Math.max(0, isDivisible(unit) ? unused : Math.floor(unused))
+  const lines = [...groupBy(papers, (paper) => paper.wh).values()].flatMap((drawn) => {
+    const qty = Math.min(
+      sum(drawn, (paper) => paper.qty),
+      left,
+    )
+    left = round(left - qty, 6)
+    return qty ? { ...drawn[0]!, qty, paid: matCosts && round((cost * qty) / issued) } : []
+  })
+  const returned = sum(lines, ({ qty }) => qty)
+  return { sku, lines, ofIssued: returned / issued, ofHeld: returned / held.qty }
+}
 
 /** How many products have been begun: those that are finished or spoilt, and those that any step has had in hand. */
 async function begunOf(reading: InCompany, work: ChainWorkOrder) {

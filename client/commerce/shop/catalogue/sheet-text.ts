@@ -1,6 +1,6 @@
 /** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
 import type { SheetRow } from '../../../../api/commerce/shop/catalogue'
-import { cellsOf, linesOf } from '../../../../api/csv'
+import { cellsOf, linesOf, marksIn } from '../../../../api/csv'
 
 type Column = keyof SheetRow | ''
 
@@ -30,10 +30,10 @@ export interface Sheet {
 export function readSheet(text: string): Sheet | undefined {
   const lines = linesOf(text)
   if (lines.length < 2) return undefined
-  const mark = ['\t', ';', ',', '，', '|', '｜', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
-  const cut = (line: string) => (mark === ' ' ? line.trim().split(/\s+/) : cellsOf(line, mark))
+  const marks = marksIn(lines[0]!)
+  const cut = (line: string) => (marks ? cellsOf(line, marks) : line.trim().split(/\s+/))
   const first = cut(lines[0]!)
-  /** On a phone's keyboard, the next line may get the other comma. */
+  /** The next line may have other marks. */
   const split = (line: string) => {
     const [cells, others] = [cut(line), cellsOf(line)]
     return cells.length < first.length && others.length > cells.length ? others : cells

@@ -8,7 +8,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { button, link } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
-import { empty } from '../../../kit/page'
+import { backLink, empty } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
 import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
 import { ifMay, may } from '../../../shell/may'
@@ -132,7 +132,7 @@ function draw() {
     keyed(
       chat,
       html`<header>
-          <button class="back" @click=${() => show(back[1])}>‹ ${back[0]}</button>
+          ${backLink([back[0], () => show(back[1])])}
           <div>
             <h1>${chat.name}</h1>
             <p>

@@ -202,7 +202,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
   const taken = picks.filter(({ qty }) => qty)
   const short = picks.filter(({ qty, asked }) => qty < asked)
   return [
-    html`<b>报工成功</b>`,
+    html`<b>${log.qty ? '报工成功' : '件数已报过，只登记了领料'}</b>`,
     `\n单号：${log.no}\n`,
     html`<b>${step.name}</b>`,
     ` 完成 ${quantity(log)}\n工资 `,

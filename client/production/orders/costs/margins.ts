@@ -88,7 +88,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
     margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
     notes(
       '收入按工单关联订单金额分摊（含税）；成本 = 材料成本 + 工序工时成本',
-      '只含派工的生产工单；「业务全链路」里完工的订单，成本见财务「工单成本」',
+      '客户退回、已冲减应收的货，收入和成本都不计',
       '料+工+费 = 材料 + 人工 + 能耗 + 制造费用，取自财务「工单成本」的上次重算',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
     ),

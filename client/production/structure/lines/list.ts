@@ -32,7 +32,8 @@ import { lineOf, LINES } from '../records'
 
 export async function vLines() {
   state.v = 'line'
-  await ready([LINES, DEVICES], loadWorkers())
+  const [occupied] = await ready([LINES, DEVICES], apiGet('/prod/gantt'), loadWorkers())
+  const unfinished = new Set(occupied.map(({ workOrder }) => workOrder.no))
   c(
     page(
       {
@@ -64,7 +65,7 @@ export async function vLines() {
           open: to('vLineDispatch'),
         }),
       ]),
-      rows(LINES, lineRow, '还没有生产线'),
+      rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), '还没有生产线'),
       ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
       actions(button('📅 排程甘特图', to('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
@@ -79,7 +80,8 @@ function outputFigure(out: string | number, unit: string, note: string) {
   return isDemoCompany() ? kpi('今日产出', out, unit, note) : kpi('今日产出', '—', '', '产量见生产看板')
 }
 
-function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
+function lineRow(line: Line, isOccupied: boolean) {
+  const { id, name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
   return row({
     title: name,
     mark: [tag(dotted(id, type)), tag(st, LINE_STATES[st].tone)],
@@ -88,7 +90,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
       isDemoCompany()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
-      `产能 ${cap} ${worded(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
+      `产能 ${cap} ${worded(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${isOccupied ? wo : '—'}`,
     ],
     open: () => show('vLineDetail', id),
   })
@@ -125,7 +127,7 @@ export async function vLineDetail(id: string) {
           ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
           [worded('配置机台'), machines.join('、')],
           ['日产能', `${cap} ${worded(unit)}`],
-          ['当前工单', running ? `${wo} · ${running.prod}` : wo],
+          ['当前工单', running ? `${wo} · ${running.prod}` : '—'],
         ),
       ),
       running ? card('当前工单工序', operations(running.ops)) : nothing,

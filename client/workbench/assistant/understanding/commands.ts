@@ -168,13 +168,16 @@ function lastWord(name: string, said: string) {
 /** The goods that a question names, by their whole names if it can. */
 export function goodsAsked(text: string, stock: readonly Goods[]) {
   const names = similarGoods(text, stock)
-  const whole = names.filter((name) => squeezed(text).includes(squeezed(name)))
+  const whole = names.filter((name) => squeezed(text).includes(productOf(name)))
   return stock.filter(({ name }) => (whole.length ? whole : names).includes(name))
 }
 
+/** What production has made is called 成品·支架 or 半成品·支架 in the store. */
+const productOf = (name: string) => squeezed(name).replace(/^半?成品·/, '')
+
 /** Without what stands in brackets, and without grades and measures: 圆钢 for 45号圆钢, 螺栓 for M8×30螺栓. */
 const plainName = (name: string) =>
-  squeezed(name).replace(/[（(][^）)]*[）)]|[a-zφ]?\d[\d.,×x*]*(?:号|#|g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
+  productOf(name).replace(/[（(][^）)]*[）)]|[a-zφ]?\d[\d.,×x*]*(?:号|#|g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
 
 /** What people call the goods. */
 export const everydayName = ({ name }: Pick<Goods, 'name'>) => {

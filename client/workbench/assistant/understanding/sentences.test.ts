@@ -166,7 +166,7 @@ test.each([
 })
 
 test('a question names goods by their whole name, or by what people call them', () => {
-  const stock = ['157g铜版纸', '250g铜版纸', '卡纸', '白卡纸 300g'].map((name) => ({
+  const stock = ['157g铜版纸', '250g铜版纸', '卡纸', '白卡纸 300g', '支架', '成品·支架'].map((name) => ({
     sku: name,
     name,
     spec: '',
@@ -177,6 +177,7 @@ test('a question names goods by their whole name, or by what people call them', 
   expect(asked('白卡纸还剩多少')).toEqual(['白卡纸 300g'])
   expect(asked('铜版纸还有多少')).toEqual(['157g铜版纸', '250g铜版纸'])
   expect(asked('157g铜版纸还有多少')).toEqual(['157g铜版纸'])
+  expect(asked('支架还有多少')).toEqual(['支架', '成品·支架'])
   expect(asked('库存还有多少')).toEqual([])
 })
 
