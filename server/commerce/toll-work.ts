@@ -20,7 +20,7 @@ import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { found, MOST_LISTED } from './checks'
-import { lowerBills } from './toll-bills'
+import { lowerFee } from './toll-bills'
 
 export const tollWorkTables = [
   `create table toll_orders (
@@ -162,7 +162,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
         await sql<TollOrder & { party: string; billed: number }>`delete from toll_orders
           where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed`,
       )
-      if (deleted.billed) await lowerBills(change, deleted, deleted.billed)
+      if (deleted.billed) await lowerFee(change, deleted, deleted.billed)
       await audit(change, '删除加工单', deleted.order_no)
       return null
     },

@@ -191,6 +191,43 @@ test('a mistaken delivery whose bill was lowered isn’t taken off the bill of a
   expect(await bills()).toEqual([15_000, 4500])
 })
 
+test('a delivery is taken back whose bill is an older one, or several, since another was taken back before', async () => {
+  const books = await openBooks(app, 7343)
+  const { post, get, inside, months } = books
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 100, fresh }]))
+  const party = await books.customer('远帆机械')
+  const items = [{ product_code: 'G', product_name: '钢板', unit: '张', qty: 100, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  async function ship(qtyN: number): Promise<number> {
+    const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 张`, amount: qtyN * 10 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    return (await get('/wms/docs')).list[0].id
+  }
+  const bill = () => post('/so/deliver', { order_id, goods: [] })
+  const undo = (id: number) => post('/wms/doc/undo', { id })
+  const bills = async () => (await get('/ar/list')).list.map(({ amount }: { amount: number }) => amount)
+
+  const first = await ship(40)
+  await bill()
+  on(`${months[0]}-05`)
+  const second = await ship(60)
+  await undo(first)
+  await bill()
+  expect(await bills()).toEqual([400, 200])
+  await undo(second)
+  expect(await bills()).toEqual([])
+  const third = await ship(30)
+  await bill()
+  on(`${months[0]}-06`)
+  const fourth = await ship(30)
+  await undo(third)
+  await undo(fourth)
+  expect(await bills()).toEqual([])
+  await books.expectAlike()
+})
+
 test('of two bills of one order, the one whose goods came back is deleted', async () => {
   const { order, comeBack, get, post, inside, account } = await openJoinery(7306)
   const { order_no, finish, deliver } = await order(3)
