@@ -65,6 +65,11 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step('业务员', 'POST /so/deliver', { order_id, close: true, confirmed: true })
   },
 
+  async 'what runs low in the store is asked for'() {
+    const { no } = await step('仓管员', 'POST /wms/doc/replenish', {})
+    await step(OWNER, 'POST /approval/decide', { no, step: 0, ok: true, op: '' })
+  },
+
   async 'visitors and rooms'() {
     const visit = { name: '罗师傅', org: '顺达物流', phone: '', reason: '提货', plate_no: '', idcard: '' }
     await step(OWNER, 'POST /park/access/visitor/save', { ...visit, host: '', host_id: idOf('仓管员') })
