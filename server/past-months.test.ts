@@ -10,6 +10,7 @@ import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import type { Purchase } from '../api/purchasing/orders/orders'
+import type { StockDocument } from '../api/warehouse/stock'
 import { demoQuotations } from './purchasing/demo'
 import { PURCHASES } from './purchasing/orders/orders'
 import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
@@ -227,11 +228,11 @@ async function orderSteel({ post }: Plant, ...quantities: number[]) {
   return { supId, orders }
 }
 
-function receiveSteel(send: Plant['postAnew'], po: string, ok: number) {
+function receiveSteel(send: Plant['postAnew'], po: string, ok: number, date = dayText()) {
   const signed = { name: '王', img: IMAGE }
   return send('/pur/po/receive', {
     po,
-    date: dayText(),
+    date,
     whId: 'WH-01',
     bin: 'A',
     counts: [{ ok, bad: 0 }],
@@ -260,7 +261,7 @@ async function buy(plant: Plant) {
     amt: 800,
     invoice,
   })
-  return { po: po!, pay: () => post('/pur/pay/confirm', { ...paid, no, cash: 300, isFinal: true }) }
+  return { po: po!, pay: (cash = 300) => post('/pur/pay/confirm', { ...paid, no, cash, isFinal: true }) }
 }
 const IMAGE = 'data:image/png;base64,AAAA'
 
@@ -398,6 +399,16 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const [{ id }] = (await plant.get('/wms/docs')).list
     return () => plant.post('/wms/doc/undo', { id })
   },
+  async 'the last payment for goods, which is less than they were ordered for, is entered with its day'(
+    plant,
+  ) {
+    const { pay } = await buy(plant)
+    return () => pay(280)
+  },
+  async 'the receipt of goods is entered with its day'(plant) {
+    const { orders } = await orderSteel(plant, 100)
+    return () => receiveSteel(plant.post, orders[0]!, 100, '2026-12-31')
+  },
   async 'paid goods have not gone back to their supplier after all'(plant) {
     const { post, get } = plant
     const { po, pay } = await buy(plant)
@@ -501,6 +512,20 @@ const mistaken: Record<
     return (send, isRight) =>
       send('/prod/wo/pick', { ...pick, sku: isRight ? 'M-2' : 'M-1', qty: qtyIf(isRight) })
   },
+  async 'the output of a work order'({ chain }) {
+    const { wo_id } = await chain()
+    return (send, isRight) => send('/wo/finish', { wo_id, good_qty: qtyIf(isRight), bad_qty: 0 })
+  },
+  async 'the worker who is paid'({ rt, dispatch }) {
+    const report = { rt, step: 2, qty: 60, wo: await dispatch('货架', 100, '裁切', '装配') }
+    return (send, isRight) =>
+      send('/proc/report', { ...report, by: isRight ? WORKER : { id: 'u2', name: '陈国梁' } })
+  },
+  async 'the work order of a report'({ rt, dispatch }) {
+    const [wrong, right] = [await dispatch('货架', 100, '装配'), await dispatch('货架', 90, '装配')]
+    const report = { rt, step: 2, qty: 60, by: WORKER }
+    return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
+  },
   async 'the warehouse, the goods and the way of a paper by hand'({ inside }) {
     await stockAluminium(inside)
     const paper = { sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '', qty: 60 }
@@ -544,8 +569,12 @@ async function playTurnOfYear(company: number, happens: (typeof corrections)[str
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet').catch(() => undefined)
   const months = []
+  const papers: StockDocument[] = (await get('/wms/docs')).list
   for (const month of ['2026-12', '2027-01'])
     months.push({
+      moved: papers.flatMap(({ at, kind, sku, qty }) =>
+        qty && at.startsWith(month) ? `${kind} ${sku} ${qty}` : [],
+      ),
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
       attendance: (await get(`/att/month?month=${month}`)).people,
       trial: (await get(`/fin/trial?period=${month}`)).list,
@@ -572,9 +601,14 @@ test.each(Object.entries(mistaken))(
     const wrong = async (plant: Plant) => {
       const enter = await begin(plant)
       await enter(plant.post, false)
-      const [{ id }] = (await plant.get('/wms/docs')).list
       return async () => {
-        await plant.post('/wms/doc/undo', { id })
+        const [paper] = (await plant.get('/wms/docs')).list
+        if (paper) await plant.post('/wms/doc/undo', { id: paper.id })
+        else
+          await plant.post('/proc/undo', {
+            no: (await plant.get('/lists/window?list=procLogs')).rows[0].no,
+            qty: 0,
+          })
         await enter(plant.postAnew, true)
       }
     }
