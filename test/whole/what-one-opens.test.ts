@@ -270,7 +270,15 @@ test('the platform’s operator decides on what people and companies hand in', a
 test('somebody asks for an account, and the company gets another owner', async () => {
   const phone = '13900000010'
   const { id: company } = (await by(OWNER, 'GET /me')).company
-  const asked = { company, u: 'newcomer', n: '新人', r: '员工' as const, ph: phone, dept: '', password: PASSWORD }
+  const asked = {
+    company,
+    u: 'newcomer',
+    n: '新人',
+    r: '员工' as const,
+    ph: phone,
+    dept: '',
+    password: PASSWORD,
+  }
   await person(house, '').send('POST /account/apply', { ...asked, code: await codeFor(house, phone) })
   await openNews(OWNER)
   await by(OWNER, 'POST /perm/transfer', { uid: idOf('财务总监') })
