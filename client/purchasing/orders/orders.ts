@@ -196,9 +196,6 @@ async function reject({ oid, no }: Purchase) {
   return redraw()
 }
 
-const TO_ORDERS = ['返回采购订单', 'vPurchases'] as const
-const TO_MATERIALS = ['返回原料档案', 'vMaterials'] as const
-
 export async function vPoNew() {
   state.v = 'po'
   const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
@@ -254,7 +251,9 @@ export async function vPoNew() {
     { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
-    back: backTo(...(seesOrders ? TO_ORDERS : TO_MATERIALS), { vReplenish: '返回补货建议' }),
+    back: seesOrders
+      ? backTo('返回采购订单', 'vPurchases', { vReplenish: '返回补货建议' })
+      : backTo('返回原料档案', 'vMaterials', { vReplenish: '返回补货建议' }),
     title: '新建采购单',
     sub: '选供应商与物料，自动算金额',
   }
