@@ -244,10 +244,10 @@ test('the platform’s operator decides on what people and companies hand in', a
   await house.stop()
   settings.PLATFORM_COMPANY = String(company)
   await house.start()
-  const { phone } = (await by('店长', 'GET /me')).user
+  const { phone } = (await by(OWNER, 'GET /me')).user
   await by('操作工', 'POST /me/realname', { name: '李小满', idno: '11010519491231002X' })
   await by(OWNER, 'POST /company/verify', { bizLicenseImg: PHOTO, authLetterImg: PHOTO })
-  const provider = { name: '店长服务', owner_name: '店长', license_no: '91500', license_img: PHOTO, phone }
+  const provider = { name: '海棠服务', owner_name: OWNER, license_no: '91500', license_img: PHOTO, phone }
   const unsaid = blank(
     'owner_phone',
     'addr',
@@ -263,7 +263,7 @@ test('the platform’s operator decides on what people and companies hand in', a
   await openNews(OWNER)
   for (const { kind, id, version } of (await by(OWNER, 'GET /operator/cases')).cases)
     await by(OWNER, 'POST /operator/decide', { kind, id, version, pass: false, remark: '看不清' })
-  await Promise.all([OWNER, '操作工', '店长'].map(openNews))
+  await Promise.all([OWNER, '操作工'].map(openNews))
   expect(missed.splice(0)).toEqual([])
 })
 
@@ -281,9 +281,9 @@ test('somebody asks for an account, and the company gets another owner', async (
   }
   await person(house, '').send('POST /account/apply', { ...asked, code: await codeFor(house, phone) })
   await openNews(OWNER)
-  await by(OWNER, 'POST /perm/transfer', { uid: idOf('财务总监') })
-  await openNews('财务总监')
-  expect(missed).toEqual([])
+  await by(OWNER, 'POST /perm/transfer', { uid: idOf('仓管员') })
+  await openNews('仓管员')
+  expect(missed.splice(0)).toEqual([])
 })
 
 test('whatever is told or waits has been opened here', () => {
