@@ -16,10 +16,9 @@ import {
   type Bill,
   billLabel,
   changeBill,
-  dayOfSale,
-  lowerBill,
-  postSaleChange,
+  lowerBills,
   raiseReceivable,
+  receivableRows,
 } from '../sales/orders/bills'
 
 interface Done {
@@ -58,7 +57,7 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
           const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
           const sale = { party, customer: name, order_no, due_date, bill_date }
           await raiseReceivable(change, sale, { amount, rest: amount, share: 1 })
-        } else await lowerBills(change, order, -amount)
+        } else await lowerFee(change, order, -amount)
         await change.sql`update toll_orders set billed = ${fee}, status = ${'已结算' satisfies TollStatus}
           where company = ${change.session.company} and id = ${id}`
         await settleNoticesOf(change, '加工费', order_no)
@@ -102,26 +101,14 @@ export async function tollSales({ sql, session: { company } }: InCompany, month:
   return Number(sold?.cents ?? 0)
 }
 
-/**
- * An order that was billed is deleted, or its fee is less than it was: the sale of its own day was never so large. What its
- * customer has paid too much settles their other bills.
- */
-export async function lowerBills(
+/** An order that was billed is deleted, or its fee is less than it was. */
+export async function lowerFee(
   change: Acting,
   { party, order_no }: Pick<Done, 'party' | 'order_no'>,
   amount: number,
 ) {
-  const bills = await change.sql<Bill>`select * from receivables
-    where company = ${change.session.company} and party = ${party} and order_no = ${order_no} order by id desc`
-  let left = toCents(amount)
-  for (const bill of bills) {
-    const less = Math.min(left, bill.amount)
-    if (!less) break
-    left -= less
-    const day = await dayOfSale(change, bill)
-    await postSaleChange(change, bill, -less, day)
-    await lowerBill(change, bill, less, day)
-  }
+  const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
+  await lowerBills(change, bills, toCents(amount))
 }
 
 /** Somebody may have typed the receivable without the order's number. With it, the order's own bill takes its place. */

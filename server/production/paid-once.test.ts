@@ -130,6 +130,35 @@ test.each([
   expect(await standing(no)).toEqual([100, 50])
 })
 
+test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
+  for (const days of [0, 3]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+    const { orderFor, again, standing, ways } = await newPlant()
+    const [full, next] = [await orderFor(100), await orderFor(100)]
+    await ways.整单报工(100, full)
+    vi.setSystemTime(Date.now() + days * DAY)
+    expect(await again('扫码报工', 100, next)).toEqual([
+      expect.stringMatching(/岚峪 已报过 整单报工 100件.*是同一批吗/),
+    ])
+    expect(await standing(full, next)).toEqual([100, 0, 50])
+    expect(await again('扫码报工', 100, next)).toEqual([])
+    expect(await standing(full, next)).toEqual([100, 100, 100])
+  }
+})
+
+test.each([
+  // The leader's 整单报工, what the operation's owner reports, and what stands then.
+  [60, 60, 60],
+  [60, 100, 100],
+  [40, 100, 100],
+])('整单报工 of %i and %i on the operation: all %i are paid', async (whole, qty, paid) => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(100)
+  await ways.整单报工(whole, no)
+  expect(await again('工单工序', qty, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([paid, paid / 2])
+})
+
 test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {
   const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(100)

@@ -215,6 +215,32 @@ async function isOfOther(
 }
 
 /**
+ * The number of another work order on which a report without a worker had counted these pieces, and nobody was paid for them:
+ * once that order is full, forms propose the next one.
+ */
+export async function countedElsewhere(
+  change: Booker & { entry?: Entry },
+  { order, at, name, key }: Target,
+  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
+) {
+  if (!change.entry || !at || !order) return undefined
+  for (const { order: other, isKnown } of await ordersAt(change, at)) {
+    if (!isKnown || other.no === order.no) continue
+    const report = await unpaidReport(change, other.no, key)
+    const unpaid = report ? await unpaidAt(change, other, { at, name }, unit) : 0
+    if (unpaid >= qty && unpaid < Infinity && (await isReported(change, [report!], { unit: report!.unit })))
+      return other.no
+  }
+  return undefined
+}
+
+/** The newest report without a worker that has counted pieces at this step of the work order. */
+const unpaidReport = async (reading: InCompany, no: string, key: string) =>
+  (await PROCESS_LOGS.all(reading, { of: no })).findLast(
+    (log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key),
+  )
+
+/**
  * How many of these pieces stand on their work order already, by a `report` that has paid nobody, such as one on the whole
  * order. They are paid, and only the others move on.
  */
@@ -224,8 +250,7 @@ export async function countedUnpaid(
   { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
 ): Promise<{ report: ProcessLog; qty: number } | undefined> {
   if (!order || !name || !qty) return undefined
-  const logs = await PROCESS_LOGS.all(change, { of: order.no })
-  const found = logs.findLast((log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key))
+  const found = await unpaidReport(change, order.no, key)
   const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
   if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
   return isSame || (await isReported(change, [found], { unit: found.unit }))

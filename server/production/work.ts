@@ -20,7 +20,9 @@ import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { dayText, timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import { refuse } from '../base/refusal'
 import type { Entry } from '../base/twins'
+import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
@@ -31,7 +33,7 @@ import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
 import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { askIfPaid, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
+import { askIfPaid, countedElsewhere, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -43,6 +45,8 @@ export interface Work extends Named {
   bad?: number
   /** In which it counts: without it, in the step's unit. */
   unit?: string
+  /** Only so many of the pieces are paid, beside those that a report without a worker had counted. */
+  room?: number
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
   hours?: number
   machine?: string
@@ -59,6 +63,12 @@ export interface Work extends Named {
   pay?: Pay
   /** The mistyped report in whose place it is entered. */
   corrects?: Stored<'procLogs'>
+}
+
+/** What tells the correction of a report from other work. */
+export const enteredWork = (work: { step: string; wo: string; worker?: string; qty: number }) => {
+  const { step: goods, wo: record, ...own } = work
+  return { as: 'work', goods, record, ...own }
 }
 
 export interface BookedWork {
@@ -79,11 +89,17 @@ export interface BookedWork {
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker & { entry?: Entry }, entered: Work): Promise<BookedWork> {
-  const { by, dispatch, record, named = [], filedBy = change.session.user } = entered
-  const target = await targetOf(change, entered)
+export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
+  const { by, dispatch, record, named = [], filedBy = change.session.user } = given
+  const target = await targetOf(change, given)
   const { order, op, at, name, key, wo = '' } = target
-  const { unit, bad, ...told } = countedAt(at, entered, order)
+  const { unit, bad, ...told } = countedAt(at, given, order)
+  const isForAny = by && !dispatch && !given.op && !given.corrects
+  const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
+  if (other) return bookWork(change, { ...given, wo: other })
+  if (!given.day)
+    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
+  const entered = { ...given, day: given.day ?? change.entry?.day }
   const pieces = { unit: measureOf(unit), pieces: (told.qty + bad) * piecesIn(unit) }
   const reportDay = await dayOfReport(change, {
     step: key,
@@ -114,9 +130,13 @@ export async function bookWork(change: Booker & { entry?: Entry }, entered: Work
   const undrawn = same?.named ?? named
   if (!part && !undrawn.length) return { log: same!.log, wo, uses: [], consumed: [], named: [], isSame: true }
   const work = part < 1 ? partOf(entered, part) : entered
-  const { qty } = countedAt(at, work, order)
-  const known =
-    by && (await countedUnpaid(change, target, { qty, unit, isSame: work.corrects?.known !== undefined }))
+  const entering = countedAt(at, work, order).qty
+  const isSame = work.corrects?.known !== undefined
+  const known = by && (await countedUnpaid(change, target, { qty: entering, unit, isSame }))
+  const room =
+    entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
+  const qty = Math.min(entering, round(room + (known?.qty ?? 0), 6))
+  if (entering && !qty) refuse('前道工序做好的都已报过，没有可报的数量')
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used } = await takePicked(

@@ -41,10 +41,12 @@ export const NOBODY = '—'
 /** How many of the newest finished work orders are looked through for pieces that nobody was paid for. */
 const LATELY = 50
 
+/** Pieces may be reported after a weekend. */
+const WEEKEND = 3
+
 /**
  * The work orders on which a step's pieces can count, newest first: those with an open operation there or without any
- * operations, and those on which it ended since yesterday, until its pieces are paid. Orders whose routing isn't known come
- * last.
+ * operations, and those on which it ended lately, until its pieces are paid. Orders whose routing isn't known come last.
  */
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
   const [unfinished, finished] = await Promise.all([
@@ -54,7 +56,7 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
   const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
     (order) =>
       (!order.rt || order.rt === at.routing.code) &&
-      (isOpenHere(order, at) || (order.last ?? '') >= dayText(-1)),
+      (isOpenHere(order, at) || (order.last ?? '') >= dayText(-WEEKEND)),
   )
   const routings = await routingsNeeded(reading, orders)
   const found: OrderAtStep[] = []

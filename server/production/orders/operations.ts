@@ -154,12 +154,13 @@ export const operations: Endpoints<OperationsApi> = {
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
       // It pays whoever is responsible, for no more than was planned.
-      const moved = sum([...passedAfter(workOrder, op, qty)], ([share, done]) => done - share.done)
+      const room = sum([...passedAfter(workOrder, op, qty)], ([share, done]) => done - share.done)
       const by = await ownerOf(change, op)
-      if (moved) await bookWork(change, { wo: no, op: op.id, by, qty: moved, unit })
+      await bookWork(change, { wo: no, op: op.id, by, qty, room, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
-      if (op.done + moved >= op.qty) await tellEnd(change, now, op)
+      if (now.ops.some(({ id, st }) => id === op.id && !OPERATION_STATES[st].open))
+        await tellEnd(change, now, op)
       return forCaller(change, now)
     },
   },

@@ -252,7 +252,7 @@ function postDifference(change: Acting, bill: Bill, cents: number, date?: string
 /**
  * An order's goods of this worth, billed since that day, never left. What their customer has paid for them becomes an
  * advance. Where `all` that was billed comes back, nothing stays of a bill that somebody had raised. Answers by how much the
- * bill was lowered, and the day of its sale.
+ * bills were lowered, and the day of their sale.
  */
 export async function takeBackBill(
   change: Acting,
@@ -260,37 +260,49 @@ export async function takeBackBill(
   worth: number,
   { since, all }: { since: string; all: boolean },
 ) {
-  let cents = toCents(worth)
+  const cents = toCents(worth)
+  const bills = (await receivableRows(change, party)).filter((each) => each.order_no === order_no)
   // Where something was taken off the order's bills, it may have been off this delivery's own.
-  const bills = (await receivableRows(change, party)).filter(
-    (each) => each.order_no === order_no && each.bill_date >= since && (credited || each.amount >= cents),
-  )
+  const later = bills.filter((each) => each.bill_date >= since && (credited || each.amount >= cents))
   // Several deliveries may have been billed since. This one's bill is the first that tells of as much, or of more.
-  const bill = bills.findLast(({ amount }) => amount === cents) ?? bills.at(-1)
-  if (!bill || bill.amount < cents)
-    return refuse(
+  const own = later.findLast(({ amount }) => amount === cents) ?? later.at(-1)
+  // Another one that was taken back may have left its bill to this one. It then stands on several, or on an older one.
+  const meant = own || credited ? [own].filter((bill) => bill !== undefined) : bills
+  if (sum(meant, ({ amount }) => amount) < cents)
+    refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
     )
-  if (all && bills.length === 1) cents = bill.amount
-  const typed = bill.received - bill.receipted
-  if (typed > bill.amount - cents)
-    refuse(`${order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回，再撤回`)
-  const date = await dayOfSale(change, bill)
-  await postDifference(change, bill, -cents, date)
+  const whole = all && bills.length === 1 ? bills[0]!.amount : cents
+  const day = await dayOfSale(change, meant[0]!)
+  await lowerBills(change, meant, whole)
   const told = `应收 ${order_no} ${roundedYuan(worth)}已撤回`
-  await noteMistake(change, enteredBill(order_no, worth), { day: date, told })
-  await lowerBill(change, bill, cents, date)
+  await noteMistake(change, enteredBill(order_no, worth), { day, told })
   await settleNoticesOf(change, '应收', order_no)
-  return { lowered: toYuan(cents), date }
+  return { lowered: toYuan(whole), date: day }
 }
 
-/** What its customer has paid too much settles their other bills. */
-export async function lowerBill(change: InCompany, bill: Bill, cents: number, day: string) {
-  const amount = bill.amount - cents
-  const tooMuch = Math.max(0, bill.received - amount)
-  const receipted = Math.max(0, bill.receipted - tooMuch)
-  const lower = amount ? { ...bill, amount, received: bill.received - tooMuch, receipted } : undefined
-  await changeBill(change, bill, lower, day)
+/**
+ * So much of an order's bills was never sold, as the books have it on the day of each. What their customer has paid too much
+ * settles their other bills.
+ */
+export async function lowerBills(change: Acting, bills: readonly Pick<Bill, 'id'>[], cents: number) {
+  let left = cents
+  for (const { id } of bills) {
+    // The bills before it may have freed money that has settled this one.
+    const bill = await billOf(change, id)
+    const less = Math.min(left, bill.amount)
+    if (!less) break
+    left -= less
+    const amount = bill.amount - less
+    const typed = bill.received - bill.receipted
+    if (typed > amount)
+      refuse(`${bill.order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回`)
+    const day = await dayOfSale(change, bill)
+    await postDifference(change, bill, -less, day)
+    const tooMuch = Math.max(0, bill.received - amount)
+    const paid = { received: bill.received - tooMuch, receipted: bill.receipted - tooMuch }
+    await changeBill(change, bill, amount ? { ...bill, ...paid, amount } : undefined, day)
+  }
 }
 
 /** A delivery was billed to the wrong customer, or to a name without a record: its sale was the other one's. */
@@ -363,7 +375,8 @@ async function giveBack(change: InCompany, party: string, cents: number, day = d
   let left = cents
   const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
   for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
-    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
+    const refunded = sum(payments, ({ refunds, amount }) => (refunds === payment.no ? -amount : 0))
+    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance) - toCents(refunded))
     if (part <= 0) continue
     const { no, cus, at } = payment
     const free = latest(at, day)

@@ -150,6 +150,23 @@ test('what was paid before a mistaken delivery is taken back was paid ahead in i
   await books.expectAlike()
 })
 
+test('what a mistaken delivery was paid with goes back to that payment, and not to one that was refunded', async () => {
+  const books = await openBooks(app, 7344)
+  const { post, get } = books
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await books.inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 16, fresh }]))
+  const party = await books.customer('远帆机械')
+  const pay = async (amount: number): Promise<string> =>
+    (await post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note: '' })).no
+  await pay(70)
+  await books.sell(party, 'G', 1, 10)
+  const { id } = (await get('/wms/docs')).list[0]
+  await post('/sales/payment/refund', { no: await pay(90), amount: 90, way: '现金' })
+  await post('/wms/doc/undo', { id })
+  const { rows } = await get('/lists/window?list=payments')
+  expect(rows.map(({ advance }: { advance: number }) => advance).toSorted()).toEqual([0, 0, 70])
+})
+
 test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
   const books = await openBooks(app, 7340)
   const { post, get, keep, months } = books
@@ -189,6 +206,43 @@ test('a mistaken delivery whose bill was lowered isn’t taken off the bill of a
   await deliver()
   await expect(post('/wms/doc/undo', { id: paper.id })).rejects.toThrow('把应收金额改回 ¥5,000')
   expect(await bills()).toEqual([15_000, 4500])
+})
+
+test('a delivery is taken back whose bill is an older one, or several, since another was taken back before', async () => {
+  const books = await openBooks(app, 7343)
+  const { post, get, inside, months } = books
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 100, fresh }]))
+  const party = await books.customer('远帆机械')
+  const items = [{ product_code: 'G', product_name: '钢板', unit: '张', qty: 100, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  async function ship(qtyN: number): Promise<number> {
+    const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 张`, amount: qtyN * 10 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    return (await get('/wms/docs')).list[0].id
+  }
+  const bill = () => post('/so/deliver', { order_id, goods: [] })
+  const undo = (id: number) => post('/wms/doc/undo', { id })
+  const bills = async () => (await get('/ar/list')).list.map(({ amount }: { amount: number }) => amount)
+
+  const first = await ship(40)
+  await bill()
+  on(`${months[0]}-05`)
+  const second = await ship(60)
+  await undo(first)
+  await bill()
+  expect(await bills()).toEqual([400, 200])
+  await undo(second)
+  expect(await bills()).toEqual([])
+  const third = await ship(30)
+  await bill()
+  on(`${months[0]}-06`)
+  const fourth = await ship(30)
+  await undo(third)
+  await undo(fourth)
+  expect(await bills()).toEqual([])
+  await books.expectAlike()
 })
 
 test('of two bills of one order, the one whose goods came back is deleted', async () => {
