@@ -57,7 +57,7 @@ import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
-import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
+import { fileOf, placedFile, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS, WITH_PICTURES } from './records'
 import { offsetBy, offsetOwn, payee, paymentOf, unpaid } from './requests'
 
 type Own = Exclude<
@@ -88,7 +88,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     },
     async run(change) {
       const { po, planDate, budgetItem, memo, invoice: typed } = change.body
-      const file = await fileOf(change, po)
+      const file = await placedFile(change, po)
       refuseFor(gateFault(file))
       const figures = orderFigures(file)
       const open = openAmount(figures)
@@ -211,7 +211,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
       const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
       if (!ordered || !name) refuse('请选择供应商')
-      if (po && !(await orderByNumber(change, po))) refuse('单据不存在')
+      const file = po ? await placedFile(change, po) : undefined
       const prepaid = await PREPAYMENTS.put(change, {
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
         supId,
@@ -236,9 +236,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         party: payee(prepaid),
         ...(po && { names: { order: po } }),
       })
-      const waiting = po
-        ? (await fileOf(change, po)).payments.find(({ st }) => !PAYMENT_STATES[st].paid)
-        : undefined
+      const waiting = file?.payments.find(({ st }) => !PAYMENT_STATES[st].paid)
       if (waiting) await offsetOwn(change, waiting)
       return prepaid
     },
