@@ -214,6 +214,13 @@ async function tollWork(plant: Plant) {
   const done = { was: { out_qty: 0, status }, now: { out_qty: 100, status: '已完成' } }
   await post('/oem/orders/update', { id, ...done })
 }
+/** A receivable of ¥700 that no delivery has made. */
+async function typeBill(post: Plant['post']) {
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+  const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
+  return post('/ar/save', { ...bill, bill_date: dayText(), due_date: dayText() })
+}
 const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
 const paidByBank = { way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
 
@@ -332,6 +339,11 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     await tollWork(plant)
     await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
     return () => plant.post('/oem/bill', {})
+  },
+  async 'a receivable that was typed by mistake, and paid in part, is deleted'({ post }) {
+    const { id } = await typeBill(post)
+    await post('/ar/receive', { id, amount: '300' })
+    return () => post('/ar/del', { id })
   },
   async 'one of two payments is taken back'(plant) {
     await deliver(plant)
@@ -658,6 +670,56 @@ test('what a night shift reports after midnight is paid with the month in which 
   expect(late).toEqual(await playTurnOfYear(7981, night, '2026-12-31 23:00'))
 })
 
+const saveVoucher = (post: Plant['post'], vdate: string, summary: string, items: object[]) =>
+  post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
+
+const payOverhead = (post: Plant['post'], amount: number) =>
+  saveVoucher(post, dayText(), '车间水电', [
+    { code: '5101', debit: amount, credit: 0 },
+    { code: '1002', debit: 0, credit: amount },
+  ])
+
+/** As somebody does who follows the list of what is to be closed from its top. */
+async function closeMonths({ post, get }: Pick<Plant, 'post' | 'get'>) {
+  // Refused where nothing has moved.
+  await post('/fin/stock/settle', { rest: '6602' }).catch(() => undefined)
+  for (;;) {
+    const { items } = await get('/fin/health')
+    const next = items.find(
+      ({ voucher, state, name, action }: any) =>
+        voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
+    )
+    if (!next) break
+    if (next.voucher) await saveVoucher(post, next.voucher.vdate, next.voucher.summary, next.voucher.items)
+    else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
+    else
+      await saveVoucher(post, lastDayOf(next.hint.slice(0, 7)), '计提工资', [
+        { code: '6602', debit: 18_000, credit: 0 },
+        { code: '2211', debit: 0, credit: 18_000 },
+      ])
+  }
+}
+
+test('what turns out to be a mistake after its month was closed is taken off that month', async () => {
+  setClock('2026-12-31 10:00')
+  const { post, get } = await openPlant(app, 7992)
+  await closeMonths({ post, get })
+  const trial = async () => (await get('/fin/trial?period=2026-12')).list
+  const before = await trial()
+  const { id: overhead } = await payOverhead(post, 500)
+  const { id: bill } = await typeBill(post)
+  setClock('2027-01-02 10:00')
+  await closeMonths({ post, get })
+  expect(await trial()).not.toEqual(before)
+  setClock('2027-01-03 10:00')
+  await post('/fin/voucher/del', { id: overhead })
+  await post('/ar/del', { id: bill })
+  await payOverhead(post, 700)
+  await closeMonths({ post, get })
+  const ends = (list: any[]) => list.flatMap(({ code, end }) => (end ? [[code, end]] : []))
+  expect(ends(await trial())).toEqual(ends(before))
+})
+
 test('closing two months late gives the same books as closing each in time', async () => {
   const figures = []
   for (const [company, isLate] of [
@@ -672,14 +734,9 @@ test('closing two months late gives the same books as closing each in time', asy
         no: before.no,
         ...editOf(before, { ...before, salary: 6000, join: '2026-12-01' }),
       })
-    const voucher = (vdate: string, summary: string, items: object[]) =>
-      post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
     async function spend(amount: number, kind: string, qty: number) {
       const day = dayText()
-      await voucher(day, '车间水电', [
-        { code: '5101', debit: amount, credit: 0 },
-        { code: '1002', debit: 0, credit: amount },
-      ])
+      await payOverhead(post, amount)
       await post('/wms/doc/book', { kind, sku: 'M-1', qty, wh: 'WH-01', loc: '', rel: '', by: '' })
       // What is typed as a receivable posts no voucher.
       await post('/ar/save', { ...bill, bill_date: day, due_date: day })
@@ -690,25 +747,7 @@ test('closing two months late gives the same books as closing each in time', asy
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     await post('/bizdata/customer/save', { ...untyped, n: '远山' })
     const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
-    async function close() {
-      await post('/fin/stock/settle', { rest: '6602' })
-      // As somebody does who follows the list from its top.
-      for (;;) {
-        const { items } = await get('/fin/health')
-        const next = items.find(
-          ({ voucher, state, name, action }: any) =>
-            voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
-        )
-        if (!next) break
-        if (next.voucher) await voucher(next.voucher.vdate, next.voucher.summary, next.voucher.items)
-        else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
-        else
-          await voucher(lastDayOf(next.hint.slice(0, 7)), '计提工资', [
-            { code: '6602', debit: 18_000, credit: 0 },
-            { code: '2211', debit: 0, credit: 18_000 },
-          ])
-      }
-    }
+    const close = () => closeMonths({ post, get })
     await close()
     await spend(10_000, '入库', 125)
     setClock('2027-01-03 10:00')

@@ -28,7 +28,7 @@ export const mistakeTables = [
   alter table mistakes add column denied bigint not null default 0`,
 ]
 
-const since = () => Date.now() - 7 * DAY
+const since = () => Date.now() - 31 * DAY
 
 export const pruneMistakes = pruning((sql) => sql`delete from mistakes where at < ${since()}`)
 
