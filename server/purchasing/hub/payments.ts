@@ -58,7 +58,7 @@ import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
 import { fileOf, placedFile, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS, WITH_PICTURES } from './records'
-import { offsetBy, offsetOwn, payee, paymentOf, unpaid } from './requests'
+import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, unpaid } from './requests'
 
 type Own = Exclude<
   Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
@@ -95,9 +95,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const amt = round(change.body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
-      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), file.payments)
+      const earlier = await paymentsTo(change, file.order.supId)
+      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
-      const [begun] = invoiceLeft(file.payments, typed.no)
+      const [begun] = invoiceLeft(earlier, typed.no)
       // Once its first part was paid, 发票管理 may have booked its tax.
       if (!begun && (await isInvoiceBooked(change, typed)))
         refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
