@@ -7,7 +7,7 @@ import { shortDay } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { field, form } from '../../../kit/form'
+import { addingBelow, field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/hints'
@@ -71,7 +71,7 @@ export async function vMatAudit() {
       ),
       card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
       all.over ? callout(overUse, 'red') : nothing,
-      ifMay('mes.edit', card('新增核对', newCheck(weights))),
+      ifMay('mes.edit', [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))]),
     ),
   )
 }
