@@ -68,8 +68,9 @@ interface Entering extends InCompany {
   entry?: Entry
 }
 
-export const enteredBill = (record: string, qty: number): Entered => ({
-  as: 'bill',
+/** A bill of an order, or the refund of a payment. */
+export const enteredMoney = (as: 'bill' | 'refund', record: string, qty: number): Entered => ({
+  as,
   goods: record,
   record,
   qty,
