@@ -649,6 +649,25 @@ test('a correction counts in December also when something new was entered first'
   expect(await play(8450, false)).toEqual(await play(8451, true))
 })
 
+test('a mistyped refund that is entered anew counts in December', async () => {
+  const refund = (first: number) => async (plant: Plant) => {
+    const { post, postAnew, inside } = plant
+    const bill = await deliver(plant)
+    await post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+    const [payment] = await inside((change) => PAYMENTS.all(change))
+    const body = { no: payment!.no, way: '银行转账' }
+    await post('/sales/payment/refund', { ...body, amount: first })
+    return async () => {
+      if (first === 60) return
+      const wrong = (await inside((change) => PAYMENTS.all(change))).find(({ refunds }) => refunds)
+      await post('/sales/payment/undo', { no: wrong!.no })
+      await postAnew('/sales/payment/refund', { ...body, amount: 60 })
+    }
+  }
+  const corrected = await playTurnOfYear(7984, refund(80), '2027-01-03 10:00')
+  expect(corrected).toEqual(await playTurnOfYear(7985, refund(60), '2027-01-03 10:00'))
+})
+
 test('a discount that is agreed in January leaves December alone', async () => {
   const agree = (amount: number) => async (plant: Plant) => {
     const { id } = await deliver(plant)
