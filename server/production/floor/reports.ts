@@ -260,7 +260,7 @@ const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 /** The report's entry in the log, for whoever may take it back. */
 export const loggedFor = (caller: Caller, log?: ProcessLog): ListedReport['log'] =>
   log && (isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))
-    ? { no: log.no, by: log.by, step: log.step, qty: log.qty, unit: log.unit }
+    ? { no: log.no, by: log.by, step: log.step, qty: log.qty, unit: log.unit, within: log.within }
     : undefined
 
 /** What users read of a report. */
