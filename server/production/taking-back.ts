@@ -99,7 +99,7 @@ async function tellLess(change: InCompany, { within = {}, filedBy }: Log, right:
 /** The pieces that somebody else has told of as well were made: they stay, as that user's report. */
 function leftOf(log: Log, right: number, user: number) {
   const { toldBy, again = 0, filedBy, road } = log
-  if (!toldBy || toldBy.filedBy === user || again <= right) return { log, qty: right }
+  if (!toldBy || [filedBy, user].includes(toldBy.filedBy) || again <= right) return { log, qty: right }
   return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
 }
 
