@@ -23,11 +23,11 @@ type Logged = NonNullable<ListedReport['log']>
 
 /** Asks for the right quantity, which counts in place of the mistyped one. */
 export async function correctReport(log: Logged, reload: () => unknown) {
-  const { no, by, step, unit, within = {} } = log
+  const { no, wo, order = wo, by, step, unit, within = {} } = log
   const elsewhere = sum(Object.values(within))
   const qty = sum([log.qty, elsewhere])
   const note = elsewhere ? `（其中 ${fmt(elsewhere)} ${unit} 记在 ${Object.keys(within).join('、')}）` : ''
-  const what = `${no} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
+  const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
   const answer = await askText(`${what}\n正确的数量是多少${unit}？没有做过的，留空即可撤回`)
   if (answer === null) return undefined
   const right = answer.trim() ? typedNumber(answer) : 0
