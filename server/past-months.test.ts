@@ -10,6 +10,7 @@ import { clockIn, clockOut } from './hr/days'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import type { Purchase } from '../api/purchasing/orders/orders'
+import type { StockDocument } from '../api/warehouse/stock'
 import { demoQuotations } from './purchasing/demo'
 import { PURCHASES } from './purchasing/orders/orders'
 import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
@@ -213,6 +214,13 @@ async function tollWork(plant: Plant) {
   const done = { was: { out_qty: 0, status }, now: { out_qty: 100, status: '已完成' } }
   await post('/oem/orders/update', { id, ...done })
 }
+/** A receivable of ¥700 that no delivery has made. */
+async function typeBill(post: Plant['post']) {
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+  const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
+  return post('/ar/save', { ...bill, bill_date: dayText(), due_date: dayText() })
+}
 const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
 const paidByBank = { way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
 
@@ -227,11 +235,11 @@ async function orderSteel({ post }: Plant, ...quantities: number[]) {
   return { supId, orders }
 }
 
-function receiveSteel(send: Plant['postAnew'], po: string, ok: number) {
+function receiveSteel(send: Plant['postAnew'], po: string, ok: number, date = dayText()) {
   const signed = { name: '王', img: IMAGE }
   return send('/pur/po/receive', {
     po,
-    date: dayText(),
+    date,
     whId: 'WH-01',
     bin: 'A',
     counts: [{ ok, bad: 0 }],
@@ -260,7 +268,7 @@ async function buy(plant: Plant) {
     amt: 800,
     invoice,
   })
-  return { po: po!, pay: () => post('/pur/pay/confirm', { ...paid, no, cash: 300, isFinal: true }) }
+  return { po: po!, pay: (cash = 300) => post('/pur/pay/confirm', { ...paid, no, cash, isFinal: true }) }
 }
 const IMAGE = 'data:image/png;base64,AAAA'
 
@@ -332,6 +340,11 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
     return () => plant.post('/oem/bill', {})
   },
+  async 'a receivable that was typed by mistake, and paid in part, is deleted'({ post }) {
+    const { id } = await typeBill(post)
+    await post('/ar/receive', { id, amount: '300' })
+    return () => post('/ar/del', { id })
+  },
   async 'one of two payments is taken back'(plant) {
     await deliver(plant)
     await plant.post('/sales/payment/save', { party: await customerOf(plant), amount: 2000, ...paidByBank })
@@ -397,6 +410,16 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     await buy(plant)
     const [{ id }] = (await plant.get('/wms/docs')).list
     return () => plant.post('/wms/doc/undo', { id })
+  },
+  async 'the last payment for goods, which is less than they were ordered for, is entered with its day'(
+    plant,
+  ) {
+    const { pay } = await buy(plant)
+    return () => pay(280)
+  },
+  async 'the receipt of goods is entered with its day'(plant) {
+    const { orders } = await orderSteel(plant, 100)
+    return () => receiveSteel(plant.post, orders[0]!, 100, '2026-12-31')
   },
   async 'paid goods have not gone back to their supplier after all'(plant) {
     const { post, get } = plant
@@ -501,6 +524,20 @@ const mistaken: Record<
     return (send, isRight) =>
       send('/prod/wo/pick', { ...pick, sku: isRight ? 'M-2' : 'M-1', qty: qtyIf(isRight) })
   },
+  async 'the output of a work order'({ chain }) {
+    const { wo_id } = await chain()
+    return (send, isRight) => send('/wo/finish', { wo_id, good_qty: qtyIf(isRight), bad_qty: 0 })
+  },
+  async 'the worker who is paid'({ rt, dispatch }) {
+    const report = { rt, step: 2, qty: 60, wo: await dispatch('货架', 100, '裁切', '装配') }
+    return (send, isRight) =>
+      send('/proc/report', { ...report, by: isRight ? WORKER : { id: 'u2', name: '陈国梁' } })
+  },
+  async 'the work order of a report'({ rt, dispatch }) {
+    const [wrong, right] = [await dispatch('货架', 100, '装配'), await dispatch('货架', 90, '装配')]
+    const report = { rt, step: 2, qty: 60, by: WORKER }
+    return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
+  },
   async 'the warehouse, the goods and the way of a paper by hand'({ inside }) {
     await stockAluminium(inside)
     const paper = { sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '', qty: 60 }
@@ -544,8 +581,12 @@ async function playTurnOfYear(company: number, happens: (typeof corrections)[str
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet').catch(() => undefined)
   const months = []
+  const papers: StockDocument[] = (await get('/wms/docs')).list
   for (const month of ['2026-12', '2027-01'])
     months.push({
+      moved: papers.flatMap(({ at, kind, sku, qty }) =>
+        qty && at.startsWith(month) ? `${kind} ${sku} ${qty}` : [],
+      ),
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
       attendance: (await get(`/att/month?month=${month}`)).people,
       trial: (await get(`/fin/trial?period=${month}`)).list,
@@ -572,9 +613,14 @@ test.each(Object.entries(mistaken))(
     const wrong = async (plant: Plant) => {
       const enter = await begin(plant)
       await enter(plant.post, false)
-      const [{ id }] = (await plant.get('/wms/docs')).list
       return async () => {
-        await plant.post('/wms/doc/undo', { id })
+        const [paper] = (await plant.get('/wms/docs')).list
+        if (paper) await plant.post('/wms/doc/undo', { id: paper.id })
+        else
+          await plant.post('/proc/undo', {
+            no: (await plant.get('/lists/window?list=procLogs')).rows[0].no,
+            qty: 0,
+          })
         await enter(plant.postAnew, true)
       }
     }
@@ -624,6 +670,56 @@ test('what a night shift reports after midnight is paid with the month in which 
   expect(late).toEqual(await playTurnOfYear(7981, night, '2026-12-31 23:00'))
 })
 
+const saveVoucher = (post: Plant['post'], vdate: string, summary: string, items: object[]) =>
+  post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
+
+const payOverhead = (post: Plant['post'], amount: number) =>
+  saveVoucher(post, dayText(), '车间水电', [
+    { code: '5101', debit: amount, credit: 0 },
+    { code: '1002', debit: 0, credit: amount },
+  ])
+
+/** As somebody does who follows the list of what is to be closed from its top. */
+async function closeMonths({ post, get }: Pick<Plant, 'post' | 'get'>) {
+  // Refused where nothing has moved.
+  await post('/fin/stock/settle', { rest: '6602' }).catch(() => undefined)
+  for (;;) {
+    const { items } = await get('/fin/health')
+    const next = items.find(
+      ({ voucher, state, name, action }: any) =>
+        voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
+    )
+    if (!next) break
+    if (next.voucher) await saveVoucher(post, next.voucher.vdate, next.voucher.summary, next.voucher.items)
+    else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
+    else
+      await saveVoucher(post, lastDayOf(next.hint.slice(0, 7)), '计提工资', [
+        { code: '6602', debit: 18_000, credit: 0 },
+        { code: '2211', debit: 0, credit: 18_000 },
+      ])
+  }
+}
+
+test('what turns out to be a mistake after its month was closed is taken off that month', async () => {
+  setClock('2026-12-31 10:00')
+  const { post, get } = await openPlant(app, 7992)
+  await closeMonths({ post, get })
+  const trial = async () => (await get('/fin/trial?period=2026-12')).list
+  const before = await trial()
+  const { id: overhead } = await payOverhead(post, 500)
+  const { id: bill } = await typeBill(post)
+  setClock('2027-01-02 10:00')
+  await closeMonths({ post, get })
+  expect(await trial()).not.toEqual(before)
+  setClock('2027-01-03 10:00')
+  await post('/fin/voucher/del', { id: overhead })
+  await post('/ar/del', { id: bill })
+  await payOverhead(post, 700)
+  await closeMonths({ post, get })
+  const ends = (list: any[]) => list.flatMap(({ code, end }) => (end ? [[code, end]] : []))
+  expect(ends(await trial())).toEqual(ends(before))
+})
+
 test('closing two months late gives the same books as closing each in time', async () => {
   const figures = []
   for (const [company, isLate] of [
@@ -638,14 +734,9 @@ test('closing two months late gives the same books as closing each in time', asy
         no: before.no,
         ...editOf(before, { ...before, salary: 6000, join: '2026-12-01' }),
       })
-    const voucher = (vdate: string, summary: string, items: object[]) =>
-      post('/fin/voucher', { id: 0, period: vdate.slice(0, 7), vdate, attach: 0, summary, items })
     async function spend(amount: number, kind: string, qty: number) {
       const day = dayText()
-      await voucher(day, '车间水电', [
-        { code: '5101', debit: amount, credit: 0 },
-        { code: '1002', debit: 0, credit: amount },
-      ])
+      await payOverhead(post, amount)
       await post('/wms/doc/book', { kind, sku: 'M-1', qty, wh: 'WH-01', loc: '', rel: '', by: '' })
       // What is typed as a receivable posts no voucher.
       await post('/ar/save', { ...bill, bill_date: day, due_date: day })
@@ -656,25 +747,7 @@ test('closing two months late gives the same books as closing each in time', asy
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     await post('/bizdata/customer/save', { ...untyped, n: '远山' })
     const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
-    async function close() {
-      await post('/fin/stock/settle', { rest: '6602' })
-      // As somebody does who follows the list from its top.
-      for (;;) {
-        const { items } = await get('/fin/health')
-        const next = items.find(
-          ({ voucher, state, name, action }: any) =>
-            voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
-        )
-        if (!next) break
-        if (next.voucher) await voucher(next.voucher.vdate, next.voucher.summary, next.voucher.items)
-        else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
-        else
-          await voucher(lastDayOf(next.hint.slice(0, 7)), '计提工资', [
-            { code: '6602', debit: 18_000, credit: 0 },
-            { code: '2211', debit: 0, credit: 18_000 },
-          ])
-      }
-    }
+    const close = () => closeMonths({ post, get })
     await close()
     await spend(10_000, '入库', 125)
     setClock('2027-01-03 10:00')

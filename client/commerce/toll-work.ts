@@ -163,8 +163,12 @@ async function noteProgress({ id }: TollOrder, next: () => unknown) {
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
   // Whoever corrects an order that is done leaves it so.
-  const usual = TOLL_STATES[order.status as TollStatus]?.done ? order.status : '加工中'
-  const status = await askText(`状态：${Object.keys(TOLL_STATES).join(' / ')}`, usual)
+  const { done, unbilled } = TOLL_STATES[order.status as TollStatus] ?? {}
+  const more = done && !unbilled && out_qty > order.out_qty ? '\n结算后又做完一批的，请填「已完成」' : ''
+  const status = await askText(
+    `状态：${Object.keys(TOLL_STATES).join(' / ')}${more}`,
+    done ? order.status : '加工中',
+  )
   if (status === null) return
   const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
   await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {

@@ -17,9 +17,12 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
   return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
-/** A figure in a colour; without one it looks like the text around it. */
+/** A figure in a colour; without one it looks like the text around it, as does a zero that warns of nothing. */
 export function toned(text: View, colour?: Colour | false): View {
-  return colour ? html`<b class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>` : text
+  const isCalm = isZero(text) && colour !== 'red' && colour !== 'amber'
+  return colour && !isCalm
+    ? html`<b class="toned ${hue(colour)}" .style=${hueStyle(colour)}>${text}</b>`
+    : text
 }
 
 /** The same for words, which stay as light as the text around them. */

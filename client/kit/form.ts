@@ -10,7 +10,7 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { busy } from './buttons'
+import { adding, busy } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
@@ -55,6 +55,15 @@ export interface Form<F extends Fields> {
   set(values: Partial<Draft<F>>): void
   /** Back to how it opened. */
   reset(): void
+}
+
+/** As `adding`, where the form for something new stands below a page's records: leads into its first field. */
+export function addingBelow(text: View) {
+  return adding(text, () => {
+    const field = document.querySelector<HTMLElement>('.page .form :is(input, select, textarea)')
+    field?.focus({ preventScroll: true })
+    field?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  })
 }
 
 let forms = 0

@@ -20,11 +20,6 @@ export type Reload = () => Promise<void>
 /** A tick as the park's records keep it. */
 export const flag = (isOn: boolean): Flag => (isOn ? 1 : 0)
 
-/** Buttons at the top right of a tab. */
-export function tools(...buttons: View[]) {
-  return html`<div class="buttons park-tools">${buttons}</div>`
-}
-
 /** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
 export function dialog(title: View, view: (box: Layer) => View) {
   return sheet(title, (box) => html`<div class="stacked park-stack">${view(box)}</div>`, {

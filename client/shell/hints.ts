@@ -12,3 +12,8 @@ export function leading(text: string, ...screens: ScreenName[]): View {
   })
   return html`<span>${parts}</span>`
 }
+
+/** The note of a field that has nothing to offer yet: the way to where its choices are entered. */
+export function enteredIn(place: string, screen: PlainScreen, choices: readonly unknown[]): View {
+  return choices.length ? undefined : leading(`请先在「${place}」中建立`, screen)
+}

@@ -53,6 +53,11 @@ export const dayOf = ({ entry }: Entering) => entry?.day ?? dayText()
 /** The same with the present time. */
 export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(10)
 
+/** Lets the whole request count on that day. */
+export function countOn({ entry }: Entering, day: string) {
+  if (entry) entry.day = day
+}
+
 interface Found extends Partial<Twin> {
   /** Names the record that was found: "stock 1204". Who says that it is another event is never asked about this id again. */
   id: string

@@ -74,4 +74,10 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
   keep(month, { 1122: -220, 6001: 220 })
   expect(await owed()).toBe(480)
   await books.expectAlike()
+
+  // Another batch of the order is done since.
+  await make(first, 100)
+  await bill()
+  keep(next, { 1122: 20, 6001: -20 })
+  await books.expectAlike()
 })

@@ -132,8 +132,9 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       const fee = round(price * out_qty)
       const isDone = stateOf(status)?.unbilled && !stateOf(order.status)?.unbilled
-      // What is counted again later was done on its own day.
-      const done_day = stateOf(order.status)?.done ? order.done_day : dayText()
+      // What is counted again later was done on its own day, unless somebody says that more is done since its bill.
+      const isMore = isDone && out_qty > order.out_qty
+      const done_day = stateOf(order.status)?.done && !isMore ? order.done_day : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`

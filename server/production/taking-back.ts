@@ -17,6 +17,7 @@ import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
+import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
@@ -31,7 +32,7 @@ import { WHOLE_ORDER } from './output'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
 import { moveInDay, moveOthers } from './recounted-days'
-import { bookWork, scaled } from './work'
+import { bookWork, enteredWork, scaled } from './work'
 import {
   dropWorkMoves,
   lackingSince,
@@ -77,6 +78,11 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
   await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  if (!now)
+    await noteMistake(change, enteredWork({ ...log, step: moves.step, wo: orderNumberOf(log, moves) }), {
+      day: log.date,
+      told: `报工 ${no}（${log.by} ${what}）已撤回`,
+    })
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
@@ -102,6 +108,10 @@ function leftOf(log: Log, right: number, user: number) {
   if (!toldBy || [filedBy, user].includes(toldBy.filedBy) || again <= right) return { log, qty: right }
   return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
 }
+
+/** The number of its work order, if any. */
+const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
+  order ?? (wo in dispatches || wo === '—' ? '' : wo)
 
 /** Takes a report off all that it has moved, and enters the right quantity in its place, if any. */
 async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
@@ -132,10 +142,10 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   // Whoever was paid by the hour has worked as long as they said.
   const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
 
-  const isDispatched = log.wo in moves.dispatches
   const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
+  const isDispatched = log.wo in moves.dispatches
   if (isDispatched) await countOnDispatch(change, { no: log.wo, stepId }, qty)
-  const wo = log.order ?? (isDispatched || log.wo === '—' ? '' : log.wo)
+  const wo = orderNumberOf(log, moves)
   const booked = await bookWork(change, {
     at,
     wo,

@@ -22,6 +22,7 @@ import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '.
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
 import type { Entry } from '../base/twins'
+import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
@@ -64,6 +65,12 @@ export interface Work extends Named {
   corrects?: Stored<'procLogs'>
 }
 
+/** What tells the correction of a report from other work. */
+export const enteredWork = (work: { step: string; wo: string; worker?: string; qty: number }) => {
+  const { step: goods, wo: record, ...own } = work
+  return { as: 'work', goods, record, ...own }
+}
+
 export interface BookedWork {
   log: ProcessLog
   /** The number of the work order that has taken the pieces, or an empty text. */
@@ -82,14 +89,17 @@ export interface BookedWork {
 
 type Order = Stored<'workOrders'>
 
-export async function bookWork(change: Booker & { entry?: Entry }, entered: Work): Promise<BookedWork> {
-  const { by, dispatch, record, named = [], filedBy = change.session.user } = entered
-  const target = await targetOf(change, entered)
+export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
+  const { by, dispatch, record, named = [], filedBy = change.session.user } = given
+  const target = await targetOf(change, given)
   const { order, op, at, name, key, wo = '' } = target
-  const { unit, bad, ...told } = countedAt(at, entered, order)
-  const isForAny = by && !dispatch && !entered.op && !entered.corrects
+  const { unit, bad, ...told } = countedAt(at, given, order)
+  const isForAny = by && !dispatch && !given.op && !given.corrects
   const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
-  if (other) return bookWork(change, { ...entered, wo: other })
+  if (other) return bookWork(change, { ...given, wo: other })
+  if (!given.day)
+    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
+  const entered = { ...given, day: given.day ?? change.entry?.day }
   const pieces = (told.qty + bad) * piecesIn(unit)
   const filed = { filedBy, filed: entered.day, unit: measureOf(unit), pieces }
   const reportDay = await dayOfReport(change, { step: key, worker: by?.id, ...filed })

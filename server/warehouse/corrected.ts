@@ -23,9 +23,12 @@ export const mistakeTables = [
     company bigint not null, id bigint not null, at bigint not null, user_id bigint not null, day text not null,
     told text not null, reason text not null, is_in bigint not null, goods text not null, record text not null,
     qty double precision not null, is_rest bigint not null, primary key (company, id))`,
+  // Whose work it was, and how often somebody has said that theirs is something else.
+  `alter table mistakes add column worker text not null default '';
+  alter table mistakes add column denied bigint not null default 0`,
 ]
 
-const since = () => Date.now() - 7 * DAY
+const since = () => Date.now() - 31 * DAY
 
 export const pruneMistakes = pruning((sql) => sql`delete from mistakes where at < ${since()}`)
 
@@ -40,6 +43,8 @@ interface Entered {
   unit?: string
   /** The number of the record for which it is entered; none for a paper by hand. */
   record?: string
+  /** Whose work it was. */
+  worker?: string
 }
 
 interface Mistake {
@@ -53,7 +58,9 @@ interface Mistake {
   goods: string
   record: string
   qty: number
+  worker: string
   is_rest: number
+  denied: number
 }
 
 interface Entering extends InCompany {
@@ -83,10 +90,11 @@ export async function noteMistake(
   { day, told }: { day: string; told: string },
 ) {
   const { sql, session } = change
-  const { reason, is_in, goods, record, qty } = await factsOf(change, entered)
-  await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, is_rest)
+  const { reason, is_in, goods, record, qty, worker } = await factsOf(change, entered)
+  await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, worker,
+      is_rest)
     values (${session.company}, ${newId()}, ${Date.now()}, ${session.user}, ${day}, ${told}, ${reason}, ${is_in},
-      ${goods}, ${record}, ${qty}, 0)`
+      ${goods}, ${record}, ${qty}, ${worker}, 0)`
 }
 
 /** Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. */
@@ -102,7 +110,7 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
       .filter(({ common }) => common)
       .toSorted((a, b) => b.common - a.common)
     for (const mistake of likely) {
-      const { id, day, told, is_rest } = mistake
+      const { id, day, told } = mistake
       const question = `${shortDay(day)} 的${told}。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
       const asked = { id: `mistake ${id}`, question, same: '更正', again: true } as const
       const isIt = entry.day ? entry.day === day : await isSame(change, asked)
@@ -115,13 +123,13 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
         await settle(change, mistake, facts.qty)
         break
       }
-      if (is_rest) await settle(change, mistake)
+      if (!entry.day) await deny(change, mistake)
     }
   }
 }
 
 /** How a new entry, or what was taken back, is compared. Finished goods have a code of their own for each order. */
-async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '' }: Entered) {
+async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', worker = '' }: Entered) {
   const row = await stockRowOf(reading, goods)
   const converted = (await inStockUnitIfKnown(reading, { qty: Math.abs(qty), unit }, row ?? {})) ?? qty
   return {
@@ -130,28 +138,27 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '' }
     goods: calledAlike(row?.name ?? goods),
     record,
     qty: round(converted, 6),
+    worker,
   }
 }
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
- * quantity, the goods, what they are for, or, on a paper by hand, whether they came or left. Whoever has just taken the mistake
- * back may change two.
+ * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
+ * taken the mistake back may change two.
  */
-function inCommon(
-  mistake: Mistake,
-  { reason, is_in, goods, record, qty }: Awaited<ReturnType<typeof factsOf>>,
-  user: number,
-) {
-  const isByHand = !mistake.record && !record
-  const isTurned = mistake.is_in !== is_in
+function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
+  const { reason, is_in, qty } = entered
   if (mistake.reason !== reason && mistake.reason !== 'hand' && reason !== 'hand') return 0
   const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
   if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
-  const same = [mistake.goods === goods, mistake.qty === qty, record && mistake.record === record]
-  const common = same.filter(Boolean).length
-  if (isTurned) return isByHand && common === 2 ? common : 0
-  return common >= (isByHand || isSoon ? 1 : 2) ? common : 0
+  const known = (['goods', 'qty', 'record', 'worker'] as const).filter(
+    (fact) => mistake[fact] || entered[fact],
+  )
+  const common = known.filter((fact) => mistake[fact] === entered[fact]).length
+  const others = known.length - common
+  if (mistake.is_in !== is_in) return known.length === 2 && !others ? common : 0
+  return others <= (isSoon ? 2 : 1) ? common : 0
 }
 
 /** So much of it has been entered anew. The rest may follow at once, as where the goods were for two orders. */
@@ -161,3 +168,9 @@ async function settle({ sql, session }: Entering, { id, qty }: Mistake, anew = q
       where company = ${session.company} and id = ${id}`
   else await sql`delete from mistakes where company = ${session.company} and id = ${id}`
 }
+
+/** The correction may still come. What nobody has recognised for the third time never will, nor will a rest. */
+const deny = ({ sql, session }: Entering, { id, is_rest, denied }: Mistake) =>
+  is_rest || denied === 2
+    ? sql`delete from mistakes where company = ${session.company} and id = ${id}`
+    : sql`update mistakes set denied = denied + 1 where company = ${session.company} and id = ${id}`

@@ -15,7 +15,7 @@ import type { StockDocument, Warehouse } from '../../api/warehouse/stock'
 import { mayDecideOn } from '../base/caller'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
-import { dayOf } from '../base/twins'
+import { countOn, dayOf } from '../base/twins'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { dayInBooks } from '../finance/ledger/balances'
@@ -111,14 +111,16 @@ export const counts: Endpoints<CountsApi> = {
       const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
       const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
       const lacking = corrections.filter(({ qty }) => qty < 0)
+      // What was missing then is a loss of that month, whenever somebody approves the count.
+      const date = await dayInBooks(change, count.at)
+      countOn(change, date)
       const paper = {
         as: 'count',
         no: count.no,
         by: count.by,
         rel: '盘点调整（已审批）',
         st: '已完成',
-        // What was missing then is a loss of that month, whenever somebody approves the count.
-        date: await dayInBooks(change, count.at),
+        date,
         serves: { kind: 'count', no: count.no, ends: true, from: count.since },
       } as const
       const booked = [
@@ -129,7 +131,7 @@ export const counts: Endpoints<CountsApi> = {
       for (const { row, moved } of booked) {
         if (!row || !moved) continue
         const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
-        await noteMistake(change, enteredCount({ ...row, diff: moved }), { day: paper.date, told })
+        await noteMistake(change, enteredCount({ ...row, diff: moved }), { day: date, told })
       }
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))

@@ -161,7 +161,7 @@ export interface Booker extends InCompany {
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid, vendor } = movement
-  if (log && (post || unbooked) && !date) await askIfCorrected(change, enteredGoods(movement, lines))
+  if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
   const hadLeft = replaced.some(({ qty }) => qty < 0)

@@ -144,13 +144,17 @@ export function totalsOf({ qty, worked, mat_cost, labor_cost, energy_cost }: Cos
 
 /**
  * Shares the overhead among the work orders to the cent. Where none has anything of the base, output decides; but of what is
- * counted and what is weighed, nobody can say which is more, so there labour does.
+ * counted and what is weighed, nobody can say which is more, so there labour does. `part` is how much of its work was done then.
  */
-export function sharedOverhead(overhead: number, jobs: readonly Costed[], base: CostConfig['alloc_base']) {
+export function sharedOverhead(
+  overhead: number,
+  jobs: readonly (Costed & { part?: number })[],
+  base: CostConfig['alloc_base'],
+) {
   const weigh = (by: typeof base) =>
-    jobs.map(({ detail, machineHours, worked, unit, labor_cost }) => {
+    jobs.map(({ detail, machineHours, worked, unit, labor_cost, part = 1 }) => {
       const output = worked * piecesIn(unit)
-      return { hours: detail.stdHours, machine_hours: machineHours, output, labor: labor_cost }[by]
+      return part * { hours: detail.stdHours, machine_hours: machineHours, output, labor: labor_cost }[by]
     })
   const isAlike = new Set(jobs.map(({ unit }) => measureOf(unit))).size < 2
   const bases = isAlike ? [base] : [base, 'labor' as const].filter((each) => each !== 'output')

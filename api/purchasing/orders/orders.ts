@@ -33,6 +33,8 @@ export interface Purchase extends Bought {
   wh: string
   /** What has arrived, accepted or not. */
   got: number
+  /** What of the accepted goods has gone back to the supplier since. */
+  back?: number
   /** What was ordered at first. `qty` fell to what had come when the rest was given up. */
   ordered?: number
   /** The buyer, who hears of a rejection. */

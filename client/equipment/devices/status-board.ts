@@ -11,7 +11,7 @@ import { simulated } from '../../shell/simulated'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { meanUtilisation, powerOf } from './figures'
-import { toHome } from './pieces'
+import { noDevices, toHome } from './pieces'
 import { categories, categoryName, DEVICES, countOpenRepairs } from './records'
 
 export async function vEquipBoard() {
@@ -38,11 +38,13 @@ export async function vEquipBoard() {
       ),
       card(
         '状态分布',
-        bars(
-          counts
-            .filter(({ count }) => count)
-            .map(({ st, count }) => barRow(st, count, most, DEVICE_STATES[st].tone, `${count}台`)),
-        ),
+        DEVICES.length
+          ? bars(
+              counts
+                .filter(({ count }) => count)
+                .map(({ st, count }) => barRow(st, count, most, DEVICE_STATES[st].tone, `${count}台`)),
+            )
+          : noDevices(),
       ),
       card(
         '按设备分类',

@@ -120,7 +120,7 @@ export async function vInspectLog() {
           kpi('异常项', month.abnormal, '项', month.open ? `${month.open} 项未闭环` : '已全部闭环'),
         ),
       ),
-      button('📤 导出巡检报表（CSV）', exportLog, 'main'),
+      button('📤 导出巡检报表（CSV）', exportLog),
     ),
   )
 }

@@ -8,7 +8,7 @@ import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, rateText, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { facts, page } from '../../kit/page'
+import { empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
@@ -45,7 +45,11 @@ export function vQCInsp(onlyPending = false) {
     content: ([{ list, more }, stats], { reload }) => [
       figures(stats),
       chips<typeof view.filter>(FILTERS, view.filter, (chosen) => ((view.filter = chosen), reload())),
-      rows(list, (order) => orderRow(order, reload), '暂无检验单'),
+      rows(
+        list,
+        (order) => orderRow(order, reload),
+        empty('暂无检验单', html`<p>来料到货、工单完工后自动生成</p>`),
+      ),
       shown.more('更早的检验单', more, reload),
     ],
   })

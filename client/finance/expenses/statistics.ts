@@ -1,4 +1,5 @@
 /** All reimbursement documents, summed by department, kind and order, with the report that lists them. */
+import { html } from 'lit-html'
 import { CLAIM_LIMITS } from '../../../api/approval/claims'
 import type { GroupSum, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
@@ -17,6 +18,7 @@ import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here } from '../../shell/routing'
+import './expenses.css'
 
 export async function vExpenseStat() {
   const [summary] = await ready([], apiGet('/expense/summary'))
@@ -58,7 +60,8 @@ export async function vExpenseStat() {
 function bars(title: string, sums: GroupSum[], total: number) {
   const scale = sums.reduce((most, [, amt]) => Math.max(most, amt), Math.max(1, total / 2))
   const bar = ([name, amt]: GroupSum) => barRow(name, amt, scale)
-  return card(title, isLong(sums) ? rows(sums, bar) : sums.length ? sums.map(bar) : empty('暂无数据'))
+  if (isLong(sums)) return card(title, html`<div class="expense-bars">${rows(sums, bar)}</div>`)
+  return card(title, sums.length ? sums.map(bar) : empty('暂无数据'))
 }
 
 /** The single claims are loaded only for who exports or prints them. */

@@ -6,10 +6,10 @@ import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress, toned } from '../../kit/figures'
-import { card, notes, page } from '../../kit/page'
+import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
-import { c } from '../../shell/routing'
+import { c, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { figure, saveTable, signed } from '../pieces'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
@@ -45,14 +45,17 @@ export async function vAssessRank() {
       ),
       card(
         '排名榜',
-        rows(ranking, ({ name, dept, count, rewards, score }, at) =>
-          row({
-            icon: ['🥇', '🥈', '🥉'][at] ?? at + 1,
-            title: `${name} · ${dept}`,
-            text: `考核 ${count} 单 ｜ 奖励 ${rewards} · 处罚 ${count - rewards}`,
-            end: score ? points(score, '') : toned(0, 'gray'),
-            edge: at < 3 ? 'amber' : undefined,
-          }),
+        rows(
+          ranking,
+          ({ name, dept, count, rewards, score }, at) =>
+            row({
+              icon: ['🥇', '🥈', '🥉'][at] ?? at + 1,
+              title: `${name} · ${dept}`,
+              text: `考核 ${count} 单 ｜ 奖励 ${rewards} · 处罚 ${count - rewards}`,
+              end: score ? points(score, '') : toned(0, 'gray'),
+              edge: at < 3 ? 'amber' : undefined,
+            }),
+          empty('暂无数据', button('＋ 新增考核单', to('vAssessNew'), 'small main')),
         ),
       ),
       notes('排名依据本月所有考核单累计得分；并列同分按考核单数排序。可作为月度评优与绩效依据。'),

@@ -3,12 +3,14 @@ import { html, nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { tag } from '../../kit/figures'
-import { card } from '../../kit/page'
+import { fold } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
 
 export function waitingPunches(punches: readonly FieldPunch[]) {
-  return punches.length ? card(`🛵 外勤打卡待确认（${punches.length}）`, rows(punches, punchRow)) : nothing
+  if (!punches.length) return nothing
+  // Many of them would hide the documents below.
+  return fold(`🛵 外勤打卡待确认（${punches.length}）`, rows(punches, punchRow), punches.length <= 3)
 }
 
 function punchRow({ no, type, name, date, hm, kind, reason, loc, photo, anomaly }: FieldPunch) {

@@ -86,7 +86,7 @@ function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, d
     <small>你正在使用</small>
     <b>${room_name} · ${title}</b>
     ${note(`${start} - ${end} · 设备临时控制已开启`)}
-    ${button(`控制会议室设备（${devices.length}）`, () => controlDevices(centre, booking_id), 'main')}
+    ${button(`控制会议室设备（${devices.length}）`, () => controlDevices(centre, booking_id), devices.length ? 'main' : '')}
   </section>`
 }
 

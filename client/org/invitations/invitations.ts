@@ -19,7 +19,7 @@ import { ready } from '../../shell/ready'
 import { service, together } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { c, here, show } from '../../shell/routing'
+import { c, here, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
@@ -138,7 +138,7 @@ export async function vPendingPage() {
       return [
         applicants.length
           ? applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
-          : card('', empty('暂无待审核申请', undefined, '🎉')),
+          : card('', empty('暂无待审核申请', button('邀请成员', to('vInvitePage'), 'small main'), '🎉')),
         sent.length
           ? card(
               '已发出的邀请',

@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { actions, button, type Act } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
+import { $ } from '../../kit/dom'
 import { progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, type View } from '../../kit/page'
@@ -38,7 +39,7 @@ export async function vSecurity() {
         vaultCard(draw),
         biometricsCard(draw),
         backupCard(),
-        card('安全管理入口', entries()),
+        card('安全管理入口', entries(), undefined, '安全管理入口'),
       ),
     )
   }
@@ -65,13 +66,18 @@ function scorePanel() {
     card(
       '安全检查',
       rows(
-        checks.map(({ name, passed, good, bad }) =>
-          row({ icon: passed ? '✅' : '⚠️', title: name, text: passed ? good : bad }),
+        checks.map(({ name, passed, good, bad, setIn }) =>
+          passed
+            ? row({ icon: '✅', title: name, text: good })
+            : row({ icon: '⚠️', title: name, text: bad, open: () => reveal(setIn) }),
         ),
       ),
     ),
   ]
 }
+
+const reveal = (title: string) =>
+  $(`#content [data-record="${title}"]`)?.scrollIntoView({ block: 'center', behavior: 'smooth' })
 
 /** An empty field is a 0, which switches the rule off. */
 function loginRules(draw: () => void) {
@@ -186,8 +192,8 @@ function entries() {
 }
 
 /** A card of several pieces, one below the other. */
-function part(title: View, ...pieces: View[]) {
-  return card(title, html`<div class="stack">${pieces}</div>`)
+function part(title: string, ...pieces: View[]) {
+  return card(title, html`<div class="stack">${pieces}</div>`, undefined, title)
 }
 
 const isOn = (text: string, on: boolean) =>

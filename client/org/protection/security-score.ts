@@ -9,6 +9,8 @@ interface Check {
   name: string
   points: number
   passed: boolean
+  /** The card of the security centre where that is set. */
+  setIn: string
   /** What the user reads when it is passed, and when it isn't. */
   good: string
   bad: string
@@ -37,6 +39,7 @@ function securityChecks(): Check[] {
       name: '密码策略',
       points: 20,
       passed: (pwdMin || 8) >= 8 && pwdNum,
+      setIn: '密码策略',
       good: '已要求 8 位以上含数字',
       bad: '策略偏弱，建议 8 位以上含数字',
     },
@@ -44,6 +47,7 @@ function securityChecks(): Check[] {
       name: '登录防爆破',
       points: 20,
       passed: loginMax > 0,
+      setIn: '登录保护',
       good: `连续 ${loginMax} 次失败锁定 ${lockMinutes()} 分钟`,
       bad: '未开启失败锁定',
     },
@@ -51,6 +55,7 @@ function securityChecks(): Check[] {
       name: '会话超时',
       points: 20,
       passed: sessMin > 0,
+      setIn: '登录保护',
       good: `${sessMin} 分钟无操作自动退出`,
       bad: '未设置自动退出',
     },
@@ -58,6 +63,7 @@ function securityChecks(): Check[] {
       name: '文件加密',
       points: 15,
       passed: chatEnc || fileEnc,
+      setIn: '数据与文件加密',
       good: '聊天/文件已启用 AES-256 加密存储',
       bad: '文件以明文存储，建议开启',
     },
@@ -65,6 +71,7 @@ function securityChecks(): Check[] {
       name: '数据保险箱',
       points: 15,
       passed: vaultEnc,
+      setIn: '数据保险箱',
       good: '工资/客户/成本等已加密存储',
       bad: '业务数据为明文，建议开启保险箱',
     },
@@ -72,6 +79,7 @@ function securityChecks(): Check[] {
       name: '管理员数量',
       points: 20,
       passed: admins !== undefined && admins >= 1 && admins <= 3,
+      setIn: '安全管理入口',
       good: `${admins} 个启用中的管理员`,
       bad:
         admins === undefined

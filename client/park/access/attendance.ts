@@ -7,7 +7,7 @@ import type {
   ClockRow,
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
@@ -18,7 +18,7 @@ import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading } from '../parts'
 
 export function attendanceTab() {
   return selfLoading(() => apiGet('/park/access/att/list'), dayView)
@@ -38,7 +38,7 @@ function dayView(
       kpi('迟到', late, '人', '超时打卡', late ? 'wn' : ''),
       kpi('缺卡', absent, '人', '无打卡记录', absent ? 'wn' : ''),
     ),
-    tools(button('📅 考勤月报 / 导出', openMonth, 'small')),
+    ways(button('📅 考勤月报 / 导出', openMonth)),
     ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg, reload))),
     card(
       `今日打卡（${date}）`,

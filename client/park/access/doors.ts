@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Door } from '../../../api/park/access/doors'
 import { type Brand, BRANDS, canBeCalled, doorBrandName, WAYS } from '../../../api/park/access/labels'
-import { button } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -12,19 +12,16 @@ import { dotted } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, type Reload, tools } from '../parts'
+import { demoMark, dialog, type Reload } from '../parts'
 
 export function doorsTab(doors: Door[], reload: Reload) {
   const makeExamples = () =>
     saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
   return [
-    ifMay(
-      'park.edit',
-      tools(
-        button('⟳ 从设备同步', () => syncDoors(reload), 'small'),
-        button('＋ 添加门禁点', () => editDoor(reload), 'small main'),
-      ),
-    ),
+    ifMay('park.edit', [
+      adding('＋ 添加门禁点', () => editDoor(reload)),
+      ways(button('⟳ 从设备同步', () => syncDoors(reload))),
+    ]),
     rows(
       doors,
       (door) => doorRow(door, reload),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Person } from '../../../api/park/access/doors'
 import { PERSON_TYPES } from '../../../api/park/access/labels'
-import { button } from '../../kit/buttons'
+import { adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -14,11 +14,14 @@ import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, flag, type Reload, tools } from '../parts'
+import { demoMark, dialog, flag, type Reload } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
   return [
-    ifMay('park.edit', tools(button('＋ 添加人员授权', () => editPerson(reload), 'small main'))),
+    ifMay(
+      'park.edit',
+      adding('＋ 添加人员授权', () => editPerson(reload)),
+    ),
     card(
       '',
       persons.length

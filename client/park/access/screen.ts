@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { withoutThisYear } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
@@ -11,7 +11,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoMark, demoNotice, type Reload, toPark, tools } from '../parts'
+import { demoMark, demoNotice, type Reload, toPark } from '../parts'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
 import { integrationTab } from './integration'
@@ -79,7 +79,7 @@ function figures({ today, doors, online, inFactory, deny }: AccessStats) {
 
 function passagesTab(passages: Passage[], reload: Reload) {
   return [
-    tools(button('↻ 刷新', reload, 'small')),
+    ways(button('↻ 刷新', reload)),
     card(
       '',
       passages.length

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { withoutThisYear } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -12,22 +12,22 @@ import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, type Reload, tools } from '../parts'
+import { demoMark, dialog, type Reload } from '../parts'
 import { setEscalation } from './escalation'
 import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 
 export function visitorsTab(visitors: Visitor[], reload: Reload) {
   return [
-    tools(
+    ifMay(
+      'park.edit',
+      adding('＋ 登记', () => editVisitor(reload)),
+    ),
+    ways(
       ifMay('park.edit', [
-        button('🔍 核验通行码', () => checkPass(reload), 'small'),
-        button('🔔 通知设置', setEscalation, 'small'),
+        button('🔍 核验通行码', () => checkPass(reload)),
+        button('🔔 通知设置', setEscalation),
       ]),
-      button('💬 微信邀请', inviteVisitors, 'small'),
-      ifMay(
-        'park.edit',
-        button('＋ 登记', () => editVisitor(reload), 'small main'),
-      ),
+      button('💬 微信邀请', inviteVisitors),
     ),
     rows(
       visitors,

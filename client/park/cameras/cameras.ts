@@ -4,12 +4,12 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { Camera, CameraAlarm } from '../../../api/park/cameras'
 import { BRANDS } from '../../../api/park/cameras/catalogue'
-import { button } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { pictureUrl } from '../../kit/links'
-import { card, empty, page } from '../../kit/page'
+import { empty, page } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -19,7 +19,7 @@ import { backTo, leaving, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { type Reload, tools } from '../parts'
+import { type Reload } from '../parts'
 import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
 import { openClouds } from './clouds'
@@ -97,26 +97,29 @@ export function vParkCam(tab = openTab) {
   })
 }
 
-const addButton = (reload: Reload, text = '＋ 添加设备') =>
+const addingCamera = (reload: Reload) =>
   ifMay(
     'park.edit',
-    button(text, () => editCamera(undefined, reload), 'small main'),
+    adding('＋ 添加设备', () => editCamera(undefined, reload)),
   )
 
 function liveTab(list: Camera[], reload: Reload) {
   const none = empty(
     html`<b>还没有接入摄像头</b>
       <p>支持海康 / 大华 / 宇视 / 通用 ONVIF 设备</p>`,
-    addButton(reload, '＋ 添加第一台设备'),
+    ifMay(
+      'park.edit',
+      button('＋ 添加第一台设备', () => editCamera(undefined, reload), 'small main'),
+    ),
     '📹',
   )
-  return html`${tools(addButton(reload))}
-  ${
+  return [
+    addingCamera(reload),
     list.length
       ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
           <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
-      : card('', none)
-  }`
+      : none,
+  ]
 }
 
 function tile(camera: Camera) {
@@ -146,14 +149,11 @@ function deviceTab(list: Camera[], reload: Reload) {
         ]),
       ],
     })
-  return html`${tools(
-    ifMay(
-      'park.edit',
-      button('☁ 云平台设置', () => openClouds(reload), 'small'),
-    ),
-    addButton(reload),
-  )}
-  ${rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备')}`
+  return [
+    addingCamera(reload),
+    ifMay('park.edit', ways(button('☁ 云平台设置', () => openClouds(reload)))),
+    rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备'),
+  ]
 }
 
 function testCamera({ id }: Camera, reload: Reload) {

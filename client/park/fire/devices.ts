@@ -11,7 +11,7 @@ import {
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link, ways } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -20,7 +20,7 @@ import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, type Reload, tools } from '../parts'
+import { demoMark, dialog, type Reload } from '../parts'
 
 export function devicesTab(devices: FireDevice[], reload: Reload) {
   const fireDemo = () =>
@@ -28,13 +28,10 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${ifMay('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
-    ifMay(
-      'park.edit',
-      tools(
-        button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
-        button('＋ 添加设备', () => addDevice(reload), 'small main'),
-      ),
-    ),
+    ifMay('park.edit', [
+      adding('＋ 添加设备', () => addDevice(reload)),
+      ways(button('🧪 模拟数据', fireDemo, '', '生成中…')),
+    ]),
     unwatched(devices),
     devices.length
       ? html`<div class="park-cards">${devices.map(deviceCard)}</div>

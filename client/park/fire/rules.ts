@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { FireRule } from '../../../api/park/fire'
 import { LEVELS, OPS, RULE_TYPES, TYPE_NAMES } from '../../../api/park/fire/labels'
-import { button } from '../../kit/buttons'
+import { adding, button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -13,20 +13,17 @@ import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading } from '../parts'
 import { setChannels } from './channels'
 
 export function rulesTab() {
   return selfLoading(
     () => apiGet('/park/fire/rules'),
     ({ list }, reload) => [
-      ifMay(
-        'park.edit',
-        tools(
-          button('🔔 告警通知', setChannels, 'small'),
-          button('＋ 新增规则', () => openRuleForm(reload), 'small main'),
-        ),
-      ),
+      ifMay('park.edit', [
+        adding('＋ 新增规则', () => openRuleForm(reload)),
+        ways(button('🔔 告警通知', setChannels)),
+      ]),
       rows(
         list,
         (rule) => ruleRow(rule, reload),

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Reply } from '../../../api/contract'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
-import { button, link } from '../../kit/buttons'
+import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
@@ -105,16 +105,16 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ['all', '全部设备'],
     ['mine', `我的设备（${countBound(devices)}）`],
   ] as const
-  return html`<div class="office-tools">
+  return html`${ifMay(
+      'office.edit',
+      adding('＋ 添加设备', () => editDevice(undefined, reload, chosenScope === 'mine')),
+    )}
+    <div class="office-tools">
       ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), reload()))}
       <div class="buttons">
         ${ifMay(
           { role: 'admin', module: 'office', edit: true },
           button('⚙ 接入设置', () => openSettings(reload), 'small'),
-        )}
-        ${ifMay(
-          'office.edit',
-          button('＋ 添加设备', () => editDevice(undefined, reload, chosenScope === 'mine'), 'small main'),
         )}
         ${button('📋 日志', showLog, 'small')}
       </div>

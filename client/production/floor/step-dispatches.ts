@@ -11,6 +11,7 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { enteredIn } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -79,7 +80,7 @@ function orderRow(order: StepDispatch) {
 /** The routing that was last chosen in the form. */
 let chosenRouting = ''
 
-export async function vStepDispatchNew() {
+export async function vStepDispatchNew(): Promise<void> {
   state.v = 'stepdispatchnew'
   const head = {
     back: backTo('返回派工', 'vStepDispatch'),
@@ -108,6 +109,7 @@ export async function vStepDispatchNew() {
       rt: field.select('工艺路线', routings, {
         value: chosenRouting || undefined,
         none: chosenRouting ? false : '还没有工艺路线',
+        note: enteredIn('工艺路线', 'vRouting', routings),
       }),
       step: field.select('派哪道工序（自动工序无需派人）', manned, {
         value: manned()[0]?.[0],

@@ -11,8 +11,9 @@ import type {
   StatementPrepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { button } from '../../kit/buttons'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
-import { card, facts, page } from '../../kit/page'
+import { card, empty, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -60,7 +61,14 @@ export async function vSupAccount() {
       warehouseNote(owed),
       card(
         '按供应商明细',
-        rows(accounts, (account) => accountRow(account, names.get(account)!), '暂无供应商往来'),
+        rows(
+          accounts,
+          (account) => accountRow(account, names.get(account)!),
+          empty(
+            '暂无供应商往来',
+            button('采购付款管理', () => showHub('采购单'), 'small main'),
+          ),
+        ),
       ),
     ),
   )

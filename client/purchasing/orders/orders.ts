@@ -18,7 +18,7 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
-import { leading } from '../../shell/hints'
+import { enteredIn, leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { decidesOn, ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
@@ -209,6 +209,7 @@ export async function vPoNew() {
     vid: field.select('供应商', vendorChoices(), {
       value: VENDORS[0]?.id,
       none: VENDORS.length ? false : '暂无供应商档案',
+      note: enteredIn('供应商档案', 'vVendors', VENDORS),
     }),
     sku: field.select('物料', materials, {
       value: chosen,

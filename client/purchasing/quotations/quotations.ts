@@ -17,6 +17,7 @@ import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { enteredIn } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -109,11 +110,13 @@ export async function vQuoNew() {
       value: VENDORS[0]?.id,
       required: true,
       none: '暂无供应商档案',
+      note: enteredIn('供应商档案', 'vVendors', VENDORS),
     }),
     sku: field.select('物料', materialChoices(), {
       value: MATERIALS[0]?.sku,
       required: true,
       none: '暂无原料档案',
+      note: enteredIn('原料档案', 'vMaterials', MATERIALS),
     }),
     price: field.number('报出单价（元）', { hint: '不含税' }),
     taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),

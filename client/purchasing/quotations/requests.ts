@@ -10,6 +10,7 @@ import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
+import { enteredIn } from '../../shell/hints'
 import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
@@ -199,6 +200,7 @@ function quoteForm(request: QuoteRequest) {
       value: VENDORS[0]?.id,
       required: true,
       none: '暂无供应商档案',
+      note: enteredIn('供应商档案', 'vVendors', VENDORS),
     }),
     price: field.number(`单价（元/${unit}）`),
     moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
@@ -228,6 +230,7 @@ export async function vRfqNew() {
       value: chosen,
       required: '请选择物料',
       none: '暂无库存物料',
+      note: enteredIn('原料档案', 'vMaterials', goods),
     }),
     spec: field.text('规格（选填）', {
       hint: inTrade('如 787×1092', '如 1220×2440', '如 40×30×25cm'),

@@ -15,7 +15,7 @@ import { empty, type View } from '../../kit/page'
 import { askRefund } from '../../kit/refund'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { leading } from '../../shell/hints'
+import { enteredIn, leading } from '../../shell/hints'
 import { may, whyNot } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { here, newest, redraw, show } from '../../shell/routing'
@@ -107,7 +107,11 @@ async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {
 
 export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {
   const choices = customers.map(({ id, name }) => [id, name] as const)
-  return field.select('客户', choices, { value: chosen, required: customers.length ? true : '请先新增客户' })
+  return field.select('客户', choices, {
+    value: chosen,
+    required: customers.length ? true : '请先新增客户',
+    note: enteredIn('客户档案', 'openCustomers', customers),
+  })
 }
 
 /** A form has got another customer. It offers no orders until theirs are there, so never those of the one before. */

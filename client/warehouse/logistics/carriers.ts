@@ -43,7 +43,7 @@ export async function vLogiHome() {
       ),
       ifMay('wms.edit', [
         adding('＋ 录入物流商', () => show('vLogiVendorNew')),
-        actions(button('🔍 询价发货', () => show('vLogiOrderNew'), 'main')),
+        actions(button('🔍 询价发货', () => show('vLogiOrderNew'), CARRIERS.length ? 'main' : '')),
       ]),
       rows([
         row({

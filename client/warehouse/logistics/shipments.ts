@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
-import { actionBar, actions, adding, busy, button } from '../../kit/buttons'
+import { actionBar, adding, busy, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
@@ -96,16 +96,14 @@ export async function vLogiOrderDetail(id: number) {
       { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
       card('', deliveryNote(order)),
       card('🚚 物流轨迹', timeline(track)),
-      actions(
-        button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
-        ifMay(
-          'wms.edit',
-          button('删除', () => removeOrder(id), 'danger'),
-        ),
+      ifMay(
+        'wms.edit',
+        button('删除', () => removeOrder(id), 'danger'),
       ),
-      mayAdvance(order)
-        ? actionBar(button(`推进状态（${order.st}）`, () => advance(order), 'main'))
-        : nothing,
+      actionBar(
+        button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
+        mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
+      ),
     ),
   )
 }

@@ -11,6 +11,7 @@ import { type Draft, field, type Form, form, type Values } from '../../kit/form'
 import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { enteredIn } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -224,6 +225,7 @@ function paperFields(paper: Paper) {
       required: '请选择物料',
       none: () =>
         paper.chosen.vendor && !paper.offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —',
+      note: enteredIn('原料档案', 'vMaterials', WSTOCK),
     }),
     held: field.custom('当前库存', '', () =>
       note(paper.chosen.stock ? heldText(chosenRow(paper)) : '选择物料后显示'),

@@ -243,10 +243,10 @@ test('labour that runs over a month’s end counts where its pieces were reporte
   })
   await send('POST /cost/wo/calc', {})
   const costs = (await send('GET /cost/wo/list')).list.filter(({ wo_no }) => /WO-[23]/.test(wo_no))
-  // 400 hours at 45 yuan, and what each month's wages of 10,000 exceed its half of them by.
+  // 400 hours at 45 yuan, and what each month's wages of 10,000 exceed its half of them by. The other order has no hours.
   expect(costs.map(({ labor_cost, oh_cost }) => [labor_cost, oh_cost]).sort()).toEqual([
-    [0, 1000],
-    [18_000, 1000],
+    [0, 0],
+    [18_000, 2000],
   ])
 })
 

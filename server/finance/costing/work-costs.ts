@@ -104,7 +104,7 @@ async function keepSheets(change: InCompany, period: string, products: Map<strin
     })
 }
 
-/** The work orders that were made in a month share that month's overhead. */
+/** The work orders on which somebody worked in a month share that month's overhead. */
 async function reckon(reading: InCompany) {
   const config = await configOf(reading)
   const inStock = await productsIn(reading)
@@ -117,13 +117,19 @@ async function reckon(reading: InCompany) {
     return { ...job, cost: { ...cost, qty, worked, unit } }
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
-  return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {
-    const costed = jobs.map(({ cost }) => cost)
-    const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
-    const costs = jobs.map((job, at): Lists['workCosts'] => {
+  const borne = new Map<string, number>()
+  for (const month of new Set(all.flatMap(({ worked }) => worked.map(([worked]) => worked)))) {
+    const jobs = all.flatMap(({ wo_no, worked, cost }) => {
+      const part = piecesOf(worked.filter(([own]) => own === month)) / piecesOf(worked)
+      return part ? [{ ...cost, wo_no, part }] : []
+    })
+    const shares = sharedOverhead(overheadOf(month), jobs, config.alloc_base)
+    for (const [at, { wo_no }] of jobs.entries()) borne.set(wo_no, sum([borne.get(wo_no) ?? 0, shares[at]!]))
+  }
+  return [...groupBy(all, endOf)].flatMap(([ended, jobs]) => {
+    const costs = jobs.map((job): Lists['workCosts'] => {
       const { wo_no, product_code, product_name, direct, cost } = job
-      const ended = endOf(job)
-      const oh_cost = shares[at]!
+      const oh_cost = borne.get(wo_no) ?? 0
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
       return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, direct, ended }
@@ -138,10 +144,12 @@ async function reckon(reading: InCompany) {
   })
 }
 
+const piecesOf = (worked: NamedJob['worked']) => sum(worked, ([, pieces]) => pieces)
+
 function laborByMonth(jobs: readonly (NamedJob & { cost: { labor_cost: number } })[]) {
   const labor = new Map<string, number>()
   for (const { worked, cost } of jobs) {
-    const each = cost.labor_cost / sum(worked, ([, pieces]) => pieces)
+    const each = cost.labor_cost / piecesOf(worked)
     for (const [month, pieces] of worked) labor.set(month, (labor.get(month) ?? 0) + pieces * each)
   }
   return labor

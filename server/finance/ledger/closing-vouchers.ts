@@ -37,6 +37,15 @@ export async function leftToCarry(reading: InCompany, code: keyof typeof CARRIED
       : await sql<Charged>`select period as month, sum(debit) as debit, sum(credit) as credit from fin_lines
           where company = ${company} and code = '5001' and memo = '' group by period order by month`
   const before = charged.filter(({ month }) => month < thisMonth())
+  // A month's charge may have been corrected after it was carried on. Its own day takes that back, or the next month would.
+  let beyond = 0
+  for (const { month, debit, credit } of before) {
+    beyond = beyond + Number(credit) - Number(debit)
+    if (beyond <= 0) continue
+    const summary = `冲减 ${month} 多结转的${CARRIED_ON[code]}`
+    const items = moved(code, '6401', toYuan(beyond))
+    return { amount: -toYuan(beyond), voucher: { vdate: lastDayOf(month), summary, items } }
+  }
   const carried = sum(charged, ({ credit }) => Number(credit))
   const whole = sum(before, ({ debit }) => Number(debit)) - carried
   if (whole <= 0) return { amount: 0 }
@@ -143,7 +152,8 @@ export async function unbookedBills(
     for (const id of ids.length ? ids : ['']) {
       const [last] = await sql<{ day: string | null }>`select max(bill_date) as day from receivables
         where company = ${session.company} and party = ${id} and (party <> '' or customer = ${name})`
-      if (typeof last?.day === 'string') found.push({ name, party: id, customer: name, day: last.day })
+      const day = last?.day ?? (await dayAdded(reading, name))
+      if (day !== undefined) found.push({ name, party: id, customer: name, day })
     }
   }
   const [one] = found
@@ -151,7 +161,7 @@ export async function unbookedBills(
   const whole = { day: one.day, cents: Math.abs(toCents(missing)), paid: 0 }
   const { day, cents, paid } = (missing > 0 && (await oldestTyped(reading, one, whole.cents))) || whole
   const vdate = await dayInBooks(reading, day || dayText())
-  const summary = `${missing > 0 ? '补记' : '冲减'}应收 ${one.name}`
+  const summary = `${missing > 0 ? ADDED : '冲减应收'} ${one.name}`
   if (missing > 0) {
     const items: ProposedVoucher['items'] = [
       { code: RECEIVABLE, debit: toYuan(cents), credit: 0 },
@@ -163,6 +173,15 @@ export async function unbookedBills(
   const isAhead = (await heldAhead(reading, one.name)) >= cents
   const from = isAhead ? PAID_AHEAD : (await isTypedAsPaid(reading, one, cents)) ? BANK : '6001'
   return { vdate, summary, items: moved(from, RECEIVABLE, toYuan(cents)) }
+}
+
+const ADDED = '补记应收'
+
+/** When the customer's bills were last added to the books by such a voucher. All of them may have been deleted since. */
+async function dayAdded({ sql, session }: InCompany, name: string) {
+  const [added] = await sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
+    where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`}`
+  return added?.day ?? undefined
 }
 
 type Debtor = { party: string; customer: string }

@@ -188,20 +188,12 @@ async function closingChecks(reading: Acting, balances: Balances) {
     制造费用: judged(
       '以前月份的制造费用都已结转',
       !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
-      ofOverhead.amount > 0 && [
-        'part',
-        `以前月份的 ${ofOverhead.amount.toFixed(2)} 元还没有结转，仍计在存货里`,
-        { voucher: ofOverhead.voucher },
-      ],
+      leftOver(ofOverhead, '制造费用'),
     ),
     生产成本: judged(
       '以前月份没有对应订单的领料都已结转',
       !inWork.amount && ['na', '没有待结转的领料'],
-      inWork.amount > 0 && [
-        'part',
-        `以前月份没有对应订单的领料 ${inWork.amount.toFixed(2)} 元还没有结转，仍计在存货里`,
-        { voucher: inWork.voucher },
-      ],
+      leftOver(inWork, '没有对应订单的领料'),
     ),
     应收账款: judged(
       '应收台账等于应收账款科目余额',
@@ -241,6 +233,18 @@ async function closingChecks(reading: Acting, balances: Balances) {
   const shops = checks('月末结账', 'shops', '记账', { 门店和网店收入: await shopsCheck(reading) })
   const toll = checks('月末结账', 'tollFees', '登记应收', { 来料加工费: await tollCheck(reading) })
   return [...(pairs.length ? twice : []), ...closing, ...shops, ...toll, ...shipped, ...stock]
+}
+
+function leftOver(
+  { amount, voucher }: Awaited<ReturnType<typeof leftToCarry>>,
+  what: string,
+): Finding | false {
+  const yuan = Math.abs(amount).toFixed(2)
+  const hint =
+    amount < 0
+      ? `${what}后来更正过，多结转了 ${yuan} 元`
+      : `以前月份的${what} ${yuan} 元还没有结转，仍计在存货里`
+  return amount !== 0 && ['part', hint, { voucher }]
 }
 
 /** A month is closed in the first days of the next one, or later. Its wages can be paid for so long. */

@@ -47,13 +47,14 @@ export async function linesFor(
 /** Books the difference where goods have cost more in the end than their order said, or less (below 0). */
 export async function postPriceGap(
   change: Posting,
-  gap: { dearer: number; bought: number; summary: string; party: { id: string; name: string } },
+  gap: { dearer: number; bought: number; date: string; summary: string; party: { id: string; name: string } },
 ) {
-  const { dearer, bought, summary, party } = gap
+  const { dearer, bought, date, summary, party } = gap
   const price = { cents: toCents(dearer), bought: toCents(bought), vids: [party.id], priced: true }
   const cost = await costLines(change, price)
   const { id } = await postVoucher(change, {
     source: 'purchase',
+    date,
     summary,
     party,
     lines: [...cost, { code: PAYABLE, credit: toCents(dearer) }],

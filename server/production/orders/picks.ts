@@ -66,8 +66,13 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   if (workOrder && !(await PICKS.count(change, no)))
     await WORKORDERS.put(change, { ...workOrder, matDone: false })
   const work = workOrder ? undefined : await chainedOf(change, no)
-  if (work?.issued && (await toIssue(change, work)).some(({ qty }) => qty))
-    await CHAIN_WORK.put(change, { ...work, issued: false })
+  if (!work?.mats.length) return
+  let issued = true
+  for (const { sku, unit = '', qty } of await toIssue(change, work)) {
+    // What somebody has only given back needn't be drawn anew.
+    if (qty > (await heldFor(change, no, { sku, unit })).back) issued = false
+  }
+  if (issued !== work.issued) await CHAIN_WORK.put(change, { ...work, issued })
 }
 onUndo('pick', undoPick)
 

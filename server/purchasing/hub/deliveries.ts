@@ -18,7 +18,7 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { dayOf } from '../../base/twins'
+import { countOn, dayOf } from '../../base/twins'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../shell/files'
@@ -134,11 +134,11 @@ type Counted = Pick<OrderLine, 'sku' | 'name' | 'unit'> & { price?: number; ok: 
 /** `fresh` is what a new row of the stock takes from the order. */
 type Accepted = Counted & Pick<StockLine, 'fresh'>
 
-/** Unless its user has chosen a day, a receipt that corrects another one has that one's. */
+/** All of the receipt counts on the day that its user has chosen. Without one, a correction counts on that of the mistake. */
 async function dayOfReceipt(change: Acting & { body: NewReceipt }, counted: Counted[]) {
   const { po, date, whId: wh } = change.body
   const typed = checkedDay(date, '收货时间')
-  if (typed && typed !== dayText()) return typed
+  if (typed && typed !== dayText()) countOn(change, typed)
   const lines = counted.map(({ sku, name, ok, unit }) => ({ sku, wh, qty: ok, unit, fresh: { name } }))
   await askIfCorrected(change, enteredGoods({ as: 'purchase', serves: { kind: 'purchase', no: po } }, lines))
   return dayOf(change)

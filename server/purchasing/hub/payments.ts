@@ -309,13 +309,17 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
  * Once an order has come in full, its goods cost what is paid for them. What was paid beyond the order's price is added
  * to their cost, and what nobody will pay any more is taken off it.
  */
-async function atInvoicedPrice(change: Acting, { po, no, sup, supId }: Payment, isFinal = false) {
+async function atInvoicedPrice(
+  change: Acting,
+  { po, no, sup, supId, paidDate: date = dayText() }: Payment,
+  isFinal = false,
+) {
   const file = await fileOf(change, po)
   const { payable, paid, isFull } = orderFigures(file)
   const dearer = isFull ? round(paid - payable) : 0
   if (!dearer || (dearer < 0 && !isFinal)) return file
   const summary = `货款差额 ${no} ${sup}`
-  await postPriceGap(change, { dearer, bought: payable, summary, party: { id: supId, name: sup } })
+  await postPriceGap(change, { dearer, bought: payable, date, summary, party: { id: supId, name: sup } })
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 

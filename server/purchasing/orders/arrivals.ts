@@ -60,18 +60,23 @@ const inspected = ARRIVAL_INSPECTIONS.derived(({ vid, vendor, unit = '', total, 
 
 const accepted = ARRIVAL_INSPECTIONS.derived(({ po, sku, good }) => ({ po, sku, good }))
 
+/** What the company has accepted, and not sent back since. */
+export async function keptGoods(reading: InCompany) {
+  const conceded = (await RETURNS.all(reading)).filter(({ way }) => way === '让步接收')
+  return [
+    ...(await accepted(reading)),
+    ...conceded.map(({ po, sku, qty: good }) => ({ po, sku, good })),
+    ...(await purchased(reading)).map(({ no: po, sku, back = 0 }) => ({ po, sku, good: -back })),
+  ]
+}
+
 /** What was accepted of each supplier's goods, in yuan. */
 const acceptedWorth = reckonedFrom(
   ['arrivalInspections', 'purchaseReturns', 'purchases'],
   async (reading) => {
     const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
     const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))
-    const conceded = (await RETURNS.all(reading)).filter(({ way }) => way === '让步接收')
-    const taken = [
-      ...(await accepted(reading)),
-      ...conceded.map(({ qty, ...sentBack }) => ({ ...sentBack, good: qty })),
-    ]
-    const worth = taken.flatMap((goods) => {
+    const worth = (await keptGoods(reading)).flatMap((goods) => {
       const line = lines.get(key(goods))
       return line ? { vid: line.vid, amount: round(goods.good * (line.price ?? 0)) } : []
     })
@@ -284,7 +289,7 @@ function takeIn(
   return bookStock(change, [line], { ...paper, ...purchaseOf(order) })
 }
 
-const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'mat'>) =>
+export const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'mat'>) =>
   ({
     as: 'purchase',
     vid,

@@ -375,7 +375,8 @@ async function giveBack(change: InCompany, party: string, cents: number, day = d
   let left = cents
   const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
   for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
-    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
+    const refunded = sum(payments, ({ refunds, amount }) => (refunds === payment.no ? -amount : 0))
+    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance) - toCents(refunded))
     if (part <= 0) continue
     const { no, cus, at } = payment
     const free = latest(at, day)

@@ -15,11 +15,11 @@ import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, WO, WO_STATES } from '../../../api/sales/orders/states'
-import { dayText } from '../../../api/times'
 import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
@@ -30,7 +30,8 @@ import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
-import { bookStock } from '../../warehouse/stock'
+import { askIfCorrected } from '../../warehouse/corrected'
+import { bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -137,7 +138,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
-      const report = { wd: dayText(), op_name: FINISHED, good_qty: qty, bad_qty }
+      const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
       // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
@@ -234,10 +235,17 @@ async function storeGoods(
   wh: string,
 ) {
   const rel = `完工入库 ${wo_no}`
-  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
-  const serves = { kind: 'work', no: wo_no, rest: true } as const
-  const undo = `finish ${id}/${reports.length}`
-  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel, serves, undo })
+  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0 }
+  const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
+  await askIfCorrected(change, enteredGoods(made, [line]))
+  const date = dayOf(change)
+  const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
+    ...made,
+    loc: '—',
+    rel,
+    date,
+    undo: `finish ${id}/${reports.length}`,
+  })
   const batch_no = lines[0]!.batch!
   await raiseInspection(change, {
     source_type: 'finish',

@@ -150,6 +150,23 @@ test('what was paid before a mistaken delivery is taken back was paid ahead in i
   await books.expectAlike()
 })
 
+test('what a mistaken delivery was paid with goes back to that payment, and not to one that was refunded', async () => {
+  const books = await openBooks(app, 7344)
+  const { post, get } = books
+  const fresh = { name: '钢板', unit: '张', cat: '成品' }
+  await books.inside((change) => stockShelf(change, [{ sku: 'G', wh: 'WH-02', qty: 16, fresh }]))
+  const party = await books.customer('远帆机械')
+  const pay = async (amount: number): Promise<string> =>
+    (await post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note: '' })).no
+  await pay(70)
+  await books.sell(party, 'G', 1, 10)
+  const { id } = (await get('/wms/docs')).list[0]
+  await post('/sales/payment/refund', { no: await pay(90), amount: 90, way: '现金' })
+  await post('/wms/doc/undo', { id })
+  const { rows } = await get('/lists/window?list=payments')
+  expect(rows.map(({ advance }: { advance: number }) => advance).toSorted()).toEqual([0, 0, 70])
+})
+
 test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
   const books = await openBooks(app, 7340)
   const { post, get, keep, months } = books

@@ -276,7 +276,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       }
-      await changeBill(change, bill, undefined, isBooked && day)
+      // What was typed by mistake has never been owed, so its payments had come in advance.
+      await changeBill(change, bill, undefined, sale ? isBooked && day : await dayOfSale(change, bill))
       await audit(change, '删除应收', billLabel(bill))
       return null
     },

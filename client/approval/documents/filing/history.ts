@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
 import type { Status } from '../../../../api/approval/documents/record'
 import { shortDay } from '../../../../api/times'
+import { button } from '../../../kit/buttons'
 import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
-import { page } from '../../../kit/page'
+import { empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -48,7 +49,11 @@ export function vApprHistory(template?: string): Promise<void> {
     load: () => loadItems({ scope: 'submit', st: shownStatus, text: searched }, shown),
     content(loaded, { reload }) {
       found = loaded
-      return [rows(loaded.list, cardOf, '暂无提交记录'), shown.more('加载更多', loaded.more, reload)]
+      const file = button('发起提交', () => show('vNewDocForm', template), 'small main')
+      return [
+        rows(loaded.list, cardOf, empty('暂无提交记录', file)),
+        shown.more('加载更多', loaded.more, reload),
+      ]
     },
   })
 }

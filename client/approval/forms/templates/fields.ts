@@ -4,7 +4,7 @@ import { type Field, FTYPES } from '../../../../api/approval/model'
 import { attachmentLimits } from '../../../../api/approval/templates'
 import { button, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
-import { field, form, type Values } from '../../../kit/form'
+import { addingBelow, field, form, type Values } from '../../../kit/form'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { apiPost } from '../../../shell/rest'
@@ -60,6 +60,7 @@ export async function vFTplEdit(id: string) {
     return c(
       page(
         { back, title: name, sub: `${fields.length} 个字段` },
+        addingBelow('＋ 添加字段'),
         formNotice(name, fields),
         html`<div class="two">
           ${card('字段列表', rows(fields, fieldRow))}

@@ -9,7 +9,7 @@ import type {
   PointCheck,
   Repair,
 } from '../../../../api/equipment/devices/records'
-import { isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
+import { isStopped, isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roughYuan, roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
@@ -43,13 +43,15 @@ export async function vEquipDetail(id: string) {
   const device = DEVICES.by('id').get(id)
   if (!device) return missing('设备不存在')
   const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
+  /** It stands still, and nobody has been told to repair it. */
+  const isUnreported = isStopped(device) && !repairs.some(({ st }) => REPAIR_STATES[st].open)
   c(
     page(
       { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
       card('', masterData(device)),
       actions(
-        button('🔍 点检', () => show('vDevCheck', id)),
-        button('🛠 报修', () => show('vDevFix', id)),
+        button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) && !isUnreported ? 'main' : ''),
+        button('🛠 报修', () => show('vDevFix', id), isUnreported ? 'main' : ''),
         ifMay(
           'device.edit',
           button('✏️ 编辑', () => show('vEquipEdit', id)),

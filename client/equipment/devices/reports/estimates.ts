@@ -12,7 +12,7 @@ import { c, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
-import { toHome, toLedger } from '../pieces'
+import { noDevices, toHome, toLedger } from '../pieces'
 import { loadSpareUses, spareUseTable } from '../upkeep/spare-uses'
 import { DEVICES } from '../records'
 
@@ -37,11 +37,13 @@ export async function vEquipEnergy() {
       ),
       card(
         '按设备用电',
-        bars(
-          uses.map(({ name, kwh }) =>
-            barRow(name, kwh, most || 1, alarming(kwh) || 'blue', `${fmt(kwh)} kWh`),
-          ),
-        ),
+        uses.length
+          ? bars(
+              uses.map(({ name, kwh }) =>
+                barRow(name, kwh, most || 1, alarming(kwh) || 'blue', `${fmt(kwh)} kWh`),
+              ),
+            )
+          : noDevices(),
       ),
       card(
         '设备用电明细',

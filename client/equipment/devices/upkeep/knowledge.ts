@@ -7,7 +7,7 @@ import { button } from '../../../kit/buttons'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../../kit/figures'
-import { field, form } from '../../../kit/form'
+import { addingBelow, field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { asDrawn, asStored } from '../../../shell/demo-words'
@@ -65,7 +65,7 @@ export async function vFaultKB() {
         </div>`,
         chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
         rows(shown, entryRow, '无匹配条目'),
-        ifMay('device.edit', card('新增知识', adding)),
+        ifMay('device.edit', [addingBelow('＋ 新增知识'), card('新增知识', adding)]),
       ),
     )
   }

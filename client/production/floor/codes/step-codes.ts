@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
-import { button, buttons } from '../../../kit/buttons'
+import { actionBar, button, buttons } from '../../../kit/buttons'
 import { callout, card, page } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
@@ -43,11 +43,11 @@ export async function vStepQR(rtCode: string, id: number) {
         )}
       </div>`,
       buttons(
-        button('⬇ 下载图片', () => files.dlStepQR(routing, step)),
+        button('⬇ 下载图片', () => files.dlStepQR(routing, step), 'main'),
         button('📋 全部工序码', () => show('vStepQRAll', rtCode)),
         button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing)),
         button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing)),
-        button('🔍 模拟扫码报工', () => show('vStepScan', code), 'main'),
+        button('🔍 模拟扫码报工', () => show('vStepScan', code)),
       ),
       files.panel(),
     ),
@@ -80,12 +80,12 @@ export async function vStepQRAll(rtCode: string) {
       },
       callout('· 打印后贴到每台设备/工位\n· 员工用手机扫一下就能报工，不用登录找菜单'),
       codes(),
-      buttons(
-        button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing)),
+      button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing)),
+      files.panel(),
+      actionBar(
         button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes())),
         button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main'),
       ),
-      files.panel(),
     ),
   )
 }

@@ -50,7 +50,6 @@ export async function vLineWork() {
     apiGet('/stock/scarce'),
   )
   const low = lowCodes(scarce)
-  const enter = () => ifMay('mes.edit', button('📝 录入半成品产出', to('vSemiIn'), 'main'))
   c(
     page(
       {
@@ -58,6 +57,7 @@ export async function vLineWork() {
         title: '🏭 线边仓作业',
         sub: '半成品产出录入 · 成品组装入库',
       },
+      ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
       html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
       kpisInLine(
         kpi('半成品总量', figuresText(together(semis))),
@@ -65,7 +65,6 @@ export async function vLineWork() {
         kpi('已组装入库', figuresText(assembled)),
       ),
       ways(
-        enter(),
         ifMay('mes.edit', button('🔧 成品组装线', to('vAsmLine'))),
         button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
         button('📋 组装报工', to('vAsmReport')),
@@ -87,7 +86,10 @@ export async function vLineWork() {
           { none: '暂无半成品' },
         ),
       ),
-      actions(enter(), ifMay('mes.edit', button('🔧 成品组装入库', to('vAsmNew')))),
+      ifMay(
+        'mes.edit',
+        actions(button('📝 录入半成品产出', to('vSemiIn')), button('🔧 成品组装入库', to('vAsmNew'))),
+      ),
       card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
       card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
       notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),

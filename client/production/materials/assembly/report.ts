@@ -12,6 +12,7 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { enteredIn } from '../../../shell/hints'
 import { made } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
@@ -39,6 +40,7 @@ export async function vAsmReport() {
     art: field.select('组装工艺', routings, {
       value: routings[0]?.[0],
       none: !routings.length && '暂无组装工艺',
+      note: enteredIn('组装工艺', 'vAsmSetup', routings),
     }),
     qty: field.number('组装数量'),
     hours: field.number('实际工时 小时', { min: 0 }),

@@ -7,7 +7,7 @@ import { actions, button } from '../../../kit/buttons'
 import { nowHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, facts, notes, page } from '../../../kit/page'
+import { card, empty, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { asStored } from '../../../shell/demo-words'
 import { inTrade } from '../../../shell/industry-words'
@@ -16,7 +16,7 @@ import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, redraw } from '../../../shell/routing'
+import { c, here, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
@@ -123,7 +123,7 @@ export async function vDowntime() {
       card(
         `记录明细（${count}）`,
         table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...COLUMNS], {
-          none: '暂无停机记录',
+          none: empty('暂无停机记录', button('产线模拟图', to('vLineMap'), 'small main')),
         }),
       ),
       stopsReach.more('查看更早的停机', stops.more),

@@ -7,9 +7,10 @@ import { shortDay } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { field, form } from '../../../kit/form'
+import { addingBelow, field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { enteredIn } from '../../../shell/hints'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
@@ -70,7 +71,7 @@ export async function vMatAudit() {
       ),
       card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
       all.over ? callout(overUse, 'red') : nothing,
-      ifMay('mes.edit', card('新增核对', newCheck(weights))),
+      ifMay('mes.edit', [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))]),
     ),
   )
 }
@@ -111,11 +112,13 @@ function newCheck(weights: readonly Weighed[]) {
       {
         value: steps.length ? 0 : undefined,
         none: !steps.length && '暂无产线',
+        note: enteredIn('车间产线配置', 'vLineSetup', steps),
       },
     ),
     mat: field.select('耗材', materials, {
       value: materials[0]?.[0],
       none: !materials.length && '请先维护物料重量规格',
+      note: enteredIn('物料重量规格', 'vMatSpecEdit', materials),
     }),
     runH: field.number('开机小时', { value: SHIFT_HOURS, min: 0 }),
     actQty: field.number('实称用量', { hint: '0', min: 0 }),

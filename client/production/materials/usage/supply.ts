@@ -15,13 +15,13 @@ import { shortTime } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, here, redraw, show } from '../../../shell/routing'
+import { c, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -86,6 +86,9 @@ export async function vMatPick() {
   )
 }
 
+/** What is used up is reckoned from what the lines make. */
+const nothingRuns = (text: string) => empty(text, button('生产线派工', to('vLineDispatch'), 'small main'))
+
 function pickTable(rows: PickRow[]) {
   return table(
     rows,
@@ -101,7 +104,7 @@ function pickTable(rows: PickRow[]) {
           row.suggest ? button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small') : nothing,
       ],
     ],
-    { none: '当前无在产工序耗材' },
+    { none: nothingRuns('当前无在产工序耗材') },
   )
 }
 
@@ -153,7 +156,7 @@ export async function vMatAlert() {
             advise(short),
             card('按产线明细', detailTable(detail)),
           ]
-        : callout('当前无在产工单，暂无用料需求'),
+        : nothingRuns('当前无在产工单，暂无用料需求'),
       notes('需求 = 每小时耗量 × 剩余工时（剩余量 ÷ 瓶颈速度）', '可撑时长 = 现有库存 ÷ 每小时耗量'),
     ),
   )

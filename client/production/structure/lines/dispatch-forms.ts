@@ -14,6 +14,7 @@ import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
+import { enteredIn } from '../../../shell/hints'
 import { newestIn, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -55,10 +56,12 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
       lineId: field.select('生产线', lines, {
         value: preset ?? LINES[0]?.id,
         none: lines.length ? false : '暂无生产线',
+        note: enteredIn('车间产线配置', 'vLineSetup', lines),
       }),
       rt: field.select('生产产品', products, {
         value: ROUTINGS[0]?.code,
         none: products.length ? false : '暂无工艺路线',
+        note: enteredIn('工艺路线', 'vRouting', products),
       }),
       wo: works.field,
       qty: quantity('派工数量', '请填写派工数量'),

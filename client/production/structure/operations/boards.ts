@@ -8,7 +8,7 @@ import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { page, type View } from '../../../kit/page'
+import { empty, page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -20,6 +20,7 @@ import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
+import { firstStep } from '../../orders/pieces'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 import { undoReport } from '../../mistyped'
 
@@ -91,7 +92,7 @@ function openBoard(key: string, kind: Kind) {
       rows(
         orders,
         (order) => orderRow(order, () => openReport(kind, order, reload)),
-        `当前没有待${word}的工单`,
+        empty(`当前没有待${word}的工单`, firstStep()),
       ),
       heading('最近报工记录'),
       rows(recent, (report) => reportRow(report, reload), `还没有${word}报工记录`),

@@ -9,12 +9,13 @@ import {
   kindWord,
 } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract } from '../../../../api/sales/customers/contracts'
+import { button } from '../../../kit/buttons'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
-import { page, spread } from '../../../kit/page'
+import { empty, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { reach } from '../../../shell/reach'
-import { backTo, show } from '../../../shell/routing'
+import { backTo, show, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { wan } from '../pieces'
@@ -56,7 +57,11 @@ export function vContracts(wanted?: ContractFilter) {
         ),
         search(query, '搜索合同编号 / 名称 / 对方单位', (typed) => ((query = typed), reload())),
         contractsReach.more('查看更早到期的合同', more),
-        rows(list, contractRow, query ? '未找到匹配合同' : '暂无合同'),
+        rows(
+          list,
+          contractRow,
+          query ? '未找到匹配合同' : empty('暂无合同', button('合同管理', to('vContractsHub'), 'small main')),
+        ),
       ]
     },
   })

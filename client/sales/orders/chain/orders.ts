@@ -182,7 +182,9 @@ async function showOrder(id: number) {
     wos.length ? card('关联工单', work) : nothing,
     isSent
       ? [
-          note('发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。'),
+          note(
+            '发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。早期版本登记的发货没有「撤回」，请按退货开「入库单」，再调低应收。',
+          ),
           ifMay(
             'wms.edit',
             button('去撤回发货', () => (box.close(), show('vWInOut')), 'small'),
