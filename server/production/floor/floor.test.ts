@@ -464,7 +464,7 @@ test('reports count on their work order when they are confirmed, each once', asy
   // What was reported at a step stands there too, and can be taken back.
   const own: { id: number; status: string; log?: object }[] = (await get('/prodreport/list?mine=1')).list
   expect(own.flatMap(({ id, status }) => (id ? status : []))).toEqual(['已驳回', '已确认', '已确认', '已确认'])
-  expect(own.filter(({ id }) => !id).every(({ log }) => log)).toBe(true)
+  expect(own.some(({ id, log }) => !id && log)).toBe(true)
   expect((await get('/prodreport/list?mine=1', app.manager)).list).toEqual([])
 })
 
