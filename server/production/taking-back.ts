@@ -17,6 +17,7 @@ import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
+import { countFinished } from '../sales/orders/chain-work'
 import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
@@ -70,6 +71,8 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
     if (theirs) await replace(own, each, theirs, each.qty)
   }
   if (log.report) await correctReport(change, log.report, { was, now })
+  const chained = await chainedOf(own, log.order ?? log.wo)
+  if (chained) await countFinished(own, chained)
   if (before) {
     await followOrder(change, await workOrderOf(change, before.no))
     await tellNext(change, before)
