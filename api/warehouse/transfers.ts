@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../lists'
-import { Adding, type ByNumber, Filled, Newest, Positive, Text } from '../schemas'
+import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
 declare module '../lists' {
@@ -43,7 +43,17 @@ export const TransferFields = Type.Object({
 export const NewTransfer = Adding({ newest: Newest }, TransferFields)
 export type NewTransfer = Static<typeof NewTransfer>
 
+/** All that is on its way arrives, or `qty` of it. What was sent by mistake goes `back` into the store that sent it. */
+export const TransferArrival = Adding(
+  { qty: Figure('在途数量') },
+  Type.Object({
+    no: Filled('单号'),
+    qty: Type.Optional(Positive('实收数量')),
+    back: Type.Optional(Type.Boolean()),
+  }),
+)
+
 export interface TransfersApi {
   'POST /wms/move/send': { body: NewTransfer; data: Stored<'stockTransfers'> }
-  'POST /wms/move/receive': { body: ByNumber; data: null }
+  'POST /wms/move/receive': { body: Static<typeof TransferArrival>; data: null }
 }

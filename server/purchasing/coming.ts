@@ -46,9 +46,7 @@ export async function orderedLines(reading: InCompany, month?: string): Promise<
       return { ...line, price, toCome, placed: PURCHASE_STATES[st].placed === true }
     })
   const ofHub = (await hubLines(reading, month)).map(
-    ({ no, at, sku, name: mat, unit, price, bought, toReceive }) => {
-      return { no, at, sku, mat, unit, price, qty: bought, toCome: toReceive, placed: true }
-    },
+    ({ name: mat, bought: qty, toReceive: toCome, ...line }) => ({ ...line, mat, qty, toCome }),
   )
   return [...own, ...ofHub.filter(isWanted)]
 }

@@ -30,6 +30,18 @@ export const samples: AccessSamples = {
       const { id: toWh } = (await call('POST /wms/warehouse/save', newStore('成品二仓', '成品'))).data
       return { ...(await stocked('WH-02', database)), fromWh: 'WH-02', toWh, toLoc: '', note: '' }
     },
+    async 'POST /wms/move/receive'(call, database) {
+      const { id: toWh } = (await call('POST /wms/warehouse/save', newStore('成品三仓', '成品'))).data
+      const sent = {
+        ...(await stocked('WH-02', database)),
+        qty: 9,
+        fromWh: 'WH-02',
+        toWh,
+        toLoc: '',
+        note: '',
+      }
+      return { no: (await call('POST /wms/move/send', sent)).data.no, qty: 1 }
+    },
     'POST /inv/batch/in': (_, database) => stocked('WH-01', database),
     async 'POST /inv/batch/out'(call, database) {
       const { sku } = await stocked('WH-01', database)

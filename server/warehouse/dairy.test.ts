@@ -4,12 +4,13 @@ import type { Batch } from '../../api/warehouse/batches'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material, newStore } from '../testing/materials'
+import { stockAt } from './stock-rows'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
 
 test('a dairy with lots of all ages uses each by its date through ten orders, and stock, books and bills agree', async () => {
-  const { post, get } = await openCompany(app, 7150)
+  const { post, get, inside } = await openCompany(app, 7150)
   const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
   const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '青山牧场' })
   const { id: cold } = await post('/wms/warehouse/save', newStore('冷库', '冷库'))
@@ -38,16 +39,17 @@ test('a dairy with lots of all ages uses each by its date through ten orders, an
       Object.fromEntries(book.flatMap(({ batch_no, qty }) => (qty ? [[batch_no, qty]] : []))),
     )
   }
-  // A part of what has to be used first is put into the cold store.
-  const { no } = await post('/wms/move/send', {
-    sku,
-    fromWh: 'WH-01',
-    toWh: cold,
-    qty: 40,
-    toLoc: '',
-    note: '',
-  })
+  // A part of what has to be used first is put into the cold store. It arrives in two loads, and a second transfer was a mistake.
+  const held = (wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.qty)
+  const move = { sku, fromWh: 'WH-01', toWh: cold, toLoc: '', note: '' }
+  const { no } = await post('/wms/move/send', { ...move, qty: 40 })
+  await post('/wms/move/receive', { no, qty: 25 })
+  expect([await held('WH-01'), await held(cold)]).toEqual([130, 65])
+  await expect(post('/wms/move/receive', { no, qty: 16 })).rejects.toThrow('在途只有 15')
   await post('/wms/move/receive', { no })
+  const { no: mistake } = await post('/wms/move/send', { ...move, qty: 5 })
+  await post('/wms/move/receive', { no: mistake, back: true })
+  expect([await held('WH-01'), await held(cold)]).toEqual([130, 80])
   await expectAsInBook()
 
   const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }

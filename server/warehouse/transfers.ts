@@ -1,9 +1,14 @@
 /** Goods on their way between two warehouses: sent by one side, received by the other. */
-import { ByNumber } from '../../api/schemas'
+import { round } from '../../api/money'
 import { dayText, timeText } from '../../api/times'
 import { mayTravel, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
-import { NewTransfer, TransferFields, type TransfersApi } from '../../api/warehouse/transfers'
+import {
+  NewTransfer,
+  TransferArrival,
+  TransferFields,
+  type TransfersApi,
+} from '../../api/warehouse/transfers'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
@@ -72,26 +77,38 @@ export const transfers: Endpoints<TransfersApi> = {
   // Whoever sees the goods arrive may confirm it.
   'POST /wms/move/receive': {
     right: { module: 'wms' },
-    body: ByNumber,
+    body: TransferArrival,
+    async stands(change) {
+      const transfer = await STOCK_TRANSFERS.get(change, change.body.no)
+      return transfer && { qty: transfer.qty }
+    },
     async run(change) {
-      const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
+      const { no, back, ...body } = change.body
+      const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
-      const { sku, name, unit, qty, toWh, toLoc } = transfer
+      const { sku, name, unit } = transfer
+      const qty = round(body.qty ?? transfer.qty, 6)
+      const left = round(transfer.qty - qty, 6)
+      if (left < 0) refuse(`在途只有 ${transfer.qty} ${unit}，实收不能更多`)
+      const [toWh, toLoc] = back ? [transfer.fromWh, transfer.fromLoc] : [transfer.toWh, transfer.toLoc]
       const fresh = { name, unit, cat: '调拨入库' }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], {
         as: 'transit',
-        rel: `调拨入库 ${transfer.no}`,
-        serves: { kind: 'transfer', no: transfer.no },
+        rel: `调拨${back ? '撤回' : '入库'} ${no}`,
+        serves: { kind: 'transfer', no },
       })
-      await STOCK_TRANSFERS.put(change, {
-        ...transfer,
-        st: '已入库',
-        recvAt: timeText().slice(0, 16),
-        recvBy: change.session.name,
-      })
+      const [recvAt, recvBy] = [timeText().slice(0, 16), change.session.name]
+      const arrived = { ...transfer, qty, toWh, toLoc, st: '已入库', recvAt, recvBy } as const
+      if (left) {
+        await STOCK_TRANSFERS.put(change, { ...transfer, qty: left })
+        await STOCK_TRANSFERS.put(change, {
+          ...arrived,
+          no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
+        })
+      } else await STOCK_TRANSFERS.put(change, arrived)
       await batchesFollow(change, sku, toWh)
-      await settleNoticesOf(change, '调拨', transfer.no)
+      if (!left) await settleNoticesOf(change, '调拨', no)
       return null
     },
   },

@@ -76,8 +76,8 @@ export function gateFault({ receipts }: OrderFile) {
 }
 
 /**
- * `need` is what is to be paid now, and `used` the document that the register names for the invoice. The order whose
- * `payments` have used it goes on with it until its amount is paid.
+ * `need` is what is to be paid now, and `used` the document that the register names for the invoice. The supplier whose
+ * `payments` have used it is paid by it until its amount is reached.
  */
 export function purchaseInvoiceFault(
   invoice: PurchaseInvoice,
@@ -108,7 +108,7 @@ export function purchaseInvoiceFault(
   return { title: '发票金额不足', detail }
 }
 
-/** The order's first payment by that invoice, and what it leaves for further ones. */
+/** The first payment by that invoice, and what it leaves for further ones. */
 export function invoiceLeft(payments: readonly Payment[], no: string) {
   const own = payments.filter(({ invoice }) => invoice.no === plainInvoiceNo(no))
   const first = own.at(-1)

@@ -5,14 +5,16 @@ interface HubOrder {
   tone: 'amber' | 'blue' | 'gray'
   /** What the order's card says: how much has arrived, or the state itself. */
   says: 'arrivals' | 'state'
+  /** Its supplier has it: goods may be shipped, received and paid. */
+  placed?: true
   /** What hasn't arrived of it is no longer awaited. What was accepted is still paid. */
   over?: true
 }
 export const HUB_ORDER_STATES: Record<HubOrderState, HubOrder> = {
-  待验收: { tone: 'amber', says: 'arrivals' },
-  部分验收: { tone: 'amber', says: 'arrivals' },
-  已验收: { tone: 'blue', says: 'arrivals' },
-  不再到货: { tone: 'gray', says: 'state', over: true },
+  待验收: { tone: 'amber', says: 'arrivals', placed: true },
+  部分验收: { tone: 'amber', says: 'arrivals', placed: true },
+  已验收: { tone: 'blue', says: 'arrivals', placed: true },
+  不再到货: { tone: 'gray', says: 'state', placed: true, over: true },
 }
 
 export type PaymentState = '待付款' | '已付款'

@@ -4,7 +4,7 @@ import { yuan } from '../../../api/money'
 import { invoiceLeft, purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
-import type { OrderFile, PurchaseInvoice } from '../../../api/purchasing/hub/records'
+import type { OrderFile, Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button } from '../../kit/buttons'
@@ -15,17 +15,21 @@ import { hint } from '../pieces'
 import { evidence, formSheet, sideBySide } from './pieces'
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
-export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice, amt: number) => unknown) {
+export function invoiceForm(
+  file: OrderFile,
+  payments: readonly Payment[],
+  next: (invoice: PurchaseInvoice, amt: number) => unknown,
+) {
   const need = openAmount(orderFigures(file))
   // One that was paid in part is likely to be paid on.
-  const begun = file.payments.find(({ invoice }) => invoiceLeft(file.payments, invoice.no)[1] > 0)?.invoice
-  const pay = begun ? Math.min(need, invoiceLeft(file.payments, begun.no)[1]) : need
+  const begun = payments.find(({ invoice }) => invoiceLeft(payments, invoice.no)[1] > 0)?.invoice
+  const pay = begun ? Math.min(need, invoiceLeft(payments, begun.no)[1]) : need
   const check = invoiceCheck<PurchaseInvoice>({
     typed(): PurchaseInvoice {
       const { type = INVOICE_TYPES[0], code, no, date, amt = 0, img } = entry.draft
       return { type, code, no: plainInvoiceNo(no), date, amt, img }
     },
-    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, file.payments),
+    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, payments),
     passes: (invoice) => passed(invoice, file.order.sup),
     read(no): string {
       entry.set({ no, date: dayText() })

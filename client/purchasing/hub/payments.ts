@@ -16,6 +16,7 @@ import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { windowOf } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -32,7 +33,10 @@ export async function beginPayment(no: string) {
   const fault = gateFault(file)
   if (fault) return toast(fault, false)
   const { payable, paid } = orderFigures(file)
-  if (exceeds(payable, paid)) return invoiceForm(file, (invoice, amt) => paymentForm(file, invoice, amt))
+  if (exceeds(payable, paid)) {
+    const earlier = await fetched(windowOf('supplierPayments', { of: file.order.supId }))
+    return earlier && invoiceForm(file, earlier.rows, (invoice, amt) => paymentForm(file, invoice, amt))
+  }
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
   return myConfirm('无可付金额', text)
 }

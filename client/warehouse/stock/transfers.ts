@@ -1,5 +1,6 @@
 /** Goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
 import { html, nothing } from 'lit-html'
+import { typedNumber } from '../../../api/numbers'
 import { dayText } from '../../../api/times'
 import { mayTravel } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
@@ -8,12 +9,13 @@ import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfer
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
 import { button } from '../../kit/buttons'
-import { myConfirm } from '../../kit/dialogs'
+import { ask, askText, myConfirm } from '../../kit/dialogs'
 import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { countOf, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -63,7 +65,7 @@ export async function vWMove() {
         html`<div class="wms-figures">
             <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
             <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
-            <p>${named(toned(`${late} 单`, late ? 'red' : 'green'), '超时未到')}</p>
+            <p>${named(toned(`${late} 单`, late > 0 && 'red'), '超时未到')}</p>
           </div>
           <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
         `${moving.length} 单在途`,
@@ -128,7 +130,14 @@ function movingRow(transfer: StockTransfer) {
       `${date} 发出 ｜ ${carrier} ｜ 预计 ${eta}${isLate(transfer) ? ' ⚠ 超时' : ''}`,
       html`${tag(`${from} 已出库 −${fmt(qty)}`, 'red')} ${tag(`${to} 待收 +${fmt(qty)}`, 'green')}`,
     ],
-    buttons: button(`📥 确认收货入库（${to}）`, () => receive(transfer), 'small main'),
+    buttons: [
+      button(`📥 确认收货入库（${to}）`, () => receive(transfer), 'small main'),
+      button('只到一部分', () => receivePart(transfer), 'small'),
+      ifMay(
+        'wms.edit',
+        button('撤回', () => takeBack(transfer), 'small'),
+      ),
+    ],
   })
 }
 
@@ -193,8 +202,22 @@ function send(transfer: NewTransfer) {
 }
 
 /** The page is drawn again after a refusal too: a colleague may have received the goods a moment ago. */
-async function receive({ no, name, qty, unit, toWh, toLoc }: StockTransfer) {
+async function receive({ no, name, unit, toWh, toLoc, ...sent }: StockTransfer, qty = sent.qty) {
   const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
-  await here(saved(apiPost('/wms/move/receive', { no }), { done }))
+  await here(saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done }))
+  await redraw()
+}
+
+async function receivePart(transfer: StockTransfer) {
+  const { name, qty, unit } = transfer
+  const answer = await askText(`${name} 实际到了多少${unit}？（在途 ${fmt(qty)}，其余仍在途）`)
+  if (!answer?.trim()) return
+  const came = typedNumber(answer)
+  await (came > 0 ? receive(transfer, came) : toast('请输入有效数量', false))
+}
+
+async function takeBack({ no, name, qty, unit, fromWh }: StockTransfer) {
+  if (!(await ask(`撤回 ${no}？\n${name} ${fmt(qty)} ${unit} 回到「${whOf(fromWh).name}」`))) return
+  await here(saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), { done: '已撤回' }))
   await redraw()
 }

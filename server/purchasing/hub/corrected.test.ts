@@ -141,6 +141,19 @@ test('an invoice is paid in three parts, by the order that it is for', async () 
   await books.expectAlike()
 })
 
+test('a month’s invoice is paid by the two orders that it is for', async () => {
+  const [first, second] = [await order(), await order()]
+  for (const po of [first, second]) await receive(po, 50)
+  await pay((await request(first, '30000001', 2000, 1000)).no, 1000)
+  await expect(request(second, '30000001', 2100, 1000)).rejects.toThrow('2,000')
+  const { no } = await request(second, '30000001', 2000, 1000)
+  await post('/pur/pay/withdraw', { no })
+  await pay((await request(second, '30000001', 2000, 1000)).no, 1000)
+  await receive(first, 50)
+  await expect(request(first, '30000001', 2000, 1000)).rejects.toThrow('已用于付款单')
+  await books.expectAlike()
+})
+
 test('accepted goods go back to their supplier, before and after they are paid for', async () => {
   const po = await order()
   await receive(po, 100)

@@ -39,6 +39,7 @@ import {
   GOODS_RECEIPTS,
   INBOUND_NOTES,
   orderByNumber,
+  placedFile,
   saveOrder,
   WITH_PICTURES,
 } from './records'
@@ -57,7 +58,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     },
     async run(change) {
       const { po, date, eta, carrier, tracking, quantities } = change.body
-      const file = await fileOf(change, po)
+      const file = await placedFile(change, po)
       const { shipments, items } = file.order
       refuseFor(shipmentFault(orderLines(file), quantities))
       const shipment = {
@@ -85,7 +86,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       return { receipts, why: '该采购单刚录入过验收单' }
     },
     async run(change) {
-      const file = await fileOf(change, change.body.po)
+      const file = await placedFile(change, change.body.po)
       const { order, receipts } = file
       refuseFor(receiptFault(orderLines(file), change.body))
 

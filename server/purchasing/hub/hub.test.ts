@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
 import { exceeds } from '../../../api/purchasing/amounts'
 import type { Figures, Order, OrderFile } from '../../../api/purchasing/hub/records'
+import { HUB_ORDER_STATES } from '../../../api/purchasing/hub/states'
 import { dayText, thisMonth } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
 import { MATERIALS } from '../../warehouse/materials'
 import { stockRows } from '../../warehouse/stock-rows'
-import { goodsToCome } from '../coming'
+import { goodsToCome, orderedLines } from '../coming'
 import { demoFiles, demoPayments } from './demo'
 import { saveOrder } from './records'
 
@@ -175,6 +176,26 @@ test('every step from the order to the payment counts once when two people send 
   const { order: stored, receipts } = await get(`/pur/po/detail?no=${po}`)
   expect(stored.st).toBe('已验收')
   expect((await app.fastify.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
+})
+
+test('an order that its supplier doesn’t have yet is neither shipped, received nor paid, but its goods are asked for', async () => {
+  const po = await order('S002', '封口贴', 50, 2)
+  const state: { placed?: true } = HUB_ORDER_STATES['待验收']
+  delete state.placed
+  try {
+    const ship = { po, date: '', eta: '', carrier: '', tracking: '', quantities: [50] }
+    for (const [path, body] of [
+      ['/pur/po/ship', ship],
+      ['/pur/po/receive', receipt(po, 50)],
+      ['/pur/pay/request', request(po, 100, '90000001')],
+      ['/pur/prepay/save', { ...prepayment('S002', 10), po }],
+    ] as const)
+      expect((await post(path, body)).msg, path).toContain('还没有向供应商下单')
+    const lines = await orderedLines({ sql: app.database.sql, session: { company: COMPANY } })
+    expect(lines.find(({ no }) => no === po)).toMatchObject({ toCome: 50, placed: false })
+  } finally {
+    state.placed = true
+  }
 })
 
 test('what never comes of an order is no longer awaited, and what came is still paid', async () => {

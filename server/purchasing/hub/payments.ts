@@ -57,8 +57,8 @@ import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
-import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
-import { offsetBy, offsetOwn, payee, paymentOf, unpaid } from './requests'
+import { fileOf, placedFile, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS, WITH_PICTURES } from './records'
+import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, unpaid } from './requests'
 
 type Own = Exclude<
   Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
@@ -88,16 +88,17 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     },
     async run(change) {
       const { po, planDate, budgetItem, memo, invoice: typed } = change.body
-      const file = await fileOf(change, po)
+      const file = await placedFile(change, po)
       refuseFor(gateFault(file))
       const figures = orderFigures(file)
       const open = openAmount(figures)
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const amt = round(change.body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
-      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), file.payments)
+      const earlier = await paymentsTo(change, file.order.supId)
+      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
-      const [begun] = invoiceLeft(file.payments, typed.no)
+      const [begun] = invoiceLeft(earlier, typed.no)
       // Once its first part was paid, 发票管理 may have booked its tax.
       if (!begun && (await isInvoiceBooked(change, typed)))
         refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
@@ -211,7 +212,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
       const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
       if (!ordered || !name) refuse('请选择供应商')
-      if (po && !(await orderByNumber(change, po))) refuse('单据不存在')
+      const file = po ? await placedFile(change, po) : undefined
       const prepaid = await PREPAYMENTS.put(change, {
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
         supId,
@@ -236,9 +237,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         party: payee(prepaid),
         ...(po && { names: { order: po } }),
       })
-      const waiting = po
-        ? (await fileOf(change, po)).payments.find(({ st }) => !PAYMENT_STATES[st].paid)
-        : undefined
+      const waiting = file?.payments.find(({ st }) => !PAYMENT_STATES[st].paid)
       if (waiting) await offsetOwn(change, waiting)
       return prepaid
     },

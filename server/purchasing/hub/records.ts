@@ -87,6 +87,13 @@ export async function fileOf(reading: InCompany, no: string): Promise<OrderFile>
   return { order, receipts: (await GOODS_RECEIPTS.all(reading, { of: no })).toReversed(), payments }
 }
 
+/** The file of an order that its supplier has: only then are its goods shipped, received and paid. */
+export async function placedFile(reading: InCompany, no: string) {
+  const file = await fileOf(reading, no)
+  const { st } = file.order
+  return HUB_ORDER_STATES[st].placed ? file : refuse(`该采购单状态为「${st}」，还没有向供应商下单`)
+}
+
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
@@ -126,6 +133,7 @@ export async function hubLines(reading: InCompany, month = 'none') {
         at: order.date,
         /** What was given up isn't bought. */
         bought: HUB_ORDER_STATES[order.st].over ? line.received : line.qty,
+        placed: HUB_ORDER_STATES[order.st].placed === true,
       })),
     )
   }

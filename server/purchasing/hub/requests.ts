@@ -36,8 +36,9 @@ export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
       const file = await fileOf(change, po)
       await giveBackOffset(change, payment, payment.offset)
       const payments = file.payments.filter((each) => each.no !== no)
-      await freeInvoice(change, invoice.no, no, invoiceLeft(payments, invoice.no)[0]?.no)
       await SUPPLIER_PAYMENTS.remove(change, no)
+      const [sharing] = invoiceLeft(await paymentsTo(change, file.order.supId), invoice.no)
+      await freeInvoice(change, invoice.no, no, sharing?.no)
       const order = { ...file.order, pays: payments.map((each) => each.no) }
       await saveOrder(change, { ...file, order, payments })
       await audit(change, '撤回付款单', `${no} ${sup} ${yuan(amt)}`)
@@ -144,6 +145,10 @@ export const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) 
 export async function paymentOf(reading: InCompany, no: string) {
   return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
 }
+
+/** Newest first. A month's invoice may be for several orders. */
+export const paymentsTo = async (reading: InCompany, supId: string) =>
+  (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed()
 
 export async function unpaid(reading: InCompany, { no }: { no: string }) {
   const payment = await paymentOf(reading, no)

@@ -12,10 +12,11 @@ import type { Acting, InCompany } from '../../base/lists'
 import { postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
-import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
+import type { Movement, StockLine } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
+import { returnGoods } from '../goods-back'
 import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
 import { followReceipts, keepCredit, payee } from './requests'
 import { tellBuyersAndPayers } from './telling'
@@ -48,7 +49,7 @@ export async function sendBack(
   paper: Partial<Movement> & { no: string },
 ) {
   const file = await fileOf(change, po)
-  const { sku, name, wh, unit } = row
+  const { sku, name, unit } = row
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
   const { received } = orderLines(file).find((line) => line.name === item.name)!
   const left = rest(received, item.back ?? 0)
@@ -56,21 +57,18 @@ export async function sendBack(
 
   const { no } = paper
   const { sup } = file.order
-  const movement = { ...bookedFor(file.order), summary: `退回供应商 ${no} ${sup}` }
-  const goods = { sku, wh, unit, qty: -qty, paid: -worth, batch }
-  const { lines } = await bookStock(change, [goods], {
-    rel: `${po} 退回供应商 ${sup}`,
-    ...movement,
-    ...paper,
-  })
-  const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
-  await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
+  const after = await returnGoods(
+    change,
+    po,
+    { row, qty, worth, batch },
+    { ...bookedFor(file.order), ...paper },
+  )
 
   const { payable, settled } = orderFigures(file)
   const unpaid = Math.min(worth, rest(payable, settled))
   const credit = round(worth - unpaid)
   const why = { way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
-  if (credit) await keepCredit(change, file.order, credit, { ...why, summary: movement.summary })
+  if (credit) await keepCredit(change, file.order, credit, { ...why, summary: `退回供应商 ${no} ${sup}` })
   await keepBack(change, file, { item, returned, worth, credit })
   const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
   await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)

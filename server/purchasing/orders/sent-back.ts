@@ -7,10 +7,10 @@ import { refuse } from '../../base/endpoints'
 import { notifyThoseWho } from '../../messaging/notices'
 import type { InCompany } from '../../base/lists'
 import { documentNumber } from '../../warehouse/document-log'
-import { bookStock } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
 import { whoWants } from '../../warehouse/wanted'
+import { returnGoods } from '../goods-back'
 import { keptGoods, purchaseOf } from './arrivals'
 import { purchased, PURCHASES } from './orders'
 
@@ -39,24 +39,15 @@ whoWants({
   },
 
   async handOut(change, po, { row, qty, by }) {
-    const { sku, name, wh, unit } = row
+    const { sku, name, unit } = row
     const line = await lineOf(change, po, sku)
     if (!line) return undefined
     const { returned, worth } = await partOf(change, line, { qty, unit })
     const kept = (await keptGoods(change)).filter((each) => each.po === po && each.sku === sku)
     const left = sum(kept, ({ good }) => good)
     if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${line.unit}，退回的不能更多`)
-    const no = await documentNumber(change)
-    const movement = { ...purchaseOf(line), summary: `退回供应商 ${no} ${line.vendor}` }
-    const { lines } = await bookStock(change, [{ sku, wh, unit, qty: -qty, paid: -worth }], {
-      ...movement,
-      no,
-      by,
-      rel: `${po} 退回供应商 ${line.vendor}`,
-      undo: `returned ${po}`,
-    })
-    const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
-    await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
+    const paper = { ...purchaseOf(line), no: await documentNumber(change), by, undo: `returned ${po}` }
+    const after = await returnGoods(change, po, { row, qty, worth }, paper)
     await PURCHASES.put(change, { ...line, back: round((line.back ?? 0) + returned, 6) })
     const text = `${po} ${line.vendor} · ${name} ${qty} ${unit}，应付已冲减，付款前请核对发票`
     await notifyThoseWho(change, BOOKKEEPING, '↩ 货已退回供应商', text, '应付')

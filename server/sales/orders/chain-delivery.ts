@@ -39,6 +39,14 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
   'POST /so/deliver': {
     right: CHAIN_EDIT,
     body: Delivery,
+    async stands(change) {
+      const { order_id, goods, seen } = change.body
+      const { items } = await orderOf(change, order_id)
+      // Whoever only bills what has left needn't know how much that is.
+      return goods?.every((qty) => !qty)
+        ? seen
+        : { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
+    },
     async run(change) {
       const { order_id, goods, close, confirmed } = change.body
       const stored = await orderOf(change, order_id)
