@@ -7,19 +7,24 @@ import { PASSWORD } from './browser'
 let phones = 0
 const newPhone = () => `137${String(++phones).padStart(8, '0')}`
 
+/** Has an SMS code sent to that number, and answers it. */
+export async function codeFor(house: House, phone: string) {
+  await person(house, '').send('POST /auth/sendcode', { phone })
+  const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
+  await vi.waitUntil(() => sent.test(house.printed()), 30_000)
+  return sent.exec(house.printed())![1]!
+}
+
 /** Registers a company, and answers its owner. */
 export async function newCompany(house: House, ownerName = '沈海棠', industry = 'general') {
   const nobody = person(house, '')
   const phone = newPhone()
-  await nobody.send('POST /auth/sendcode', { phone })
-  const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
-  await vi.waitUntil(() => sent.test(house.printed()), 30_000)
   const { token, user } = await nobody.send('POST /company/register', {
     companyName: `海棠制造${phones}厂`,
     industry,
     scale: '',
     phone,
-    code: sent.exec(house.printed())![1]!,
+    code: await codeFor(house, phone),
     password: PASSWORD,
     name: ownerName,
     agentCode: '',

@@ -1,6 +1,6 @@
 /**
- * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. An endpoint that adds
- * one, and could add it twice, says `again: true`. Whoever has just sent it the very same is then asked whether it is meant.
+ * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. Whoever adds a record
+ * by the very same request as minutes before is asked whether it is meant.
  */
 import { createHash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
@@ -22,6 +22,16 @@ const RECENT = 10 * MINUTE
 export const pruneJustEntered: Job = {
   every: HOUR,
   run: async ({ sql }, now) => void (await sql`delete from just_entered where at < ${now - RECENT}`),
+}
+
+/** The fields by which an answer names its record. */
+const KEYS = ['id', 'no', 'code', 'sku']
+
+/** An answer that names a record of which its request didn't know tells of a new one. */
+export function namesNew(answer: unknown, body: unknown) {
+  const named = KEYS.map((name) => (answer as Record<string, unknown> | null)?.[name]).filter(Boolean)
+  const known = Object.values(body ?? {})
+  return named.length > 0 && !named.some((key) => known.includes(key))
 }
 
 /** Comes after the action's own refusals and questions, and undoes what it has added. */

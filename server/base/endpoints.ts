@@ -3,7 +3,7 @@ import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import { mayDecideOn, mayUse, type Right, whatItTakes } from '../../api/rights'
-import { askIfAgain } from './again'
+import { askIfAgain, namesNew } from './again'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
@@ -62,8 +62,11 @@ interface Rules<Key extends string> {
 
 /** A GET only reads. A POST or PUT runs in one transaction, as if it were alone: all of it happens, or nothing. */
 interface Plain<Key extends string> {
-  /** Whoever sends the same again within minutes is asked whether it is meant: a POST that adds a record. */
-  again?: true
+  /**
+   * Whoever adds the same record again within minutes is asked whether it is meant. An answer that names the new record tells
+   * that one was added; without a key in it, say `true`. Say `false` for what people do say twice, such as a message.
+   */
+  again?: boolean
   /** Of a decision: whose entry it lets pass. Nobody but the owner does that with their own. */
   passes?(request: Request<Key> & Change): Promise<EnteredBy>
   run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
@@ -104,7 +107,7 @@ export interface AnyEndpoint {
   right: Right
   limit?: number
   body?: TSchema
-  again?: true
+  again?: boolean
   passes?(request: unknown): Promise<EnteredBy>
   run?(request: unknown): Promise<unknown>
   steps?(request: unknown): Promise<unknown>
@@ -189,7 +192,8 @@ function servingFrom(database: Database) {
       // The action's own refusals go first, in their order.
       const answer = await endpoint.run!(acting)
       if (session) refuseOwn(session, ...enteredBy)
-      if (endpoint.again) await askIfAgain({ ...means, ...acting }, answer)
+      const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))
+      if (adds) await askIfAgain({ ...means, ...acting }, answer)
       // Whoever has just answered that it is another event has seen the present figures.
       const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
       if (stood && !hasLooked)

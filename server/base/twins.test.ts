@@ -27,11 +27,15 @@ async function run(change: Asked) {
 
 const app = fastify()
 app.setErrorHandler((error, _, reply) => sendOutcome(reply, envelopeOf(error as Refusal)))
-const unasked = ({ sql, body }: Asked) =>
-  sql`insert into sheets (id, taken) values (${`s${Date.now()}${Math.random()}`}, ${body.qty})`
+const adding = async ({ sql, body }: Asked) => {
+  const id = `s${Date.now()}${Math.random()}`
+  await sql`insert into sheets (id, taken) values (${id}, ${body.qty})`
+  return { id }
+}
 serveEndpoints(app, database, {
   'POST /take': { right: 'member', run } satisfies AnyEndpoint,
-  'POST /add': { right: 'member', again: true, run: unasked } satisfies AnyEndpoint,
+  'POST /add': { right: 'member', run: adding } satisfies AnyEndpoint,
+  'POST /move': { right: 'member', run: async ({ body }: Asked) => body } satisfies AnyEndpoint,
 } as never)
 afterAll(() => app.close())
 
@@ -60,7 +64,7 @@ test('what may be entered already is booked only once its user has said what it 
   expect(next.twin.id).not.toBe(dropped.twin.id)
 })
 
-test('whoever enters the very same again within minutes is asked whether it is meant', async () => {
+test('whoever adds the very same record again within minutes is asked whether it is meant', async () => {
   const add = (token: string, body: object) => take(token, body, '/api/add')
   const before = await stored()
   expect(await add(admin, { qty: 3 })).toMatchObject({ ok: true })
@@ -74,4 +78,8 @@ test('whoever enters the very same again within minutes is asked whether it is m
   expect(await stored()).toBe(before + 3)
   expect(await add(admin, { qty: 3, twins: { [twin.id]: 'other' } })).toMatchObject({ ok: true })
   expect((await add(admin, { qty: 3 })).twin.id).not.toBe(twin.id)
+
+  // What is done with a record that is there already may be done again.
+  const move = () => take(admin, { id: 7, qty: 3 }, '/api/move')
+  expect([await move(), await move()]).toMatchObject([{ ok: true }, { ok: true }])
 })

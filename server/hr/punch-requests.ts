@@ -53,7 +53,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     right: 'member',
     body: NewFieldPunch,
     limit: 4_000_000,
-    again: true,
     async run(change) {
       const { sql, session, body } = change
       const reason = body.reason.trim() || refuse('请填写外勤事由')

@@ -137,6 +137,7 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/ot/exchange': {
     right: 'member',
     body: Exchange,
+    again: true,
     async run(change) {
       const { days } = change.body
       const { no: emp } = await myself(change)
@@ -154,7 +155,6 @@ export const requests: Endpoints<RequestsApi> = {
   'POST /hr/transfer/submit': {
     right: EDIT,
     body: NewTransfer,
-    again: true,
     async run(change) {
       const { body, session } = change
       const [dept, pos] = [body.dept.trim(), body.pos.trim()]

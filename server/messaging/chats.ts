@@ -166,6 +166,7 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/msg': {
     right: { module: 'chat', edit: true },
     body: NewMessage,
+    again: false,
     async run(change) {
       const { sql, session, body, requestKey } = change
       checkWords(body)

@@ -13,7 +13,6 @@ export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/save': {
     right: BUYING,
     body: NewVendor,
-    again: true,
     async run(change) {
       const body = trimmed(declared(NewVendor, change.body))
       const vendor = await VENDORS.put(change, {

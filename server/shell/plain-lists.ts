@@ -35,7 +35,6 @@ export function saving<Row, Fields extends TObject>(
   return {
     right,
     body: Saving({ id: RowKey }, fields),
-    again: true as const,
     async run(change: Acting & { body: Saving<{ id: string | number }, Static<Fields>> }) {
       const { body } = change
       const isOld = isEdit(body)

@@ -4,11 +4,11 @@
  */
 import { nodeOf } from '../../api/approval/flows'
 import { gridOfSeats } from '../../api/meetings/rules'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { FAN } from './devices'
 import { FIELD_PUNCH } from './employees'
 import { OWNER } from './factory'
-import { orderOf } from './hand-overs'
+import { orderOf, PHOTO } from './hand-overs'
 import { material } from './materials'
 import { DOOR, GATEWAY_KEY } from './park'
 import { templateSettings } from './template-settings'
@@ -23,7 +23,6 @@ interface Scene {
   idOf(who: string): number
 }
 
-const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
 const CONTRACT = '采购合同，甲方与乙方约定货物的数量、金额和付款方式。'.repeat(3)
 
 async function steel(by: Scene['by']): Promise<string> {
@@ -64,6 +63,11 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     const sku = await steel(by)
     await by('车间主任', 'POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 5, by: '' })
     await step('业务员', 'POST /so/deliver', { order_id, close: true, confirmed: true })
+  },
+
+  async 'what runs low in the store is asked for'() {
+    const { no } = await step('仓管员', 'POST /wms/doc/replenish', {})
+    await step(OWNER, 'POST /approval/decide', { no, step: 0, ok: true, op: '' })
   },
 
   async 'visitors and rooms'() {
@@ -149,6 +153,29 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     const { no: emp } = emps.find(({ userId }) => userId === idOf('操作工'))!
     const penalty = { type: 1, item: '迟到', result: '处罚', points: 2, date: dayText(), note: '', imgs: [] }
     await step(OWNER, 'POST /hr/assess/add', { emps: [emp], ...penalty })
+  },
+
+  async 'a new phone number, and pay'() {
+    const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+    const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!
+    await step(OWNER, 'POST /hr/emp/save', { no, was: { ph }, now: { ph: '13900000008' } })
+    const month = thisMonth()
+    const own = (await by(OWNER, 'GET /hr/pay/sheet')).slips.find((slip: { no: string }) => slip.no === no)
+    await by(OWNER, 'POST /hr/pay/edit', { month, no, was: { base: own.base }, now: { base: 5000 } })
+    const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', { month, dept: own.dept, no, note: '' })
+    const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [PHOTO] }
+    for (let { st, step: at } = await by(OWNER, `GET /approval/doc?no=${calc}`); st === '待审批';)
+      ({ st, step: at } = await by(OWNER, 'POST /approval/decide', {
+        no: calc,
+        step: at,
+        ok: true,
+        op: '',
+        proof,
+      }))
+    await step(OWNER, 'POST /hr/pay/pay', { month, no })
+    const fix = { date: dayText(), period: '下班卡', reason: '忘了' }
+    const { id } = await by('操作工', 'POST /att/fix/submit', fix)
+    await step(OWNER, 'POST /att/fix/decide', { no: id, ok: true })
   },
 
   async 'a patrol finds a fault'() {

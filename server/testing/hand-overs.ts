@@ -18,8 +18,8 @@ interface Scene {
   stocked(wh: string): Promise<{ sku: string; qty: number; loc: string }>
 }
 
-const blank = (...names: string[]) => Object.fromEntries(names.map((name) => [name, '']))
-const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
+export const blank = (...names: string[]) => Object.fromEntries(names.map((name) => [name, '']))
+export const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
 
 export const orderOf = (party: string, qty = 100) => ({
   customer_id: Number(party.slice(2)),

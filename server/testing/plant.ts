@@ -26,6 +26,7 @@ export async function openPlant(
   prod = '货架',
   steps: object[] = [{}, { name: '装配', rate: 2 }],
 ) {
+  let lines = 0
   const plant = await openCompany(app, company)
   const { inside, post, get } = plant
   await inside(async (change) => {
@@ -114,7 +115,7 @@ export async function openPlant(
     整单报工: (qty: number, no: string) => post('/prod/wo/report', { no, qty }),
     async 产线派工(qty: number, wo?: string, id = 2) {
       const leader = { id: 'u2', name: '陈国梁' }
-      const line = { name: `线${qty}`, wsId: '', type: '', leader, members: [WORKER] }
+      const line = { name: `线${++lines}`, wsId: '', type: '', leader, members: [WORKER] }
       const { id: lineId } = await post('/line/save', line)
       const terms = { shift: '白班', by: '', note: '', members: [WORKER], steps: [id] }
       const { no } = await post('/line/dispatch', { lineId, rt, qty, wo, ...terms })

@@ -129,7 +129,10 @@ async function compare<Own extends Scene>(
       const refusal = await messageOf(again(order, SECOND))
       if ((await order.moved()) !== once) wrong.push(`${pair}: ${await order.moved()} ${refusal}`)
       for (const question of asked.questions)
-        if (!/^\S+ 已登记过 .*100 .*（.*\d\d:\d\d）。是同一批吗？$/.test(question)) wrong.push(question)
+        if (
+          !/^(\S+ 已登记过 .*100 .*（.*\d\d:\d\d）。是同一批|你在 .*刚提交过.*是重复提交)吗？$/.test(question)
+        )
+          wrong.push(question)
 
       // The next event, for another order.
       asked.answer = 'other'

@@ -67,16 +67,16 @@ async function unasked(reading: InCompany) {
 /** The paper follows its approval. */
 onStatus('replenish', async (change, doc) => {
   await change.sql`update stock_docs set st = ${doc.st} where company = ${change.session.company} and no = ${doc.no}`
-  await tellBuyers(change, doc)
+  await tellBuyers(change, doc, '补货')
 })
 
 /** Anybody may ask for a purchase on the general form. */
-onForm('purchase', tellBuyers, { decided: false })
+onForm('purchase', (change, doc) => tellBuyers(change, doc, '采购'), { decided: false })
 
 type Request = Parameters<Parameters<typeof onStatus>[1]>[1]
 
 /** Once it is passed, whoever buys can order. */
-async function tellBuyers(change: Acting, { no, st, vals }: Request) {
+async function tellBuyers(change: Acting, { no, st, vals }: Request, kind: '补货' | '采购') {
   if (stateOf(st).passed)
-    await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, '采购')
+    await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, kind)
 }

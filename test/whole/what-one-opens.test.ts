@@ -11,13 +11,14 @@ import { MINUTE, timeText } from '../../api/times'
 import { TODO_ORDER } from '../../api/workbench/todos'
 import { OWNER, SALES } from '../../server/testing/factory'
 import { furtherNews } from '../../server/testing/further-news'
-import { handOvers } from '../../server/testing/hand-overs'
+import { blank, handOvers, PHOTO } from '../../server/testing/hand-overs'
 import { jpeg, standIn, Status } from '../../server/testing/peers'
 import { unseen } from '../../server/testing/unseen'
-import { openHouse, openTab, press } from '../browser'
-import { newCompany } from '../company'
+import { openHouse, openTab, PASSWORD, press } from '../browser'
+import { codeFor, newCompany, person } from '../company'
 
-const house = await openHouse({ settings: { DEVICE_NETWORKS: '127.0.0.1' } })
+const settings: NodeJS.ProcessEnv = { DEVICE_NETWORKS: '127.0.0.1' }
+const house = await openHouse({ settings })
 const owner = await newCompany(house, OWNER)
 const people = new Map<string, Awaited<ReturnType<typeof owner.hire>>>([[OWNER, owner]])
 
@@ -34,8 +35,10 @@ people.set('操作工', await owner.hire('操作工', '员工'))
 /** These show one record. */
 const PAGES = [
   'renderChat',
+  'vAgent',
   'vAnnDetail',
   'vAssessDetail',
+  'vCompanyVerify',
   'vCtrReviewDetail',
   'vDispatch',
   'vDocDetail',
@@ -49,7 +52,10 @@ const PAGES = [
   'vInspectDetail',
   'vLineDispatchDetail',
   'vLotDeal',
+  'vMyPayslip',
+  'vPerm',
   'vPoDetail',
+  'vRealname',
   'vReturnDeal',
   'vTodoDetail',
   'vWoOps',
@@ -59,25 +65,8 @@ const PAGES = [
 /** Not everybody who must know of it may see the inspection. They have its number, its goods and their batch in the text. */
 const ONLY_READ = ['⛔ 成品检验不合格']
 
-/**
- * These take the platform's operator or a service provider, a month's pay, a changed account, or a socket that has gone. Plans
- * for maintenance are the demonstration's, and documents of older devices bring "submit".
- */
-const ELSEWHERE = [
-  'submit',
-  '工资',
-  '工资表',
-  '账号',
-  '角色',
-  '手机号',
-  '实名认证',
-  '企业认证',
-  '平台审核',
-  '服务商',
-  'dev',
-  'upkeep',
-  'case',
-]
+/** These take a socket that has gone, a plan for maintenance, which only the demonstration has, and a document of an older device. */
+const ELSEWHERE = ['submit', 'dev', 'upkeep']
 
 const pages = new Map<string, Page>()
 const known = new Set<string>()
@@ -247,6 +236,54 @@ test('each tile of somebody’s workbench opens a page that they may see', async
   }
   await Promise.all([...people.keys()].map(tryTiles))
   expect(locked).toEqual([])
+})
+
+test('the platform’s operator decides on what people and companies hand in', async () => {
+  const { id: company } = (await by(OWNER, 'GET /me')).company
+  // Its own company operates the platform from now on.
+  await house.stop()
+  settings.PLATFORM_COMPANY = String(company)
+  await house.start()
+  const { phone } = (await by(OWNER, 'GET /me')).user
+  await by('操作工', 'POST /me/realname', { name: '李小满', idno: '11010519491231002X' })
+  await by(OWNER, 'POST /company/verify', { bizLicenseImg: PHOTO, authLetterImg: PHOTO })
+  const provider = { name: '海棠服务', owner_name: OWNER, license_no: '91500', license_img: PHOTO, phone }
+  const unsaid = blank(
+    'owner_phone',
+    'addr',
+    'scale',
+    'emp_count',
+    'biz_years',
+    'experience',
+    'website',
+    'contact',
+  )
+  const place = { ...blank('city', 'region', 'remark'), level: 'city', province: '浙江' }
+  await person(house, '').send('POST /agent/apply', { ...unsaid, ...provider, ...place } as never)
+  await openNews(OWNER)
+  for (const { kind, id, version } of (await by(OWNER, 'GET /operator/cases')).cases)
+    await by(OWNER, 'POST /operator/decide', { kind, id, version, pass: false, remark: '看不清' })
+  await Promise.all([OWNER, '操作工'].map(openNews))
+  expect(missed.splice(0)).toEqual([])
+})
+
+test('somebody asks for an account, and the company gets another owner', async () => {
+  const phone = '13900000010'
+  const { id: company } = (await by(OWNER, 'GET /me')).company
+  const asked = {
+    company,
+    u: 'newcomer',
+    n: '新人',
+    r: '员工' as const,
+    ph: phone,
+    dept: '',
+    password: PASSWORD,
+  }
+  await person(house, '').send('POST /account/apply', { ...asked, code: await codeFor(house, phone) })
+  await openNews(OWNER)
+  await by(OWNER, 'POST /perm/transfer', { uid: idOf('仓管员') })
+  await openNews('仓管员')
+  expect(missed.splice(0)).toEqual([])
 })
 
 test('whatever is told or waits has been opened here', () => {

@@ -9,7 +9,7 @@ const shown = () => document.querySelector<HTMLElement>('#content')!.dataset.scr
 
 test('each kind of notice opens a screen, with and without a record, whatever the reader’s role', async () => {
   const priced = ['采购', '采购单', '报价']
-  const forLeaders = ['放行', '企业认证', '平台审核', '预算']
+  const forLeaders = ['放行', '企业认证', '平台审核', '预算', '工资表']
   const onlyText = { admin: ['info'], staff: ['info', ...forLeaders, ...priced] }
   for (const role of ['admin', 'staff'] as const) {
     Object.assign(state, { role, perms: ['*'] })

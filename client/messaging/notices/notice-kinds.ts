@@ -47,9 +47,9 @@ const KINDS = {
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   工资: { open: (month) => show('vMyPayslip', month) },
-  // Somebody's slip of a month.
+  // Somebody's slip of a month, for who may correct it.
   工资表: {
-    needs: 'hr.view',
+    needs: { role: 'admin', module: 'hr' },
     open(record = '') {
       const [month, no] = record.split(' ')
       return bringIntoSight(show('vSalary', month), no)
@@ -114,6 +114,8 @@ const KINDS = {
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
   缺料: { needs: MRP, open: within('vMRP') },
+  // What the store lacks has been asked for, and is to be ordered.
+  补货: { needs: 'wms.view', open: () => bringIntoSight(show('vReplenish'), 'low') },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },

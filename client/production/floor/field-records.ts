@@ -23,7 +23,7 @@ import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
-import { decidedTag, decisionButtons } from './pieces'
+import { decidedTag, decisionButtons, enteredAt } from './pieces'
 import { waitingKey } from './record-keys'
 
 const KINDS = {
@@ -168,12 +168,13 @@ function amountOf({ amount }: FieldRecord, lock: string) {
 }
 
 function ownRow(record: FieldRecord) {
-  const { id, kind, mat_name, qty, unit, note, hm, hours, status } = record
+  const { id, kind, mat_name, qty, unit, note, hours, status } = record
   const isLog = kind === 'log'
+  const at = enteredAt(record)
   return row({
     key: id,
     title: `${KINDS[kind].label} · ${isLog ? note : `${mat_name} ${fmt(qty)} ${unit}`}`,
-    text: isLog ? dotted(hm, hours && `${hours}h`) : dotted(hm, note, amountOf(record, '🔒 金额隐藏')),
+    text: isLog ? dotted(at, hours && `${hours}h`) : dotted(at, note, amountOf(record, '🔒 金额隐藏')),
     end: decidedTag(status),
   })
 }

@@ -1,6 +1,7 @@
 /** What several of the shop floor's screens draw alike. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
+import type { FieldRecord } from '../../../api/production/floor/field-records'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
@@ -11,7 +12,7 @@ import {
   REPORT_STATES,
   type ReportState,
 } from '../../../api/production/states'
-import { shortTime, timeText } from '../../../api/times'
+import { dayText, shortDay, shortTime, timeText } from '../../../api/times'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { button, decision } from '../../kit/buttons'
@@ -64,6 +65,10 @@ export const pickTag = ({ st }: PickRequest) => tag(st, PICK_STATES[st].tone)
 export function decidedTag(status: ReportState | FieldRecordState) {
   return tag(status, { ...REPORT_STATES, ...FIELD_RECORD_STATES }[status].tone)
 }
+
+/** Among today's own records, what was rejected since an earlier day names that. */
+export const enteredAt = ({ wd, hm }: Pick<FieldRecord, 'wd' | 'hm'>) =>
+  wd === dayText() ? hm : `${shortDay(wd)} ${hm}`
 
 export function decisionButtons(pass: string, decide: (action: Decision['action']) => unknown) {
   return decision(['驳回', () => decide('reject')], [pass, () => decide('pass')], 'small')

@@ -24,7 +24,7 @@ import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
 import { heading } from '../structure/pieces'
-import { decidedTag, decisionButtons } from './pieces'
+import { decidedTag, decisionButtons, enteredAt } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
 interface Job {
@@ -193,11 +193,11 @@ function entryForm(
 }
 
 function ownRow(report: ListedReport, reload: () => unknown) {
-  const { id, wo_no, op_name, hm, machine, good_qty, bad_qty, unit, status } = report
+  const { id, wo_no, op_name, machine, good_qty, bad_qty, unit, status, log } = report
   return row({
-    key: id,
+    key: id || log?.no,
     title: `${wo_no} · ${op_name}`,
-    text: `${hm} · ${machine || '—'}`,
+    text: `${enteredAt(report)} · ${machine || '—'}`,
     end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
       ${undoReport(report, reload)}`,
   })

@@ -156,7 +156,7 @@ function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transi
           qty.length > 1 ? qty.map((each) => html`<div>${amountsText([each])}</div>`) : figuresText(qty),
         ],
         ['在途金额', yuan(amt)],
-        ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'green')],
+        ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'gray')],
       ),
       hint(unshipped.length > 0 && `📦 另有待发货 ${figuresText(unshipped)}（供应商尚未发出，不计入在途）`),
       hint('在途 = 已发货数量 − 已到货验收数量（路上未到货的部分）'),

@@ -251,7 +251,9 @@ export async function vPoNew() {
     { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
-    back: seesOrders ? backTo('返回采购订单', 'vPurchases') : backTo('返回原料档案', 'vMaterials'),
+    back: seesOrders
+      ? backTo('返回采购订单', 'vPurchases', { vReplenish: '返回补货建议' })
+      : backTo('返回原料档案', 'vMaterials', { vReplenish: '返回补货建议' }),
     title: '新建采购单',
     sub: '选供应商与物料，自动算金额',
   }

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { inLargeUnit, sum } from '../../../api/money'
-import { MRP_EDIT } from '../../../api/purchasing/duties'
+import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockLevel } from '../../../api/warehouse/stock'
 import { button, ways } from '../../kit/buttons'
@@ -74,6 +74,8 @@ export async function vReplenish() {
                 ],
                 { key: ({ sku }) => sku },
               ),
+              '',
+              'low',
             ),
             ifMay(
               'wms.edit',
@@ -95,7 +97,10 @@ export async function vReplenish() {
           )
         : nothing,
       // Who buys needn't see production, from where the plan is opened too.
-      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料', to('vMRP')))),
+      ifMay(
+        MRP_EDIT,
+        ways(ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'))), button('🎯 按销售订单算料', to('vMRP'))),
+      ),
     ),
   )
 }

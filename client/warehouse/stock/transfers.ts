@@ -65,7 +65,7 @@ export async function vWMove() {
         html`<div class="wms-figures">
             <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
             <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
-            <p>${named(toned(`${late} 单`, late ? 'red' : 'green'), '超时未到')}</p>
+            <p>${named(toned(`${late} 单`, late > 0 && 'red'), '超时未到')}</p>
           </div>
           <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
         `${moving.length} 单在途`,

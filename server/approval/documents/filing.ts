@@ -24,7 +24,6 @@ export const filing: Endpoints<FilingApi> = {
     right: 'member',
     body: NewDocument,
     limit: 16_000_000,
-    again: true,
     async run(change) {
       const { body } = change
       const template = await openTemplate(change, body.template)

@@ -50,6 +50,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
   'POST /shop/product/save': {
     right: edit,
     body: Saving({ id: Id }, NewProduct),
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       const before = isEdit(body)

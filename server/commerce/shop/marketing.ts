@@ -43,6 +43,7 @@ export const marketing: Endpoints<MarketingApi> = {
   'POST /shop/admin/coupon/save': {
     right: edit,
     body: NewCoupon,
+    again: true,
     async run(change) {
       const { body } = change
       if (body.ctype === 'full' && !round(body.amount)) refuse('减免金额要大于 0')

@@ -24,7 +24,6 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
     body: Saving(ByKey.properties, DeviceForm),
-    again: true,
     async run(change) {
       const { body } = change
       const device = isEdit(body)

@@ -69,6 +69,7 @@ export const repairs: Endpoints<RepairsApi> = {
   'POST /device/check': {
     right: read,
     body: NewCheck,
+    again: true,
     async run(change) {
       const { id, results } = change.body
       const [who, note] = [await reporter(change, change.body), change.body.note.trim()]

@@ -88,7 +88,6 @@ export const claims: Endpoints<ClaimsApi> = {
   'POST /expense/claim': {
     right: BUDGETING,
     body: NewExpense,
-    again: true,
     async run(change) {
       const { sql, session, body } = change
       const cents = toCents(body.amt) || refuse('请填写金额')

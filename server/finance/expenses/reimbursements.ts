@@ -28,7 +28,6 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     right: 'member',
     body: QuickClaim,
     limit: 16_000_000,
-    again: true,
     async run(change) {
       const { dept, item, date, reason, invoice, noInvoice, attach } = change.body
       const fault = quickClaimFault(change.body)

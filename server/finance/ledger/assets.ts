@@ -92,7 +92,6 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /fin/asset/save': {
     right: EDIT,
     body: Saving({ id: Id }, AssetFields),
-    again: true,
     async run(change) {
       const { body } = change
       const holders = await holdersOf(change)

@@ -87,7 +87,6 @@ export const journal: Endpoints<VouchersApi> = {
   'POST /fin/voucher': {
     right: EDIT,
     body: Saving({ id: Id }, NewVoucher),
-    again: true,
     async run(change) {
       const { body } = change
       const old = isEdit(body) ? await storedVoucher(change, body.id) : undefined

@@ -104,7 +104,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/save': {
     right: PUBLISHING,
     body: NewAnnouncement,
-    again: true,
     async run(change) {
       const { session } = change
       const given = declared(NewAnnouncement, change.body)

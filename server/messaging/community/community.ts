@@ -81,6 +81,7 @@ export const community: Endpoints<CommunityApi> = {
   'POST /comm/post': {
     right: WRITING,
     body: NewPost,
+    again: true,
     async run(change) {
       const { sql, session } = change
       const { sec, media, files = [], mentioned = [] } = declared(NewPost, change.body)
@@ -123,6 +124,7 @@ export const community: Endpoints<CommunityApi> = {
   'POST /comm/comment': {
     right: WRITING,
     body: NewComment,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       const text = body.text.trim() || refuse('请输入评论内容')

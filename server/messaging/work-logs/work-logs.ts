@@ -66,6 +66,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   'POST /worklog/save': {
     right: 'member',
     body: NewWorkLog,
+    again: true,
     async run(change) {
       const { user, name, dept, deptId } = change.session
       const values: WorkLog['values'] = {}

@@ -58,7 +58,6 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/save': {
     right: RUNS_PARK,
     body: Saving({ id: StoredId }, VisitorFields),
-    again: true,
     async run({ sql, session: { company, user }, body }) {
       if (!isEdit(body)) {
         const host = await hostOf(sql, company, body)

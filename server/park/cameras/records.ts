@@ -66,7 +66,6 @@ export const records: Endpoints<CameraRecordsApi> = {
   'POST /park/cam/save': {
     right: RUNS_PARK,
     body: Saving({ id: StoredId }, CameraFields),
-    again: true,
     async run({ sql, session, body, after }) {
       const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
       const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }

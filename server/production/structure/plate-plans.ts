@@ -17,6 +17,7 @@ export const platePlans: Endpoints<PlatePlansApi> = {
   'POST /plate/plans': {
     right: 'member',
     body: NewPlatePlan,
+    again: true,
     async run(change) {
       await PLATE_PLANS.put(change, { id: newId(), ...declared(NewPlatePlan, change.body) })
       return null

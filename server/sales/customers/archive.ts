@@ -104,7 +104,6 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/add': {
     right: 'member',
     body: NewParty,
-    again: true,
     async run(change) {
       const { kind, contact, tel, addr, tag } = change.body
       const name = checkedName(change.body.name, '名称')

@@ -37,7 +37,6 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/customer/save': {
     right: EDIT,
     body: Saving({ id: Id }, NewCustomer),
-    again: true,
     async run(change) {
       const { body, session } = change
       const before = isEdit(body)

@@ -86,7 +86,6 @@ export const pipeline: Endpoints<PipelineApi> = {
   'POST /crm/opp/save': {
     right: EDIT,
     body: Saving({ id: Id }, OpportunityFields),
-    again: true,
     async run(change) {
       const { body, session } = change
       const before = isEdit(body) ? await opportunityOf(change, body.id) : undefined

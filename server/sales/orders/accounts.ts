@@ -147,7 +147,6 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'POST /bizdata/customer/save': {
     right: ERP_EDIT,
     body: Saving({ id: PartyId }, CustomerForm),
-    again: true,
     async run(change) {
       const { body } = change
       const before = isEdit(body)

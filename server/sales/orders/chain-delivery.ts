@@ -23,7 +23,7 @@ import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
-import { askIfCorrected, enteredBill } from '../../warehouse/corrected'
+import { askIfCorrected, enteredMoney } from '../../warehouse/corrected'
 import { inTransit } from '../../warehouse/in-transit'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { usableRowsOf } from '../../warehouse/taken'
@@ -77,7 +77,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
       // Goods that leave now have been asked about.
-      if (!sum(there)) await askIfCorrected(change, [enteredBill(order_no, amount)])
+      if (!sum(there)) await askIfCorrected(change, [enteredMoney('bill', order_no, amount)])
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)

@@ -62,7 +62,6 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/save': {
     right: MRP_EDIT,
     body: NewPlan,
-    again: true,
     async run(change) {
       const { title, items, include_safe: safe } = change.body
       const lines = items.map(({ product_code, qty, due_date }) => ({ product_code, qty, due_date }))

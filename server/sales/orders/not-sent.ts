@@ -14,6 +14,7 @@ import { moveBack, onUndo, type Papers } from '../../warehouse/undoing'
 import { takeBackBill } from './bills'
 import { shareOfSold } from './cost-share'
 import { billedOf, reopen } from './dispatch'
+import { invoicedByOrder } from './invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
 onUndo('shipment', async (change, no, papers) => {
@@ -37,8 +38,13 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
   for (const each of shipments) await SHIPMENTS.remove(change, each.no)
   const goods = papers.map(({ mat, qty, unit }) => `${mat} ${qty} ${unit}`).join('、')
   const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${goods}`]
-  const bill = unbilled ? `应收已冲减 ${roundedYuan(unbilled)}，请核对发票` : '请核对应收'
-  if (unbilled || !isServed) await notifyThoseWho(change, BOOKKEEPING, title, `${text}，${bill}`, '应收', id)
+  // What the order was billed is gone; its invoice is left to be reversed.
+  const isInvoiced = unbilled > 0 && (await invoicedByOrder(change)).has(id)
+  const bill = unbilled
+    ? `应收已冲减 ${roundedYuan(unbilled)}${isInvoiced ? '，请核对发票' : ''}`
+    : '请核对应收'
+  const kind = isInvoiced ? '财务' : '应收'
+  if (unbilled || !isServed) await notifyThoseWho(change, BOOKKEEPING, title, `${text}，${bill}`, kind, id)
   await notifyThoseWho(change, SELLING, title, text, '订单', id)
 }
 

@@ -43,7 +43,6 @@ export const quotes: Endpoints<QuotesApi> = {
   'POST /quote/save': {
     right: ERP_EDIT,
     body: NewQuote,
-    again: true,
     async run(change) {
       const { total: cost, quote: sug } = priceOf(change.body.job, PARAMS)
       const real = round(change.body.real, 0)

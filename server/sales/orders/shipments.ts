@@ -127,9 +127,11 @@ export async function unbilledGoods(reading: InCompany, since: string): Promise<
   )
   const found: Unbilled[] = []
   for (const [party, own] of groupBy(beside, ({ party = '' }) => party)) {
+    // A bill of the months before is for something else.
+    const first = `${own.map(({ at }) => at.slice(0, 7)).sort()[0]}-01`
     const [typed] = await reading.sql<{ cents: number | null }>`select sum(amount) as cents from receivables
       where company = ${reading.session.company} and party = ${party} and typed_by <> ''
-        and (bill_date = '' or bill_date >= ${since})`
+        and (bill_date = '' or bill_date >= ${first})`
     const amount = round(sum(own, (each) => each.amount) - toYuan(Number(typed?.cents ?? 0)))
     if (amount > 0) found.push({ party, cus: own[0]!.cus, amount })
   }

@@ -6,14 +6,14 @@ import { inLargeUnit, percent, roughYuan, round, roundedYuan } from '../../../..
 import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
-import { card, notes, page } from '../../../kit/page'
+import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { c, to } from '../../../shell/routing'
 import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
 import { powerOf, valueOf } from '../figures'
@@ -48,12 +48,16 @@ export async function vRepairStats() {
       ),
       card(
         '维修人员排行',
-        table(all.people, [
-          ['维修人', (own) => repairerNow(own.newest) || '未指派'],
-          ['维修单', (own) => `${own.count} 单`, 'n'],
-          ['平均耗时', (own) => hours(own.hours), 'n'],
-          ['成本', ({ cost }) => spent(cost), 'n'],
-        ]),
+        table(
+          all.people,
+          [
+            ['维修人', (own) => repairerNow(own.newest) || '未指派'],
+            ['维修单', (own) => `${own.count} 单`, 'n'],
+            ['平均耗时', (own) => hours(own.hours), 'n'],
+            ['成本', ({ cost }) => spent(cost), 'n'],
+          ],
+          { none: empty('暂无数据', button('设备点检与故障', to('vDevices'), 'small main')) },
+        ),
       ),
       card(
         '设备维修成本排行',

@@ -95,7 +95,7 @@ export async function vInvoices() {
             ['操作', nextStep, 'acts'],
           ],
           {
-            key: ({ id }) => id,
+            key: ({ id, order }) => [id, order],
             none: may('erp.edit')
               ? '暂无发票'
               : '暂无发票。开票申请由业务在「ERP 业务 → 成品销售 → 发票管理」提交，提交后在这里开具',
