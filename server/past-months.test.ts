@@ -649,6 +649,25 @@ test('a correction counts in December also when something new was entered first'
   expect(await play(8450, false)).toEqual(await play(8451, true))
 })
 
+test('a mistyped refund that is entered anew counts in December', async () => {
+  const refund = (first: number) => async (plant: Plant) => {
+    const { post, postAnew, inside } = plant
+    const bill = await deliver(plant)
+    await post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
+    const [payment] = await inside((change) => PAYMENTS.all(change))
+    const body = { no: payment!.no, way: '银行转账' }
+    await post('/sales/payment/refund', { ...body, amount: first })
+    return async () => {
+      if (first === 60) return
+      const wrong = (await inside((change) => PAYMENTS.all(change))).find(({ refunds }) => refunds)
+      await post('/sales/payment/undo', { no: wrong!.no })
+      await postAnew('/sales/payment/refund', { ...body, amount: 60 })
+    }
+  }
+  const corrected = await playTurnOfYear(7984, refund(80), '2027-01-03 10:00')
+  expect(corrected).toEqual(await playTurnOfYear(7985, refund(60), '2027-01-03 10:00'))
+})
+
 test('a discount that is agreed in January leaves December alone', async () => {
   const agree = (amount: number) => async (plant: Plant) => {
     const { id } = await deliver(plant)
@@ -708,16 +727,21 @@ test('what turns out to be a mistake after its month was closed is taken off tha
   const before = await trial()
   const { id: overhead } = await payOverhead(post, 500)
   const { id: bill } = await typeBill(post)
+  const kept = { location: '', use_dept: '', keeper: '', dep_years: '', salvage_rate: '' }
+  const press = { name: '冲床', cat: 'machine', spec: '', buy_date: '2026-12-05', ...kept }
+  const { id: asset } = await post('/fin/asset/save', { ...press, origin_value: 12_000 })
   setClock('2027-01-02 10:00')
   await closeMonths({ post, get })
   expect(await trial()).not.toEqual(before)
   setClock('2027-01-03 10:00')
   await post('/fin/voucher/del', { id: overhead })
   await post('/ar/del', { id: bill })
+  await post('/fin/asset/save', { id: asset, was: { origin_value: 12_000 }, now: { origin_value: 6000 } })
   await payOverhead(post, 700)
   await closeMonths({ post, get })
   const ends = (list: any[]) => list.flatMap(({ code, end }) => (end ? [[code, end]] : []))
-  expect(ends(await trial())).toEqual(ends(before))
+  const bought = [...ends(before), ['1601', 6000], ['1002', -6000]]
+  expect(ends(await trial()).sort()).toEqual(bought.sort())
 })
 
 test('closing two months late gives the same books as closing each in time', async () => {

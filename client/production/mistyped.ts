@@ -1,6 +1,7 @@
 /** The way out for whoever has mistyped a report of work. */
 import { nothing } from 'lit-html'
 import { editOf } from '../../api/edits'
+import { sum } from '../../api/money'
 import { typedNumber } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { ListedReport } from '../../api/production/floor/reports'
@@ -21,8 +22,12 @@ import { takeBack } from '../shell/taking-back'
 type Logged = NonNullable<ListedReport['log']>
 
 /** Asks for the right quantity, which counts in place of the mistyped one. */
-export async function correctReport({ no, by, step, qty, unit }: Logged, reload: () => unknown) {
-  const what = `${no} · ${by} · ${step} ${fmt(qty)} ${unit}`
+export async function correctReport(log: Logged, reload: () => unknown) {
+  const { no, wo, order = wo, by, step, unit, within = {} } = log
+  const elsewhere = sum(Object.values(within))
+  const qty = sum([log.qty, elsewhere])
+  const note = elsewhere ? `（其中 ${fmt(elsewhere)} ${unit} 记在 ${Object.keys(within).join('、')}）` : ''
+  const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
   const answer = await askText(`${what}\n正确的数量是多少${unit}？没有做过的，留空即可撤回`)
   if (answer === null) return undefined
   const right = answer.trim() ? typedNumber(answer) : 0

@@ -111,6 +111,10 @@ test.each([
   // The leader's list of yesterday.
   ['W60 W40 | L100'],
   ['L100 | W100'],
+  // The leader's list goes back over the night.
+  ['W20 | L74 W54'],
+  ['W20 | W54 L74'],
+  ['W30 | W30 | L40 W10 L30'],
 ])('%s: both report everything, and it is paid once', async (play) => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   const { orderFor, again, standing, ways } = await newPlant()
@@ -127,7 +131,8 @@ test.each([
     else await ways[way](qty, no, 1)
     told[who] += qty
   }
-  expect(await standing(no)).toEqual([100, 50])
+  const made = Math.max(told.L, told.W)
+  expect(await standing(no)).toEqual([made, made / 2])
 })
 
 test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
@@ -157,6 +162,46 @@ test.each([
   await ways.整单报工(whole, no)
   expect(await again('工单工序', qty, no)).toHaveLength(1)
   expect(await standing(no)).toEqual([paid, paid / 2])
+})
+
+test.each([
+  // What a colleague has entered of the same pieces, what was mistyped, and the right quantity.
+  ['工序报工', 40, '扫码报工', 400, 40],
+  ['工序报工', 40, '扫码报工', 400, 50],
+  ['工序报工', 40, '扫码报工', 400, 0],
+  ['扫码报工', 40, '工序报工', 400, 40],
+  ['扫码报工', 40, '整单报工', 400, 40],
+] as const)('%s of %i, then %s of %i that should be %i', async (first, known, second, typed, right) => {
+  const { inside, post, orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(500)
+  await ways[first](known, no, 1)
+  expect(await again(second, typed, no)).toHaveLength(1)
+  const report = (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!
+  expect(await post('/proc/undo', { no: report.no, qty: right }, 'manager')).toEqual({ qty: right })
+  const made = Math.max(known, right)
+  expect((await standing(no))[0]).toBe(made)
+  // Entered anew, it is still the same.
+  if (second === '整单报工') return
+  expect(await again(second, known, no)).toHaveLength(right ? 0 : 1)
+})
+
+test('an order without operations: the worker’s pieces of the whole order are those of its last step', async () => {
+  for (const [first, second] of [
+    ['生产报工', '扫码报工'],
+    ['扫码报工', '生产报工'],
+  ] as const) {
+    const { post, get, dispatch, again, order, ways } = await newPlant()
+    const no = await dispatch('货架', 100)
+    ways.生产报工 = async (qty) => {
+      const report = { wo_no: no, op_id: 0, op_seq: 0, op_name: '', good_qty: qty, bad_qty: 0, remark: '' }
+      await post('/prodreport/save', report, 'staff')
+      const [waiting] = (await get('/prodreport/list?pending=1')).list
+      await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+    }
+    await ways[first](40, no, 1)
+    expect([first, await again(second, 40, no)]).toEqual([first, [expect.stringContaining('是同一批吗')]])
+    expect((await order(no)).done).toBe(40)
+  }
 })
 
 test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {

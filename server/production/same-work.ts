@@ -9,7 +9,8 @@ import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import { DAY, dayText, instantOf, shortTime } from '../../api/times'
+import { DAY, shortTime } from '../../api/times'
+import { firstIdAt } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame, isToldApart } from '../base/twins'
 import { memberById } from '../org/people'
@@ -28,7 +29,8 @@ import { chainedAt, eitherWorkOrder } from './orders/chained'
 import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
 import { PROCESS_LOGS } from './structure/process-logs'
-import type { Target } from './work-target'
+import { workMovesSince } from './work-moves'
+import type { Named, Target } from './work-target'
 
 /**
  * For the `stands` of a report at a step: whether the same pieces were reported since its form was opened. Colleagues don't
@@ -70,33 +72,14 @@ async function paidAt(reading: InCompany, order: Stored<'workOrders'>, { routing
   return { logs, room: Math.max(0, round(whole - piecesOf(logs, stepUnit(routing, step), at), 6)) }
 }
 
-/**
- * What was dispatched for a work order may have been made by colleagues, so whoever reports more on the dispatch than the order
- * needs is asked whether those pieces are the same.
- */
-export async function madeByOthers(
-  change: Booker & { entry?: Entry },
-  { order, at }: Target,
-  { qty, unit, goesOn, dispatch }: Pick<Entered, 'qty' | 'unit' | 'goesOn'> & { dispatch: string },
-): Promise<Known | undefined> {
-  if (!order || !at) return undefined
-  const { logs, room } = await paidAt(change, order, at)
-  const others = logs.filter(({ wo }) => wo !== dispatch)
-  const isAsked = room < qty && others.length > 0
-  const drops = !room && !goesOn
-  if (!isAsked || !(await isReported(change, others, { unit, rest: room, drops }))) return undefined
-  return { log: others.at(-1)!, qty: round(qty - room, 6) }
-}
-
 interface Entered {
-  by: Worker
-  /** The day to which the pieces belong, and that of the report where it is another one, as after a night. */
-  days: ReadonlySet<string>
+  /** Whom it pays, if anybody. */
+  by?: Worker
   qty: number
   unit: string
   filedBy: number
-  /** The pieces that nobody has reported on a dispatch: those of reports that have counted on one are others. */
-  isRest: boolean
+  /** On which they are reported. */
+  dispatch?: Named['dispatch']
   /**
    * Where all pieces are the same, the request goes on, and turns the report down or closes the dispatch. Otherwise it
    * is dropped.
@@ -110,57 +93,70 @@ interface Entered {
 export interface Known {
   log: ProcessLog
   qty: number
+  /** In which reports they stand, where those note that they were told of twice. */
+  within?: Record<string, number>
   /** What those reports haven't taken of the material that the worker names. */
   named?: StepInput[]
 }
 
-/** Over a weekend, the last day at a step lies so many days back. */
-const LATELY = 3
+/** The earlier reports that tell of the same pieces, or of some of them. Whoever enters them is asked. */
+export async function reportedBefore(
+  change: Booker & { entry?: Entry },
+  target: Target,
+  entered: Entered,
+): Promise<Known | undefined> {
+  if (!entered.by) return askIfPaid(change, target, entered)
+  return (await sameWork(change, target, entered)) ?? madeByOthers(change, target, entered)
+}
+
+/**
+ * What was dispatched for a work order may have been made by colleagues, so whoever reports more on the dispatch than the order
+ * needs is asked whether those pieces are the same.
+ */
+async function madeByOthers(
+  change: Booker & { entry?: Entry },
+  { order, at }: Target,
+  { qty, unit, goesOn, dispatch }: Entered,
+): Promise<Known | undefined> {
+  if (!order || !at || !dispatch) return undefined
+  const { logs, room } = await paidAt(change, order, at)
+  const others = logs.filter(({ wo }) => wo !== dispatch.no)
+  const isAsked = room < qty && others.length > 0
+  const drops = !room && !goesOn
+  if (!isAsked || !(await isReported(change, others, { unit, rest: room, drops }))) return undefined
+  return { log: others.at(-1)!, qty: round(qty - room, 6) }
+}
+
+/** Pieces may be told of again after a weekend. */
+const LATELY = 4 * DAY
 
 /**
  * The pieces that other people, or other screens, have reported for this worker at this step, and that weren't told twice
- * yet: the user is asked whether they are among the new ones. A leader may enter a day's list the next morning, so as many
- * pieces that other people reported on the last day at the step are asked about as well.
+ * yet: the user is asked whether they are among the new ones. It doesn't matter in which portions and on which of the last
+ * days either has told of them.
  */
-export async function sameWork(
+async function sameWork(
   change: Booker & { entry?: Entry },
   target: Target,
-  { by, days, qty, unit, filedBy, isRest, goesOn, inputs }: Entered,
+  entered: Entered,
 ): Promise<Known | undefined> {
-  const { at, name } = target
+  const { by, qty, filedBy, dispatch } = entered
   const { road } = change.entry ?? {}
-  if (!road || !by.id || !name || !qty) return undefined
-  const [first = ''] = [...days].sort()
-  for (let back = 0; back <= LATELY; back++) {
-    const during = back ? [dayBefore(first, back)] : [...days].sort()
-    const logs = await Promise.all(during.map((day) => PROCESS_LOGS.all(change, { during: day })))
-    const here = logs
-      .flat()
-      .filter(
-        (log) =>
-          log.worker === by.id &&
-          !(isRest && log.dispatch) &&
-          (!at || log.rt === at.routing.code) &&
-          isLoggedAt(log, { id: at?.step.id, name }),
-      )
-    if (!here.length) continue
-    const others: ProcessLog[] = []
-    for (const log of here.toReversed()) {
-      const isOwn = log.filedBy === filedBy && log.road === road
-      if (isOwn || !toldOnce(log).qty || (await isOfOther(change, log, target, isRest))) continue
-      if (await isToldApart(change, idOf(log, filedBy))) break
-      others.unshift(log)
-    }
-    const known = others.map(toldOnce)
-    const isAlike = [known, ...known.map((log) => [log])].some((logs) => piecesOf(logs, unit) === qty)
-    if (others.length && (!back || isAlike))
-      return askWhether(change, others, { qty, unit, filedBy, goesOn, inputs })
-    if (back) return undefined
+  if (!road || !by?.id || !qty) return undefined
+  // What nobody has reported on a dispatch is other work than what has counted on one.
+  const isRest = dispatch?.of === 'step'
+  const others: ProcessLog[] = []
+  const since = { step: target.key, worker: by.id, id: firstIdAt(Date.now() - LATELY) }
+  for (const { report } of (await workMovesSince(change, since)).toReversed()) {
+    const log = (await PROCESS_LOGS.get(change, report))!
+    const isOwn = log.filedBy === filedBy && log.road === road
+    if (isOwn || !toldOnce(log).qty || (isRest && log.dispatch)) continue
+    if (await isOfOther(change, log, target, isRest)) continue
+    if (await isToldApart(change, idOf(log, filedBy))) break
+    others.unshift(log)
   }
-  return undefined
+  return others.length ? askWhether(change, others, entered) : undefined
 }
-
-const dayBefore = (day: string, back: number) => dayText(0, instantOf(day) - back * DAY)
 
 /** The pieces of a report that nobody else has told of as well. */
 const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again ?? 0), 6) })
@@ -169,7 +165,7 @@ const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again
 async function askWhether(
   change: Booker & { entry?: Entry },
   logs: readonly ProcessLog[],
-  { qty, unit, filedBy: teller, goesOn, inputs }: Omit<Entered, 'by' | 'days' | 'isRest'>,
+  { qty, unit, filedBy: teller, goesOn, inputs }: Entered,
 ): Promise<Known | undefined> {
   const known = logs.map(toldOnce)
   const same = Math.min(qty, piecesOf(known, unit))
@@ -178,7 +174,7 @@ async function askWhether(
     const there = piecesOf([each], unit)
     const taken = Math.min(left, there)
     left = round(left - taken, 6)
-    return taken ? { log: logs[at]!, qty: (each.qty * taken) / there } : []
+    return taken ? { log: logs[at]!, qty: (each.qty * taken) / there, taken } : []
   })
   async function note({ sql }: Pick<Booker, 'sql'>) {
     const toldBy = { filedBy: teller, road: change.entry?.road }
@@ -190,7 +186,8 @@ async function askWhether(
   if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note })))
     return undefined
   await note(change)
-  return { log: logs.at(-1)!, qty: same, named }
+  const within = Object.fromEntries(parts.map(({ log, taken }) => [log.no, taken]))
+  return { log: logs.at(-1)!, qty: same, within, named }
 }
 
 /**
@@ -249,9 +246,9 @@ export async function countedUnpaid(
   { order, op, at, name, key }: Target,
   { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
 ): Promise<{ report: ProcessLog; qty: number } | undefined> {
-  if (!order || !name || !qty) return undefined
+  if (!order || !qty) return undefined
   const found = await unpaidReport(change, order.no, key)
-  const unpaid = found ? await unpaidAt(change, order, { op, at, name }, unit) : 0
+  const unpaid = found ? await unpaidAt(change, order, { op, at, name: name || WHOLE_ORDER }, unit) : 0
   if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
   return isSame || (await isReported(change, [found], { unit: found.unit }))
     ? { report: found, qty: Math.min(qty, unpaid) }
@@ -259,7 +256,7 @@ export async function countedUnpaid(
 }
 
 /** Asks whoever reports pieces without a worker about those that workers have reported since the last such report. */
-export async function askIfPaid(
+async function askIfPaid(
   change: Booker & { entry?: Entry },
   { order, key }: Target,
   { qty, unit }: Pick<Entered, 'qty' | 'unit'>,

@@ -60,7 +60,7 @@ export async function bookShift(change: InCompany, { at, op, day, worker, qty, b
  */
 export async function dayOfShift(reading: InCompany, worker: string) {
   const shifts = await lastShiftsOf(reading, worker)
-  const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 24)
+  const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 14)
   const [today, last] = [dayText(), shifts.at(-1)]
   return firstDay(reading, worker, open.length || !last?.out || last.out < today ? open : [last])
 }

@@ -351,3 +351,15 @@ test('a report that was corrected on a later day gives its material back all the
   for (const right of [200, 50, 0]) await undo(await newest(), right)
   expect(await held()).toBe(before)
 })
+
+test('products of the sales chain stay finished when a worker’s report of them is corrected', async () => {
+  const { post, chain, ways, today, undo, newest } = await openFactory(8472, 100, 2, 600)
+  const { wo_id, no } = await chain()
+  await ways.工序报工(400, no)
+  const report = await newest()
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  for (const right of [40, 0]) {
+    await undo(report, right)
+    expect(await today()).toBe(100)
+  }
+})

@@ -3,7 +3,7 @@
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
 import type { Stored } from '../../api/lists'
-import { round } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { figureText } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
@@ -17,6 +17,7 @@ import { demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'
+import { countFinished } from '../sales/orders/chain-work'
 import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
@@ -51,7 +52,10 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
   if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
-  const { log, qty } = leftOf(found, right, session.user)
+  // Others of the pieces that were reported stand in colleagues' reports.
+  const elsewhere = sum(Object.values(found.within ?? {}))
+  const { log, qty } = leftOf(found, Math.max(0, round(right - elsewhere, 6)), session.user)
+  const [was, now] = [sum([found.qty, elsewhere]), sum([qty, Math.min(right, elsewhere)])]
   const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
@@ -59,37 +63,52 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
 
   await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
+  await tellLess(own, found, right)
   // Others may only have been paid for pieces that it had counted.
   const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
   for (const each of since.filter(({ known }) => known)) {
     const theirs = await workMovesOf(own, each.no)
     if (theirs) await replace(own, each, theirs, each.qty)
   }
-  if (log.report) await correctReport(change, log.report, { was: log.qty, now: qty })
+  if (log.report) await correctReport(change, log.report, { was, now })
+  const chained = await chainedOf(own, log.order ?? log.wo)
+  if (chained) await countFinished(own, chained)
   if (before) {
     await followOrder(change, await workOrderOf(change, before.no))
     await tellNext(change, before)
     await tellNotYet(change, before)
   }
 
-  const what = `${log.step} ${figureText(log.qty)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
-  await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
-  if (!qty)
+  const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
+  await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  if (!now)
     await noteMistake(change, enteredWork({ ...log, step: moves.step, wo: orderNumberOf(log, moves) }), {
       day: log.date,
       told: `报工 ${no}（${log.by} ${what}）已撤回`,
     })
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
-  const title = qty ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
-  return { qty }
+  return { qty: now }
+}
+
+/** Fewer of the pieces that stand in other reports were told of twice. */
+async function tellLess(change: InCompany, { within = {}, filedBy }: Log, right: number) {
+  let left = right
+  for (const [no, told] of Object.entries(within)) {
+    const less = Math.max(0, told - left)
+    left = Math.max(0, left - told)
+    const log = await PROCESS_LOGS.get(change, no)
+    if (less && log?.again && log.toldBy?.filedBy === filedBy)
+      await PROCESS_LOGS.put(change, { ...log, again: Math.max(0, round(log.again - less, 6)) })
+  }
 }
 
 /** The pieces that somebody else has told of as well were made: they stay, as that user's report. */
 function leftOf(log: Log, right: number, user: number) {
   const { toldBy, again = 0, filedBy, road } = log
-  if (!toldBy || toldBy.filedBy === user || again <= right) return { log, qty: right }
+  if (!toldBy || [filedBy, user].includes(toldBy.filedBy) || again <= right) return { log, qty: right }
   return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
 }
 

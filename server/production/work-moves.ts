@@ -75,7 +75,10 @@ export async function workMovesOf({ sql, session }: InCompany, report: string) {
 }
 
 /** What was reported for the same worker at the same step since, in its order. */
-export async function workMovesSince({ sql, session }: InCompany, { id, step, worker }: Kept<WorkMoves>) {
+export async function workMovesSince(
+  { sql, session }: InCompany,
+  { id, step, worker }: Pick<Kept<WorkMoves>, 'id' | 'step' | 'worker'>,
+) {
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and step = ${step} and worker = ${worker} and id > ${id} order by id`
   return rows.map(movesIn)

@@ -17,7 +17,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
-import { dayText, timeText } from '../../api/times'
+import { timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
@@ -33,7 +33,7 @@ import { countReport, payOnOrder } from './orders/progress'
 import { countInPlace } from './orders/recount'
 import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { askIfPaid, countedElsewhere, countedUnpaid, madeByOthers, newAtStep, sameWork } from './same-work'
+import { countedElsewhere, countedUnpaid, newAtStep, reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -100,31 +100,20 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   if (!given.day)
     await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
   const entered = { ...given, day: given.day ?? change.entry?.day }
-  const pieces = { unit: measureOf(unit), pieces: (told.qty + bad) * piecesIn(unit) }
-  const reportDay = await dayOfReport(change, {
-    step: key,
-    worker: by?.id,
-    filedBy,
-    filed: entered.day,
-    ...pieces,
-  })
+  const pieces = (told.qty + bad) * piecesIn(unit)
+  const filed = { filedBy, filed: entered.day, unit: measureOf(unit), pieces }
+  const reportDay = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
   const { day } = reportDay
-  const days = new Set([day, entered.day ?? dayText()])
-  const isRest = dispatch?.of === 'step'
-  const goesOn = isRest || entered.report !== undefined
-  const same = by
-    ? ((await sameWork(change, target, {
-        ...told,
-        by,
-        days,
-        unit,
-        filedBy,
-        isRest,
-        goesOn,
-        inputs: named,
-      })) ??
-      (dispatch && (await madeByOthers(change, target, { ...told, unit, goesOn, dispatch: dispatch.no }))))
-    : await askIfPaid(change, target, { ...told, unit })
+  const goesOn = dispatch?.of === 'step' || entered.report !== undefined
+  const same = await reportedBefore(change, target, {
+    ...told,
+    by,
+    unit,
+    filedBy,
+    dispatch,
+    goesOn,
+    inputs: named,
+  })
   const part = same ? Math.max(0, 1 - same.qty / told.qty) : 1
   // What only this worker has used is drawn, though the pieces count no more.
   const undrawn = same?.named ?? named
@@ -203,6 +192,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       counted: taken.counted,
       again: work.corrects?.again && Math.min(work.corrects.again, qty),
       toldBy: work.corrects?.toldBy,
+      within: same ? (same.within ?? { [same.log.no]: same.qty }) : work.corrects?.within,
     },
     work.corrects?.no,
   )

@@ -49,6 +49,15 @@ export const samples: AccessSamples = {
       const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
       return { wo_id: wos[0].id, good_qty: 1, bad_qty: 0 }
     },
+    async 'POST /so/deliver'(call) {
+      const line = { product_code: 'G-8', product_name: '礼盒', unit: '件', qty: 100, price: 3 }
+      const order = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
+      const { id: order_id } = (await call('POST /so/save', order)).data
+      await call('POST /so/to-wo', { order_id })
+      const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
+      await call('POST /wo/finish', { wo_id: wos[0].id, good_qty: 9, bad_qty: 0 })
+      return { order_id, goods: [1] }
+    },
     async 'POST /so/save'(call) {
       const item = { product_code: '', product_name: '画册', unit: '本', qty: 10, price: 2 }
       const texts = { customer_name: '', order_date: '', deliver_date: '' }

@@ -68,8 +68,9 @@ interface Entering extends InCompany {
   entry?: Entry
 }
 
-export const enteredBill = (record: string, qty: number): Entered => ({
-  as: 'bill',
+/** A bill of an order, or the refund of a payment. */
+export const enteredMoney = (as: 'bill' | 'refund', record: string, qty: number): Entered => ({
+  as,
   goods: record,
   record,
   qty,
@@ -131,7 +132,7 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
 /** How a new entry, or what was taken back, is compared. Finished goods have a code of their own for each order. */
 async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', worker = '' }: Entered) {
   const row = await stockRowOf(reading, goods)
-  const converted = (await inStockUnitIfKnown(reading, { qty: Math.abs(qty), unit }, row ?? {})) ?? qty
+  const converted = (await inStockUnitIfKnown(reading, { qty: Math.abs(qty), unit }, row ?? {})) ?? 0
   return {
     reason: as,
     is_in: Number(qty > 0),
@@ -142,6 +143,9 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
   }
 }
 
+/** A paper by hand may have told of whatever moves goods, but not of these. */
+const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'sampling'])
+
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
  * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
@@ -149,7 +153,10 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
  */
 function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
   const { reason, is_in, qty } = entered
-  if (mistake.reason !== reason && mistake.reason !== 'hand' && reason !== 'hand') return 0
+  const reasons = [mistake.reason, reason]
+  const isAlike =
+    mistake.reason === reason || (reasons.includes('hand') && !reasons.some((as) => NO_GOODS.has(as)))
+  if (!isAlike) return 0
   const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
   if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
   const known = (['goods', 'qty', 'record', 'worker'] as const).filter(

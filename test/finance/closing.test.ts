@@ -66,7 +66,7 @@ test('the data check leads from last month’s open cost to books that agree', a
   const { wos } = await boss.send(`GET /so/detail?id=${order_id}` as 'GET /so/detail')
   await boss.send('POST /wo/issue', { wo_id: wos[0]!.id })
   await boss.send('POST /wo/finish', { seen: { done_qty: 0 }, wo_id: wos[0]!.id, good_qty: 10, bad_qty: 0 })
-  await boss.send('POST /so/deliver', { order_id })
+  await boss.send('POST /so/deliver', { seen: { delivered: 0 }, order_id })
   const paper = { seen, kind: '出库', sku, wh: 'WH-01', qty: 4, loc: '', rel: '车间自用', by: '' } as const
   await boss.send('POST /wms/doc/book', paper)
 

@@ -104,7 +104,8 @@ test('goods are sent on one device, and of two who receive them one is told that
   await agree(sender, '状态：运输中（在途 200 张）')
 
   await tap(receiver, '跨仓调拨')
-  const receive = (page: Page) => page.locator('.row', { hasText: '窗花' }).getByRole('button').click()
+  const receive = (page: Page) =>
+    page.locator('.row', { hasText: '窗花' }).getByRole('button', { name: '确认收货入库' }).click()
   await receive(receiver)
   await receiver.getByText('已收货入库：窗花 20cm（成品） 200 张 → 成品仓/待分配').waitFor()
   await receive(sender)

@@ -35,7 +35,7 @@ export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
   /** It waits, and is the caller's own. */
   mayWithdraw?: boolean
   /** Its entry in the log of work, where the caller may take that back. */
-  log?: Pick<ProcessLog, 'no' | 'by' | 'step' | 'qty' | 'unit'>
+  log?: Pick<ProcessLog, 'no' | 'wo' | 'order' | 'by' | 'step' | 'qty' | 'unit' | 'within'>
 }
 
 /** A manager's word on something that waits. */

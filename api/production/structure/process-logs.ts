@@ -47,6 +47,8 @@ export interface ProcessLog {
   /** How many of its pieces somebody else, or another screen, has told of as well, and who that was. They count once. */
   again?: number
   toldBy?: Pick<ProcessLog, 'filedBy' | 'road'>
+  /** More pieces were reported with these, and stand in other reports: how many in which. */
+  within?: Record<string, number>
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */

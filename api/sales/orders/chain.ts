@@ -156,12 +156,15 @@ export const ByOrder = Type.Object({ order_id: Id })
  * `goods` is how much of each line leaves now, in its unit: all that is there without it, and nothing where it is empty. What
  * has left before is billed in any case. `close` gives up the rest of the order, which may be all of it.
  */
-export const Delivery = Type.Object({
-  order_id: Id,
-  goods: Type.Optional(Type.Array(Figure('发货数量'), { maxItems: 50, title: '发货数量' })),
-  close: Type.Optional(Type.Boolean()),
-  confirmed: Type.Optional(Type.Boolean()),
-})
+export const Delivery = Adding(
+  { delivered: Figure('已出库') },
+  Type.Object({
+    order_id: Id,
+    goods: Type.Optional(Type.Array(Figure('发货数量'), { maxItems: 50, title: '发货数量' })),
+    close: Type.Optional(Type.Boolean()),
+    confirmed: Type.Optional(Type.Boolean()),
+  }),
+)
 /** `wh` is the store that gives all the material; without it, each comes from whichever has it. */
 export const ChainIssue = Type.Object({ wo_id: Id, wh: Type.Optional(Text('仓库', 20)) })
 export const Finish = Adding(

@@ -193,9 +193,9 @@ function entryForm(
 }
 
 function ownRow(report: ListedReport, reload: () => unknown) {
-  const { id, wo_no, op_name, machine, good_qty, bad_qty, unit, status } = report
+  const { id, wo_no, op_name, machine, good_qty, bad_qty, unit, status, log } = report
   return row({
-    key: id,
+    key: id || log?.no,
     title: `${wo_no} · ${op_name}`,
     text: `${enteredAt(report)} · ${machine || '—'}`,
     end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}

@@ -15,10 +15,12 @@ import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
+import { dayOf } from '../../base/twins'
 import { audit } from '../../base/audit'
 import { dailyElectricity, electricityOfShifts } from '../../production/floor/shifts'
 import { countedElectricity, countedHours, finishedSince } from '../../production/output'
 import { kwhPricesOf } from '../../production/structure/factories'
+import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { byDay, edit, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
@@ -34,9 +36,10 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
     async run(change) {
       const { kwh, cost, note } = change.body
       const area = change.body.area.trim() || refuse('请填区域')
+      await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
       await READINGS.put(change, {
         id: newId(),
-        date: dayText(),
+        date: dayOf(change),
         area,
         kwh,
         cost,
@@ -56,6 +59,8 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
       if (filedBy !== change.session.user) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
+      const told = `抄表（${area} ${kwh} kWh）已撤回`
+      await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told })
       await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`)
       return null
     },

@@ -14,8 +14,10 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { audit } from '../../base/audit'
 import { madeSince, qualityOf } from '../../production/output'
+import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 
 export const samplingTables = [
   `create table samplings (
@@ -70,8 +72,9 @@ export const board: Endpoints<QualityBoardApi> = {
       const { sql, session, body } = change
       if (body.checked <= 0) refuse('抽检数要大于 0')
       if (body.defects > body.checked) refuse('不良数不能大于抽检数')
+      await askIfCorrected(change, [sampled(body)])
       await sql`insert into samplings (company, id, day, batch, product, checked, defects, defect_type, note, user_id)
-        values (${session.company}, ${newId()}, ${dayText()}, ${body.batch.trim()}, ${body.product.trim()},
+        values (${session.company}, ${newId()}, ${dayOf(change)}, ${body.batch.trim()}, ${body.product.trim()},
           ${body.checked}, ${body.defects}, ${body.defect_type.trim()}, ${body.note.trim()}, ${session.user})`
       await audit(change, '录入抽检', `${body.batch || body.product} 抽${body.checked} 不良${body.defects}`)
       return null
@@ -83,15 +86,26 @@ export const board: Endpoints<QualityBoardApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const [gone] = await sql<{ batch: string; product: string; checked: number; defects: number }>`
+      const [gone] = await sql<Sampled & { day: string; defects: number }>`
         delete from samplings where company = ${session.company} and id = ${body.id} and user_id = ${session.user}
-        returning batch, product, checked, defects`
+        returning day, batch, product, checked, defects`
       const { batch, product, checked, defects } = gone ?? refuse('只能撤回自己录入的抽检记录')
-      await audit(change, '撤回抽检', `${batch || product} 抽${checked} 不良${defects}`)
+      const what = `${batch || product} 抽${checked} 不良${defects}`
+      await noteMistake(change, sampled(gone!), { day: gone!.day, told: `抽检（${what}）已撤回` })
+      await audit(change, '撤回抽检', what)
       return null
     },
   },
 }
+
+interface Sampled {
+  batch: string
+  product: string
+  checked: number
+}
+
+const sampled = ({ batch, product, checked }: Sampled) =>
+  ({ as: 'sampling', goods: product.trim(), record: batch.trim(), qty: checked }) as const
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
 export async function inspectedEver({ sql, session: { company } }: InCompany) {

@@ -93,6 +93,8 @@ export async function unbookedAsset(
   missing: number,
   begin: string,
 ): Promise<ProposedVoucher | undefined> {
+  const corrected = await otherCost(reading, assets, missing)
+  if (corrected) return corrected
   const bought = assets.filter(({ buy_date }) => buy_date.slice(0, 7) >= begin)
   const found =
     missing > 0
@@ -105,7 +107,11 @@ export async function unbookedAsset(
   if (!disposed) {
     const bearer = await bearerOf(reading, found)
     if (!bearer)
-      return { vdate: buy_date, summary: `购入 ${name}`, items: moved(FIXED_ASSET, '1002', origin_value) }
+      return {
+        vdate: buy_date,
+        summary: `${BOUGHT} ${name}`,
+        items: moved(FIXED_ASSET, '1002', origin_value),
+      }
     const from = [bearer.vno, bearer.summary, bearer.who].filter(Boolean).join(' ')
     const summary = `购入 ${name}（转自 ${from}）`.slice(0, 200)
     return { vdate: bearer.vdate, summary, items: moved(FIXED_ASSET, bearer.code, origin_value) }
@@ -120,6 +126,29 @@ export async function unbookedAsset(
     summary: `清理 ${name}`,
     items: items.filter(({ debit, credit }) => debit || credit),
   }
+}
+
+const BOUGHT = '购入'
+
+/** An asset's cost was mistyped, and corrected after such a voucher had booked it. */
+async function otherCost(
+  { sql, session }: InCompany,
+  assets: readonly Asset[],
+  missing: number,
+): Promise<ProposedVoucher | undefined> {
+  const booked = await sql<{ summary: string; vdate: string; debit: number }>`
+    select summary, vdate, debit from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
+      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
+  for (const { name, origin_value, disposed } of assets) {
+    const was = toCents(origin_value) - toCents(missing)
+    const own = booked.find(({ summary, debit }) => summary === `${BOUGHT} ${name}` && Number(debit) === was)
+    if (disposed || !own) continue
+    const items = missing > 0 ? moved(FIXED_ASSET, BANK, missing) : moved(BANK, FIXED_ASSET, -missing)
+    return { vdate: own.vdate, summary: `更正 ${name} 的原值`, items }
+  }
+  return undefined
 }
 
 /**

@@ -461,10 +461,17 @@ test('reports count on their work order when they are confirmed, each once', asy
   expect(replies.filter(({ ok }) => ok)).toHaveLength(4)
   expect(await onBoard('report')).toBeUndefined()
   expect((await printing()).done).toBe(before + 900)
-  expect((await get('/prodreport/list?mine=1')).list).toMatchObject(
-    ['已驳回', '已确认', '已确认', '已确认'].map((status) => ({ status })),
-  )
-  expect((await get('/prodreport/list?mine=1', app.manager)).list).toEqual([])
+  // What was reported at a step stands there too, and can be taken back.
+  const own: { id: number; status: string; log?: object }[] = (await get('/prodreport/list?mine=1')).list
+  expect(own.flatMap(({ id, status }) => (id ? status : []))).toEqual([
+    '已驳回',
+    '已确认',
+    '已确认',
+    '已确认',
+  ])
+  expect(own.some(({ id, log }) => !id && log)).toBe(true)
+  const ofManager: { user_name: string }[] = (await get('/prodreport/list?mine=1', app.manager)).list
+  expect(new Set(ofManager.map(({ user_name }) => user_name))).toEqual(new Set(['陈国梁']))
 })
 
 test.each([

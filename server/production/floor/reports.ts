@@ -136,8 +136,14 @@ export const reports: Endpoints<ReportsApi> = {
             where company = ${session.company} and user_id = ${session.user}
               and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
-      const logs = rows.some(isConfirmed) ? await PROCESS_LOGS.all(reading, { during: today }) : []
-      return { list: await Promise.all(rows.map((row) => listedReport(reading, row, logs))) }
+      const logs =
+        rows.some(isConfirmed) || !query.pending ? await PROCESS_LOGS.all(reading, { during: today }) : []
+      const list = await Promise.all(rows.map((row) => listedReport(reading, row, logs)))
+      if (query.pending) return { list }
+      const own = logs.filter(({ worker, report }) => worker === workerId(session.user) && !report)
+      const others = own.toReversed().map((log) => reportedElsewhere(session, log))
+      const timeOf = ({ wd, hm }: ListedReport) => `${wd} ${hm}`
+      return { list: [...list, ...others].toSorted((a, b) => timeOf(b).localeCompare(timeOf(a))) }
     },
   },
 
@@ -258,10 +264,19 @@ const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(r
 const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 
 /** The report's entry in the log, for whoever may take it back. */
-export const loggedFor = (caller: Caller, log?: ProcessLog): ListedReport['log'] =>
-  log && (isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))
-    ? { no: log.no, by: log.by, step: log.step, qty: log.qty, unit: log.unit }
-    : undefined
+function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
+  if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
+  const { no, wo, order, by, step, qty, unit, within } = log
+  return { no, wo, order, by, step, qty, unit, within }
+}
+
+/** What users read of work that was reported on another screen. */
+export function reportedElsewhere(caller: Caller, log: ProcessLog): ListedReport {
+  const { order, wo, seq, step, qty, bad, unit, by, date, at = '' } = log
+  const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
+  const report = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: at.slice(11, 16) }
+  return { id: 0, newest: 0, ...named, ...report, status: '已确认', unit, log: loggedFor(caller, log) }
+}
 
 /** What users read of a report. */
 export async function listedReport(

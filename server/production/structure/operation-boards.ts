@@ -5,15 +5,13 @@
 import { exact, sum } from '../../../api/money'
 import { percentDone } from '../../../api/production/orders/rules'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
-import type { ListedReport } from '../../../api/production/floor/reports'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
 import { goodRate, together, type Tried } from '../../../api/warehouse/units'
-import type { Caller } from '../../base/caller'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { listedReport, loggedFor, type ReportColumns } from '../floor/reports'
+import { listedReport, type ReportColumns, reportedElsewhere } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
 
@@ -26,13 +24,6 @@ interface Pieces {
 const MOST_RECENT = 20
 /** How far back the log is looked through for reports at the operation. */
 const LATELY = 300
-
-function asReport(caller: Caller, log: ProcessLog): ListedReport {
-  const { order, wo, seq, step, qty, bad, unit, by, date } = log
-  const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
-  const report = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: '', status: '已确认' } as const
-  return { id: 0, newest: 0, ...named, ...report, unit, log: loggedFor(caller, log) }
-}
 
 export const operationBoards: Endpoints<OperationBoardsApi> = {
   'GET /prod/op/board': {
@@ -83,7 +74,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
         }
       })
       const filed = await Promise.all(recent.map((row) => listedReport(reading, row, latest)))
-      const all = [...filed, ...logged.toReversed().map((log) => asReport(session, log))]
+      const all = [...filed, ...logged.toReversed().map((log) => reportedElsewhere(session, log))]
       return {
         today: {
           cnt: sum(today, ({ reports }) => reports),

@@ -46,6 +46,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
+import { dayOf } from '../../base/twins'
 import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
@@ -56,6 +57,7 @@ import { CUSTOMERS } from '../../sales/customers/parties'
 import { bookPayment, openReceivables } from '../../sales/orders/bills'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
+import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
 import { fileOf, placedFile, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS, WITH_PICTURES } from './records'
 import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, unpaid } from './requests'
@@ -255,11 +257,12 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const prepaid = await prepaymentOf(change, no)
       const balance = balanceOf(prepaid)
       if (!(amt > 0) || exceeds(amt, balance)) refuse(`退款金额要大于 0，且不超过余额 ${yuan(balance)}`)
+      await askIfCorrected(change, [enteredMoney('refund', no, amt)])
       await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
       const refund = await PREPAYMENTS.put(change, {
         ...prepaid,
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
-        date: dayText(),
+        date: dayOf(change),
         amt: -amt,
         used: -amt,
         way,
@@ -287,6 +290,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       await PREPAYMENTS.remove(change, no)
       const head = { date: await dayInBooks(change, date), summary: `撤回供应商退款 ${no} ${sup}` }
       await postPrepayment(change, { ...head, amount: -amt, way, party: payee(refund) })
+      const told = `供应商退款 ${no}（${sup} ${yuan(-amt)}）已撤回`
+      await noteMistake(change, enteredMoney('refund', refunds, -amt), { day: head.date, told })
       await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`)
       return null
     },

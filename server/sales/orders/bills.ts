@@ -27,8 +27,9 @@ import {
 } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
+import { dayOf } from '../../base/twins'
 import { settleNoticesOf } from '../../messaging/notices'
-import { enteredBill, noteMistake } from '../../warehouse/corrected'
+import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
 import { billedAhead, split, typedAsReceived } from './bill-twins'
 import { changeEarned } from './chain-store'
@@ -145,6 +146,7 @@ export async function refundPayment(
   const { party, cus, advance } = payment
   if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
   if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
+  await askIfCorrected(change, [enteredMoney('refund', no, amount)])
   const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
   await PAYMENTS.put(change, {
@@ -154,7 +156,7 @@ export async function refundPayment(
     amount: -amount,
     advance: 0,
     way,
-    at: dayText(),
+    at: dayOf(change),
     by: change.session.name,
     note: `退款 ${no}`,
     refunds: no,
@@ -175,7 +177,7 @@ export async function paymentOf(reading: InCompany, no: string) {
   return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
 }
 
-async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount }: Payment) {
+async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount, at: day }: Payment) {
   const payment = await paymentOf(change, refunds)
   await PAYMENTS.remove(change, no)
   await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
@@ -187,6 +189,8 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
     party: partyOf(payment),
   })
   await useAdvances(change, party)
+  const told = `退款 ${no}（${cus} ${roundedYuan(-amount)}）已撤销`
+  await noteMistake(change, enteredMoney('refund', refunds, -amount), { day, told })
   await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`)
 }
 
@@ -276,7 +280,7 @@ export async function takeBackBill(
   const day = await dayOfSale(change, meant[0]!)
   await lowerBills(change, meant, whole)
   const told = `应收 ${order_no} ${roundedYuan(worth)}已撤回`
-  await noteMistake(change, enteredBill(order_no, worth), { day, told })
+  await noteMistake(change, enteredMoney('bill', order_no, worth), { day, told })
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(whole), date: day }
 }

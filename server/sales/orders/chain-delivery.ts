@@ -23,7 +23,7 @@ import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopped, stopWorkFor } from '../../production/orders/team'
-import { askIfCorrected, enteredBill } from '../../warehouse/corrected'
+import { askIfCorrected, enteredMoney } from '../../warehouse/corrected'
 import { inTransit } from '../../warehouse/in-transit'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { usableRowsOf } from '../../warehouse/taken'
@@ -39,6 +39,14 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
   'POST /so/deliver': {
     right: CHAIN_EDIT,
     body: Delivery,
+    async stands(change) {
+      const { order_id, goods, seen } = change.body
+      const { items } = await orderOf(change, order_id)
+      // Whoever only bills what has left needn't know how much that is.
+      return goods?.every((qty) => !qty)
+        ? seen
+        : { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
+    },
     async run(change) {
       const { order_id, goods, close, confirmed } = change.body
       const stored = await orderOf(change, order_id)
@@ -69,7 +77,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
       // Goods that leave now have been asked about.
-      if (!sum(there)) await askIfCorrected(change, [enteredBill(order_no, amount)])
+      if (!sum(there)) await askIfCorrected(change, [enteredMoney('bill', order_no, amount)])
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (close || isWhole) await closeWork(change, order, isWhole)

@@ -31,7 +31,7 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
-import { bookStock, enteredGoods } from '../../warehouse/stock'
+import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -289,6 +289,18 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
   const unissued = !work.issued && work.mats.length > 0
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
+}
+
+/**
+ * A report was a mistake, and had stood for products that were finished since: these count by themselves now, on the day
+ * on which they were.
+ */
+export async function countFinished(change: Booker, work: ChainWorkOrder) {
+  const { wo_no: no, done_qty, unit, reports } = work
+  const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: no }), unit)
+  const qty = round(done_qty - reported, 6)
+  const day = reports.at(-1)?.wd
+  if (qty > 0) await bookWork(change, { at: FINISHED, record: { no, finished: qty }, qty, unit, day })
 }
 
 /** How many products have left their last step by these reports. */

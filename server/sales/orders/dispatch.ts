@@ -8,7 +8,13 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { deliveredWorth, isDispatched, perPiece, unmadeOf } from '../../../api/sales/orders/rules'
+import {
+  deliveredWorth,
+  isDispatched,
+  perPiece,
+  undeliveredOf,
+  unmadeOf,
+} from '../../../api/sales/orders/rules'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
@@ -228,7 +234,8 @@ export async function inLineUnit(
 }
 
 /**
- * The order's line that these goods serve, by their code or else their name: one that still wants some, if there is any.
+ * The order's line that these goods serve, by their code or else their name: one whose goods are made, or that still wants
+ * some, if there is any.
  * It answers -1 for what only travels with the order.
  */
 export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku' | 'name'>) {
@@ -238,7 +245,12 @@ export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku'
   const served = coded.length
     ? coded
     : places.filter((item) => productOf(items[item]!).trim() === name.trim())
-  return served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ?? served[0] ?? -1
+  return (
+    served.find((item) => undeliveredOf(items[item]!)) ??
+    served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ??
+    served[0] ??
+    -1
+  )
 }
 
 function withDelivered(order: ChainOrder, item: number, qty: Converted) {

@@ -74,7 +74,7 @@ function shiftCard({ step, by, in: from, out, energy }: Shift) {
         ['项目', ({ item }) => item],
         ['设备', ({ spec }) => spec],
         ['用量', quantity, 'n'],
-        ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
+        ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
       ]),
     ),
     yuanWithCents(energy!.cost),

@@ -43,7 +43,9 @@ export async function vRouting() {
       ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),
-        table(latest.rows, [...logColumns('完成数'), undoColumn(vRouting)], { none: '暂无报工' }),
+        table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], undoColumn(vRouting)], {
+          none: '暂无报工',
+        }),
       ]),
     ),
   )

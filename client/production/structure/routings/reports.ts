@@ -110,14 +110,16 @@ export async function vProcReport(code: string) {
       card(
         '',
         report.view('提交报工', saveReport, {
-          live: ({ step = 0, qty }) => outputHint(routing, stepOf(step), qty),
+          live: ({ step = 0, qty, by }) => outputHint(routing, stepOf(step), qty, by?.trim()),
         }),
       ),
     ),
   )
 }
 
-function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
+const UNPAID = '没有填报工人，不计工资'
+
+function outputHint(routing: Routing, step: RoutingStep, qty = 0, by = '') {
   if (qty <= 0) return callout('填写数量后计算工资与产出')
   const { name, mode, rate, ins } = step
   const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
@@ -125,7 +127,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
       : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = [`${reckoned} = `, toned(yuan(wageOf(step, qty)), 'green')]
+  const wage = by ? [`${reckoned} = `, toned(yuan(wageOf(step, qty)), 'green')] : UNPAID
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([
@@ -143,7 +145,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
 }
 
 function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Consumed[]) {
-  const { no, seq, qty, unit, out = 0, wage, mode } = log
+  const { no, seq, qty, unit, out = 0, wage, mode, worker } = log
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
@@ -156,7 +158,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
     short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,
-    `工资 ${yuan(wage)}（${mode}）`,
+    worker ? `工资 ${yuan(wage)}（${mode}）` : UNPAID,
   ]
 }
 

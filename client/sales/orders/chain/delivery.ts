@@ -8,6 +8,7 @@ import { deliveredWorth } from '../../../../api/sales/orders/rules'
 import { button, ways } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
+import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, note } from '../../../kit/page'
 import { may } from '../../../shell/may'
@@ -24,8 +25,9 @@ export async function deliverOrder({ id: order_id, missing }: ListedOrder, next:
   const [detail, rejected] = await Promise.all([loaded(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
   if (!detail) return
   const { order, items, leaving, moving, unbilled, atHand } = detail
+  const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
-  if (!leaving.some(Boolean)) return deliver({ order_id }, next)
+  if (!leaving.some(Boolean)) return deliver({ order_id }, next, shown)
   const entry = form(
     Object.fromEntries(
       items.flatMap(({ product_name, product_code, unit }, item) => {
@@ -54,7 +56,7 @@ export async function deliverOrder({ id: order_id, missing }: ListedOrder, next:
             ),
           )
         : nothing,
-      entry.view('确认发货', () => deliver({ order_id, goods: chosen() }, done), {
+      entry.view('确认发货', () => deliver({ order_id, goods: chosen() }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
         beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
       }),
@@ -80,9 +82,11 @@ export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, 
   if (await ask(text)) await deliver({ order_id, close: true, goods: [] }, next)
 }
 
-function deliver(delivery: BodyOf<'POST /so/deliver'>, next: Reload) {
+function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reload, shown = { delivered: 0 }) {
   const { goods, close } = delivery
-  return savedAfterAsking((confirmed) => apiPost('/so/deliver', { ...delivery, confirmed }), {
+  const send = (confirmed?: boolean) =>
+    apiPost('/so/deliver', { ...delivery, confirmed, seen: seenOf(shown, 'delivered') })
+  return savedAfterAsking(send, {
     done({ amount, again, moving }) {
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
       const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : close ? '已结单' : '没有可发的货'
