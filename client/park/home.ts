@@ -6,7 +6,8 @@ import { PATROL_STATES, type PatrolState } from '../../api/equipment/states'
 import { percent } from '../../api/money'
 import { statesWith } from '../../api/states'
 import { DEVICES } from '../equipment/devices/records'
-import { barRow, kpi, rateText } from '../kit/figures'
+import type { Colour } from '../kit/colours'
+import { barRow, kpi, rateText, toned } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
 import { loadLists } from '../shell/mirrors'
@@ -99,12 +100,15 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
 }
 
 function patrolWay(patrols: Figures['patrols']) {
-  const count = (states: PatrolState[]) =>
-    patrols?.tasks.filter(({ st }) => states.includes(st)).length ?? '—'
+  const count = (states: PatrolState[]) => patrols?.tasks.filter(({ st }) => states.includes(st)).length
   return way(
     '🧭 日常巡检',
     () => show('vInspect'),
-    line(`${count(statesWith(PATROL_STATES, 'open'))} 项待巡检 · ${count(['异常'])} 项异常`),
+    waiting(
+      count(statesWith(PATROL_STATES, 'open')),
+      ` 项待巡检 · ${count(['异常']) ?? '—'} 项异常`,
+      'amber',
+    ),
   )
 }
 
@@ -121,7 +125,7 @@ function equipmentWay(stopped: Figures['stoppedDevices']) {
   return way(
     '🏭 生产设备管理',
     () => show('vEquipHome'),
-    line(`${stopped ?? '—'} 台异常 · 台账/点检/保养/报修`),
+    waiting(stopped, ' 台异常 · 台账/点检/保养/报修', 'red'),
   )
 }
 
@@ -178,6 +182,10 @@ function way(label: View, open: () => unknown, ...content: View[]) {
 function figure(value: View, unit = '') {
   return html`<strong>${value ?? '—'}<small>${unit}</small></strong>`
 }
+
+/** What waits for somebody stands out; nothing waiting doesn't. */
+const waiting = (count: number | undefined, about: string, colour: Colour) =>
+  figure(count ? toned(count, colour) : count, about)
 
 function line(text = WAITING) {
   return html`<p>${text}</p>`

@@ -30,7 +30,8 @@ export function vRealname() {
     load: () => together(apiGet('/me/realname'), apiGet('/me/face')),
     content([record, face], { reload }) {
       if (record.status === 2) return verified(record, face.has)
-      if (!record.enabled) return locked('平台未开通实名认证', '开通后即可在这里提交，其他功能不受影响')
+      if (!record.enabled)
+        return locked('平台未开通实名认证', '现在无需操作：开通后即可在这里提交，其他功能不受影响')
       if (record.status === 1) {
         awaitReview(reload)
         return pending(record)

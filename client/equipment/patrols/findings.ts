@@ -8,7 +8,7 @@ import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, kpisInLine, rateText, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
-import { card, facts, page } from '../../kit/page'
+import { card, empty, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -18,7 +18,7 @@ import { myUser } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -26,6 +26,7 @@ import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 const ordersReach = reach()
+const toTasks = () => button('日常巡检', to('vInspect'), 'small main')
 
 export async function vRectify() {
   state.v = 'rectify'
@@ -49,7 +50,7 @@ export async function vRectify() {
         kpi('已完成', count - open.length, '单', '已闭环'),
         kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
       ),
-      rows(orders, orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+      rows(orders, orderRow, empty('暂无整改单，巡检发现异常后会自动生成', toTasks())),
       ordersReach.more('查看更早的整改单', orders.length < count),
     ),
   )
@@ -108,7 +109,7 @@ export async function vInspectLog() {
             ['负责人', ({ owner }) => owner],
             ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
           ],
-          { open: showEvidence, none: '暂无巡检记录' },
+          { open: showEvidence, none: empty('暂无巡检记录', toTasks()) },
         ),
       ),
       shown.more('更早的记录', more),

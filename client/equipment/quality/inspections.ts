@@ -1,4 +1,5 @@
 /** The inspection orders, and the sheet in which an inspector gives the result of one. */
+import { button } from '../../kit/buttons'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
@@ -8,7 +9,7 @@ import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, rateText, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { empty, facts, page } from '../../kit/page'
+import { empty, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
@@ -16,7 +17,7 @@ import { myName } from '../../shell/company'
 import { ifMay } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, chosenHere } from '../../shell/routing'
+import { backTo, chosenHere, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -48,7 +49,10 @@ export function vQCInsp(onlyPending = false) {
       rows(
         list,
         (order) => orderRow(order, reload),
-        empty('暂无检验单', html`<p>来料到货、工单完工后自动生成</p>`),
+        empty('暂无检验单', [
+          note('来料到货、工单完工后自动生成'),
+          button('采购订单', to('vPurchases'), 'small main'),
+        ]),
       ),
       shown.more('更早的检验单', more, reload),
     ],

@@ -10,7 +10,7 @@ import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
@@ -20,7 +20,7 @@ import { isDescendant } from '../../org/departments/departments'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
@@ -96,7 +96,14 @@ export async function vLeaveApprove() {
           ['待审批', ({ waiting }) => (waiting ? tag(`${waiting} 单`, 'amber') : '')],
         ]),
       ),
-      rows(leaves.rows, leaveRow, '暂无请假申请'),
+      rows(
+        leaves.rows,
+        leaveRow,
+        empty('暂无请假申请', [
+          note('员工提交的请假单在这里审批'),
+          button('请假申请', to('vLeave'), 'small main'),
+        ]),
+      ),
       leavesReach.more('查看更早的记录', leaves.more),
     ),
   )

@@ -1,4 +1,5 @@
 /** Overtime: workers ask for it and exchange it for days off, supervisors decide. */
+import { nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import type { Overtime } from '../../../api/hr/requests'
@@ -7,7 +8,7 @@ import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, note, page } from '../../kit/page'
+import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -37,7 +38,14 @@ export async function vOvertime() {
         sub: decides ? '审批加班单' : '提交加班 · 查看记录',
       },
       decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
-      card(decides ? '待审批加班单' : '我的加班记录', rows(requests.rows, overtimeRow, '暂无加班记录')),
+      card(
+        decides ? '待审批加班单' : '我的加班记录',
+        rows(
+          requests.rows,
+          overtimeRow,
+          empty('暂无加班记录', decides ? note('员工提交的加班申请在这里审批') : nothing),
+        ),
+      ),
       overtimeReach.more('查看更早的记录', requests.more),
     ),
   )

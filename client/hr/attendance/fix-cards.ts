@@ -1,15 +1,16 @@
 /** Fix cards: asking to have a missed punch counted. */
+import { button } from '../../kit/buttons'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw } from '../../shell/routing'
+import { backTo, c, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { stateTag, verdictButtons, waitingAmong } from '../pieces'
@@ -54,7 +55,14 @@ export async function vFixApprove() {
         title: '补卡审批',
         sub: `待审批 ${waitingAmong(cards.rows)} 单`,
       },
-      rows(cards.rows, cardRow, '暂无补卡记录'),
+      rows(
+        cards.rows,
+        cardRow,
+        empty('暂无补卡记录', [
+          note('员工提交的补卡申请在这里审批'),
+          button('补卡申请', to('vFixCard'), 'small main'),
+        ]),
+      ),
       cardsReach.more('查看更早的记录', cards.more),
     ),
   )

@@ -8,7 +8,7 @@ import { timeText, monthText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { barRow, fmt, toned } from '../../kit/figures'
-import { callout, card, empty, facts, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, facts, note, notes, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
@@ -17,7 +17,7 @@ import { logAudit } from '../../shell/audit'
 import { companyName, myCompany } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { c, show, to } from '../../shell/routing'
 import { savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
@@ -37,7 +37,10 @@ export async function vMyPayslip(wanted = '') {
   const st = slip?.st ?? (isWaiting ? '待发放' : undefined)
   const none = isWaiting
     ? callout('⏳ 本月工资尚未发放，发放后可在本页确认签收', 'amber')
-    : empty('本月没有你的工资条')
+    : empty('本月没有你的工资条', [
+        note('工资发放后会出现在这里'),
+        seesPay() ? button('工资发放', to('vSalary'), 'small main') : nothing,
+      ])
   c(
     page(
       {

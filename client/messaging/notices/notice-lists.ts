@@ -4,13 +4,13 @@ import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
-import { card, empty, page, type View } from '../../kit/page'
+import { card, empty, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { reach } from '../../shell/reach'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { chosenHere, doNav, show } from '../../shell/routing'
+import { chosenHere, doNav, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
@@ -126,7 +126,11 @@ export function vNoticeAll() {
         unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
         rows(
           [...NOTICES.map(noticeRow), ...list.map((notice) => serverNoticeRow(notice, reload))],
-          empty('暂无播报', undefined, '🔔'),
+          empty(
+            '暂无播报',
+            [note('单据有进展时会在这里告诉你'), button('发起审批', to('vNewDoc'), 'small main')],
+            '🔔',
+          ),
         ),
       ]
     },

@@ -1,17 +1,18 @@
 /** What the chats have brought together: their files, and their records to export or clear. */
+import { nothing } from 'lit-html'
 import { isEmployee } from '../../../api/org/who'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { downloadContent, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
 import { saveFile } from '../../kit/files'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { card, empty, notes, page } from '../../kit/page'
+import { card, empty, note, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { clearChat } from '../../messaging/chats/exchange'
 import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
-import { c, here, nav, screenNow } from '../../shell/routing'
+import { c, here, nav, screenNow, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, DEPTS } from '../departments/departments'
 import { type Employee, EMPLOYEES } from '../people/employees'
@@ -74,7 +75,16 @@ export async function vFileCenter() {
       }),
       card(
         `文件（${shown.length}）`,
-        rows(shown.map(fileRow), empty(filtered ? '无匹配文件' : '暂无聊天文件', undefined, '📂')),
+        rows(
+          shown.map(fileRow),
+          empty(
+            filtered ? '无匹配文件' : '暂无聊天文件',
+            filtered
+              ? nothing
+              : [note('聊天里收发的文件会汇总到这里'), button('去聊天', to('vChatList'), 'small main')],
+            '📂',
+          ),
+        ),
       ),
     ),
   )

@@ -8,6 +8,8 @@ import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/rest'
+import { ifMay } from '../../shell/may'
+import { to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -50,7 +52,7 @@ export function vAccess(tab = openTab) {
       ),
     content([stats, doors, passages, persons, visitors], { redraw, reload }) {
       const views: Record<Tab, () => View> = {
-        rec: () => passagesTab(passages, reload),
+        rec: () => passagesTab(passages, doors.length > 0, reload),
         door: () => doorsTab(doors, reload),
         att: attendanceTab,
         per: () => personsTab(persons, reload),
@@ -77,9 +79,13 @@ function figures({ today, doors, online, inFactory, deny }: AccessStats) {
   )
 }
 
-function passagesTab(passages: Passage[], reload: Reload) {
+function passagesTab(passages: Passage[], hasDoors: boolean, reload: Reload) {
+  const next = hasDoors
+    ? html`<p>设备上报或主动同步后会实时显示</p>`
+    : html`<p>接入门禁点后，设备上报的通行会实时显示</p>
+        ${ifMay('park.edit', button('门禁设备', to('vAccess', 'door'), 'small main'))}`
   return [
-    ways(button('↻ 刷新', reload)),
+    hasDoors ? ways(button('↻ 刷新', reload)) : nothing,
     card(
       '',
       passages.length
@@ -94,7 +100,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
             ],
             { key: ({ id }) => id },
           )
-        : empty('暂无通行记录', html`<p>设备上报或主动同步后会实时显示</p>`, '🚪'),
+        : empty('暂无通行记录', next, '🚪'),
     ),
   ]
 }

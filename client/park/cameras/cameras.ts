@@ -9,7 +9,7 @@ import { tabs } from '../../kit/choices'
 import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { pictureUrl } from '../../kit/links'
-import { empty, page } from '../../kit/page'
+import { empty, note, page } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -193,5 +193,7 @@ function alarmTab(alarms: CameraAlarm[], reload: Reload) {
             button('处理', () => settleAlarm(id), 'small'),
           ),
     })
-  return html`<div class="cam-alarms">${rows(alarms, alarmRow, '暂无告警记录')}</div>`
+  return html`<div class="cam-alarms">
+    ${rows(alarms, alarmRow, empty('暂无告警记录', note('摄像头报警时会自动出现在这里')))}
+  </div>`
 }

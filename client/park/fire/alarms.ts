@@ -5,7 +5,7 @@ import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES } from '../../../api/park/fire/labels'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
-import { empty } from '../../kit/page'
+import { empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -16,7 +16,11 @@ export function alarmsTab() {
   return selfLoading(
     () => apiGet('/park/fire/alarms'),
     (alarms, reload) =>
-      rows(alarms, (alarm) => alarmRow(alarm, reload), empty('暂无告警记录', undefined, '🔕')),
+      rows(
+        alarms,
+        (alarm) => alarmRow(alarm, reload),
+        empty('暂无告警记录', note('消防设备报警时会自动出现在这里'), '🔕'),
+      ),
   )
 }
 

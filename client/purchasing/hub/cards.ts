@@ -63,7 +63,7 @@ export function orderCard(order: Order & Figures) {
           ]),
       ifMay(
         REQUESTING,
-        html`<span class=${isOpen ? 'pur-pays' : ''}
+        html`<span class=${isOpen ? 'pur-pays' : 'pur-paid'}
           >${button('💳 生成付款单', () => beginPayment(no), 'small')}</span
         >`,
       ),

@@ -1,10 +1,11 @@
 /** How the prices of key materials went over six months. Only the demonstration company has such series. */
+import { button } from '../../kit/buttons'
 import { html } from 'lit-html'
 import { priceTrend } from '../../../api/warehouse/price-trend'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { backTo, c } from '../../shell/routing'
+import { backTo, c, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import '../warehouse.css'
@@ -33,7 +34,9 @@ export function vPriceTrend() {
     title: '📈 原料价格波动',
     sub: '近 6 个月 · 环比与趋势',
   }
-  if (!isDemoCompany()) return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格'))))
+  const toQuotes = button('供应商比价', to('vPriceCompare'), 'small main')
+  if (!isDemoCompany())
+    return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格', toQuotes))))
   const all = PRICE_HISTORY.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
   const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
   const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length

@@ -8,7 +8,7 @@ import type { StockLevel } from '../../../api/warehouse/stock'
 import { button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -84,7 +84,9 @@ export async function vReplenish() {
                 : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
             ),
           ]
-        : callout('✅ 所有物料库存充足，暂无补货需求', 'green'),
+        : MATERIALS.length
+          ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
+          : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'small main'))),
       near.length
         ? card(
             '接近安全线（建议关注）',

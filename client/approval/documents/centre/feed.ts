@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
 import { actionBar, actions, button, decision } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
-import { page } from '../../../kit/page'
+import { empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { myName } from '../../../shell/company'
@@ -11,7 +11,7 @@ import { buildNav } from '../../../shell/frame/frame'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, doNav, here, redraw, show } from '../../../shell/routing'
+import { c, doNav, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
@@ -23,6 +23,8 @@ const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   cc: 'gray',
   mention: 'pur',
 }
+
+const mayPick = ({ kind, doc }: FeedItem) => kind === 'approve' && doc.myTurn
 
 const loadFeed = ({ newest }: { newest: number }) => apiGet(`/approval/feed?most=${newest}`)
 
@@ -63,16 +65,16 @@ export async function vApprovalChat() {
     return draw()
   }
 
-  function itemCard({ kind, title, desc, st, doc }: FeedItem) {
-    const mayPick = kind === 'approve' && doc.myTurn
+  function itemCard(item: FeedItem) {
+    const { kind, title, desc, st, doc } = item
     return row({
       title,
       mark: statusTag(st),
       text: [`${desc} ｜ ${dayOf(doc.at)}`, valuesText(Object.entries(doc.vals).slice(0, 2))],
       edge: EDGES[kind] ?? statusColour(st),
       end: picks ? undefined : '查看详情',
-      ticked: picks && mayPick ? picks.has(doc.no) : undefined,
-      open: picks ? (mayPick ? () => pickBatch(doc) : undefined) : () => show('vDocView', doc.no),
+      ticked: picks && mayPick(item) ? picks.has(doc.no) : undefined,
+      open: picks ? (mayPick(item) ? () => pickBatch(doc) : undefined) : () => show('vDocView', doc.no),
     })
   }
 
@@ -89,10 +91,12 @@ export async function vApprovalChat() {
             { role: 'manager', module: 'appr' },
             button('📊 数据看板', () => show('vApprovalDash')),
           ),
-          button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
+          picks || feed.items.some(mayPick)
+            ? button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch)
+            : nothing,
         ),
         html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
-        rows(feed.items, itemCard, '暂无审批动态'),
+        rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
         shown.more('加载更多', feed.more, more),
         picks
           ? actionBar(

@@ -35,7 +35,8 @@ export function productsTab(around: Around): Body<Catalogue> {
   return {
     load: () => apiGet('/shop/products'),
     content({ categories, products }, shop) {
-      if (!shop) return empty('请先在「店铺」里创建店铺')
+      if (!shop)
+        return empty('请先在「店铺」里创建店铺', button('创建店铺', to('vShop', 'site'), 'small main'))
       tab.categories = categories
       return [
         actions(

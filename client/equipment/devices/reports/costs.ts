@@ -17,7 +17,7 @@ import { c, to } from '../../../shell/routing'
 import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
 import { powerOf, valueOf } from '../figures'
-import { toHome, wrapped } from '../pieces'
+import { noDevices, toHome, wrapped } from '../pieces'
 import { categories, categoryName, deviceName, DEVICES } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
@@ -147,14 +147,18 @@ export async function vAssetRpt() {
       button('⬇ 导出资产报表', exportAssets),
       card(
         '',
-        table(categories(), [
-          ['设备分类', categoryName],
-          ['数量', ({ devices }) => devices.length, 'n'],
-          ['资产总值', ({ devices }) => roughYuan(valueOf(devices)), 'sum'],
-          ['总功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
-          ['可用', ({ devices }) => `${devices.filter(isUsable).length} 台`, 'n'],
-          ['单台均值', ({ devices }) => roughYuan(valueOf(devices) / devices.length), 'n'],
-        ]),
+        table(
+          categories(),
+          [
+            ['设备分类', categoryName],
+            ['数量', ({ devices }) => devices.length, 'n'],
+            ['资产总值', ({ devices }) => roughYuan(valueOf(devices)), 'sum'],
+            ['总功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
+            ['可用', ({ devices }) => `${devices.filter(isUsable).length} 台`, 'n'],
+            ['单台均值', ({ devices }) => roughYuan(valueOf(devices) / devices.length), 'n'],
+          ],
+          { none: noDevices() },
+        ),
       ),
       notes(
         '资产按设备「设备价值」计',

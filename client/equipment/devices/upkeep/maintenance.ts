@@ -4,10 +4,10 @@ import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/dev
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/lists'
 import { shortDay } from '../../../../api/times'
-import { step } from '../../../kit/buttons'
+import { button, step } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
@@ -16,7 +16,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, doNav } from '../../../shell/routing'
+import { c, doNav, to } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { act } from '../../pieces'
 import { toLedger, wrapped } from '../pieces'
@@ -65,7 +65,13 @@ export async function vMaintPlans() {
               (plan) => mayPerform(plan) && step('执行保养', () => openMaintenance(plan), isDue(plan)),
             ],
           ],
-          { key: ({ id }) => id, none: '暂无保养计划，系统不提供计划录入' },
+          {
+            key: ({ id }) => id,
+            none: empty(
+              '暂无保养计划，系统不提供计划录入',
+              button('设备点检与故障', to('vDevices'), 'small main'),
+            ),
+          },
         ),
       ),
       log ? card('保养记录', logTable(log[1])) : nothing,

@@ -4,7 +4,7 @@ import type { Release } from '../../../../api/messaging/releases'
 import { RELEASE_STATES } from '../../../../api/messaging/states'
 import { button, decision } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { card, empty, note, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -18,7 +18,12 @@ export function vReleases() {
     frame: (content) =>
       page({ title: '🛡 消息放行', sub: '含敏感词的消息，批准后自动发送' }, card('', content)),
     load: () => apiGet('/msg/force/list'),
-    content: (requests, { reload }) => rows(requests, (each) => releaseRow(each, reload), '暂无放行申请'),
+    content: (requests, { reload }) =>
+      rows(
+        requests,
+        (each) => releaseRow(each, reload),
+        empty('暂无放行申请', note('同事的消息含敏感词时，可申请由你放行')),
+      ),
   })
 }
 

@@ -113,7 +113,9 @@ export async function vPersonBoard() {
         kpi('多岗人员', people.filter(({ length }) => length > 1).length, '人', '看2台以上'),
         kpi('人均工位', jobs ? round(jobs / people.length, 1).toFixed(1) : '0', '个/人'),
       ),
-      people.length ? people.map(personCard) : card('', empty('当前没有人在岗')),
+      people.length
+        ? people.map(personCard)
+        : card('', empty('当前没有人在岗', note('扫工序码上工后会出现在这里'))),
       card(
         '说明',
         notes(

@@ -11,7 +11,7 @@ import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { c, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { costsLocked } from '../../orders/pieces'
@@ -46,7 +46,13 @@ export async function vSemiCost() {
             html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
             ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
           ]
-        : card('', empty('暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。')),
+        : card(
+            '',
+            empty(
+              '暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。',
+              button('录入半成品产出', to('vSemiIn'), 'small main'),
+            ),
+          ),
       notes(
         '自动推算 = 该半成品所在工序路线累计成本 ÷ 产出量',
         '累计含：原料 + 人工 + 能耗 + 上游半成品',

@@ -95,7 +95,15 @@ function boardView() {
   )
   return [
     html`<h2 class="wo-heading">排产看板（按设备）</h2>`,
-    panels.length ? panels : card('', empty('暂无排产')),
+    panels.length
+      ? panels
+      : card(
+          '',
+          empty(
+            '暂无排产',
+            button('＋ 新建工单', () => openOrderForm(vSchedHome), 'small main'),
+          ),
+        ),
   ]
 }
 

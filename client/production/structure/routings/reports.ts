@@ -1,4 +1,5 @@
 /** Reporting a routing's step, and the summary of all reports. */
+import { button } from '../../../kit/buttons'
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
@@ -16,13 +17,13 @@ import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, show } from '../../../shell/routing'
+import { backTo, c, here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
@@ -175,7 +176,7 @@ export async function vProcLogs() {
       ['完成数量', ({ done }) => amountsText(done), 'n'],
       ['工资合计', ({ wage }) => yuan(wage), 'n'],
     ],
-    { none: '暂无报工' },
+    { none: empty('暂无报工', button('去报工', to('vReport'), 'small main')) },
   )
   const byPerson = table(
     people,

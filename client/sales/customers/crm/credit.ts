@@ -4,12 +4,12 @@ import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
 import { adding, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
-import { callout, page, spread, type View } from '../../../kit/page'
+import { callout, empty, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { ifMay } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { backTo } from '../../../shell/routing'
+import { backTo, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { editMainFields } from './customer-sheet'
@@ -28,7 +28,11 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
     callout(
       '额度占用 = 该客户未收完的应收账款。下单时连同未开单的在手订单一起核对，超过额度会提醒。额度为 0 表示不限。',
     ),
-    rows(list, (customer) => creditRow(customer, about(customer), fmt), '还没有客户'),
+    rows(
+      list,
+      (customer) => creditRow(customer, about(customer), fmt),
+      empty('还没有客户', button('客户档案', to('openCustomers'), 'small main')),
+    ),
   ]
 }
 

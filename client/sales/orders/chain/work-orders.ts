@@ -19,7 +19,7 @@ import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
 import { loadLists } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { here, show } from '../../../shell/routing'
+import { here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
@@ -72,7 +72,11 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
   }
   return [
     kpis(kpi('在产工单', running, '', others > 0 ? `含 MES 生产 ${others} 单` : ''), kpi('已完工', made)),
-    rows(all, draw, empty('还没有生产工单', ifMay('chain.edit', note('去销售订单点「转生产」自动生成')))),
+    rows(
+      all,
+      draw,
+      empty('还没有生产工单', ifMay('chain.edit', [note('去销售订单点「转生产」自动生成'), toOrders()])),
+    ),
   ]
 }
 
@@ -154,6 +158,8 @@ async function showWorkOrder(id: number) {
   ])
 }
 
+const toOrders = () => button('销售订单', to('vChain', 'so'), 'small main')
+
 export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
   const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: PlannedWork) =>
     row({
@@ -165,7 +171,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
   const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.waiting).length
   return [
     callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
-    groups.length ? nothing : empty('暂无在产工单'),
+    groups.length ? nothing : empty('暂无在产工单', ifMay('chain.view', toOrders())),
     groups.map(({ line_name, list }) =>
       card(line_name, list.length ? rows(list, draw) : html`<p class="note">空闲</p>`, `${list.length} 单`),
     ),

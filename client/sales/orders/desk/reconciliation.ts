@@ -6,14 +6,14 @@ import { reconciled } from '../../../../api/sales/orders/rules'
 import { actionBar, button } from '../../../kit/buttons'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { copyText } from '../../../kit/links'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { c, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { firstWord, toHub } from '../pieces'
 
@@ -78,7 +78,7 @@ export async function vRecon() {
               rateOf(all),
               '',
             ],
-            none: '暂无客户',
+            none: empty('暂无客户', button('客户档案', to('openCustomers'), 'small main')),
           },
         ),
       ),
