@@ -101,14 +101,12 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
 
 function patrolWay(patrols: Figures['patrols']) {
   const count = (states: PatrolState[]) => patrols?.tasks.filter(({ st }) => states.includes(st)).length
+  const abnormal = count(['异常'])
   return way(
     '🧭 日常巡检',
     () => show('vInspect'),
-    waiting(
-      count(statesWith(PATROL_STATES, 'open')),
-      ` 项待巡检 · ${count(['异常']) ?? '—'} 项异常`,
-      'amber',
-    ),
+    waiting(count(statesWith(PATROL_STATES, 'open')), ' 项待巡检', 'amber'),
+    html`<p>${toned(abnormal ?? '—', abnormal ? 'red' : undefined)} 项异常</p>`,
   )
 }
 
@@ -125,7 +123,8 @@ function equipmentWay(stopped: Figures['stoppedDevices']) {
   return way(
     '🏭 生产设备管理',
     () => show('vEquipHome'),
-    waiting(stopped, ' 台异常 · 台账/点检/保养/报修', 'red'),
+    waiting(stopped, ' 台异常', 'red'),
+    line('台账/点检/保养/报修'),
   )
 }
 

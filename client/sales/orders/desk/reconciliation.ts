@@ -1,4 +1,5 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
+import { nothing } from 'lit-html'
 import { csvText } from '../../../../api/csv'
 import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Turnover } from '../../../../api/sales/orders/desk'
@@ -86,13 +87,15 @@ export async function vRecon() {
         '逾期应收提醒',
         late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
       ),
-      actionBar(
-        button('⬇ 导出对账单', () => exportReconciliation(lines)),
-        ifMay(
-          'erp.edit',
-          button('💵 登记回款', () => show('vPayNew'), 'main'),
-        ),
-      ),
+      lines.length
+        ? actionBar(
+            button('⬇ 导出对账单', () => exportReconciliation(lines)),
+            ifMay(
+              'erp.edit',
+              button('💵 登记回款', () => show('vPayNew'), 'main'),
+            ),
+          )
+        : nothing,
     ),
   )
 }
