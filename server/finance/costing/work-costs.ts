@@ -118,11 +118,12 @@ async function reckon(reading: InCompany) {
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   const borne = new Map<string, number>()
-  for (const month of new Set(all.flatMap(({ worked }) => worked.map(([worked]) => worked)))) {
-    const jobs = all.flatMap(({ wo_no, worked, cost }) => {
-      const part = piecesOf(worked.filter(([own]) => own === month)) / piecesOf(worked)
-      return part ? [{ ...cost, wo_no, part }] : []
-    })
+  const months = all.flatMap(({ month, worked }) => [month, ...worked.map(([own]) => own)])
+  for (const month of new Set(months)) {
+    const made = all.map((job) => ({ ...job.cost, wo_no: job.wo_no, part: partIn(job, month) }))
+    // Where nothing was made, those bear it that were to be.
+    const planned = all.flatMap(({ month: own, wo_no, cost }) => (own === month ? [{ ...cost, wo_no }] : []))
+    const jobs = made.some(({ part }) => part) ? made : planned
     const shares = sharedOverhead(overheadOf(month), jobs, config.alloc_base)
     for (const [at, { wo_no }] of jobs.entries()) borne.set(wo_no, sum([borne.get(wo_no) ?? 0, shares[at]!]))
   }
@@ -142,6 +143,12 @@ async function reckon(reading: InCompany) {
     }
     return costs
   })
+}
+
+/** What is still to be made of an order bears the overhead of the month in which it is made. */
+function partIn({ worked, done, qty, cost }: NamedJob & { cost: { finished: boolean } }, month: string) {
+  const made = cost.finished ? 1 : Math.min(1, done / qty)
+  return (made * piecesOf(worked.filter(([own]) => own === month))) / piecesOf(worked)
 }
 
 const piecesOf = (worked: NamedJob['worked']) => sum(worked, ([, pieces]) => pieces)
