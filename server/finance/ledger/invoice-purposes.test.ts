@@ -334,7 +334,7 @@ test.each([
   const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
   const { id, waits } = await post('/pur/order/save', order)
   if (waits) await post('/pur/order/status', { id, status: 1 })
-  const [{ iid }] = (await inside((change) => PURCHASES.all(change))) as [{ iid: number }]
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
   const arrive = (qty: number) =>
     post('/pur/receipt/create', { iid, total: qty, good: qty, why: '其他', wh: 'WH-02', loc: '' })
   await arrive(10)
