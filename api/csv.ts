@@ -59,9 +59,9 @@ const MARKS = ['|｜', ';；', ',，']
 /** The characters that part a line's cells; empty where there are none. */
 export function marksIn(line: string) {
   if (line.includes('\t')) return '\t'
-  const count = (marks: string) => Array.from(line).filter((each) => marks.includes(each)).length
-  const [most] = MARKS.toSorted((a, b) => count(b) - count(a))
-  return count(most!) ? most! : ''
+  const counted = MARKS.map((marks) => ({ marks, parts: line.split(new RegExp(`[${marks}]`)).length }))
+  const most = counted.reduce((best, each) => (each.parts > best.parts ? each : best))
+  return most.parts > 1 ? most.marks : ''
 }
 
 /** What to tell the user of lines that can't be read. Each is named. */

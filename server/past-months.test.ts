@@ -538,6 +538,16 @@ const mistaken: Record<
     const report = { rt, step: 2, qty: 60, by: WORKER }
     return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
   },
+  async 'a worker’s report that a manager confirms'({ post, get, dispatch, operation }) {
+    const wo_no = await dispatch('货架', 100, '裁切', '装配')
+    const { id: op_id, name: op_name } = await operation(wo_no, 1)
+    const report = { wo_no, op_id, op_seq: 2, op_name, bad_qty: 0, remark: '' }
+    return async (send, isRight) => {
+      await post('/prodreport/save', { ...report, good_qty: qtyIf(isRight) }, 'staff')
+      const { id } = (await get('/prodreport/list?pending=1')).list.at(-1)
+      await send('/prodreport/confirm', { id, action: 'pass' })
+    }
+  },
   async 'the warehouse, the goods and the way of a paper by hand'({ inside }) {
     await stockAluminium(inside)
     const paper = { sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '', qty: 60 }

@@ -17,7 +17,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
-import { timeText } from '../../api/times'
+import { thisMonth, timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
@@ -97,9 +97,10 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const isForAny = by && !dispatch && !given.op && !given.corrects
   const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
   if (other) return bookWork(change, { ...given, wo: other })
-  if (!given.day)
-    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
-  const entered = { ...given, day: given.day ?? change.entry?.day }
+  // Work that names its day stays there, unless it is what a worker has filed this month.
+  const isNew = !given.day || (given.report !== undefined && given.day.startsWith(thisMonth()))
+  if (isNew) await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
+  const entered = { ...given, day: (isNew && change.entry?.day) || given.day }
   const pieces = (told.qty + bad) * piecesIn(unit)
   const filed = { filedBy, filed: entered.day, unit: measureOf(unit), pieces }
   const reportDay = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
