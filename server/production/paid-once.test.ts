@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../api/contract'
-import { DAY } from '../../api/times'
+import { sum } from '../../api/money'
+import { DAY, thisMonth } from '../../api/times'
 import { shareTestApp, type TestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 import { stockAt } from '../warehouse/stock-rows'
-import { PROCESS_LOGS } from './structure/process-logs'
+import { WORKORDERS } from './orders/records'
+import { monthWages, PROCESS_LOGS } from './structure/process-logs'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -185,22 +187,35 @@ test.each([
   expect(await again(second, known, no)).toHaveLength(right ? 0 : 1)
 })
 
-test('an order without operations: the worker’s pieces of the whole order are those of its last step', async () => {
-  for (const [first, second] of [
-    ['生产报工', '扫码报工'],
-    ['扫码报工', '生产报工'],
+test('an order without operations: the worker’s pieces of the whole order are those of its last step, and earn its price', async () => {
+  // What is reported first and then, and what all pieces earn: ¥0.5 at the step, and ¥0.12 where only the order is named.
+  for (const [first, had, second, qty, wage] of [
+    ['生产报工', 40, '扫码报工', 40, 20],
+    ['扫码报工', 40, '生产报工', 40, 20],
+    ['生产报工', 60, '扫码报工', 40, 22.4],
+    ['扫码报工', 40, '生产报工', 60, 22.4],
+    ['生产报工', 40, '扫码报工', 60, 30],
   ] as const) {
-    const { post, get, dispatch, again, order, ways } = await newPlant()
+    const { post, get, dispatch, again, standing, inside, ways } = await newPlant()
     const no = await dispatch('货架', 100)
-    ways.生产报工 = async (qty) => {
-      const report = { wo_no: no, op_id: 0, op_seq: 0, op_name: '', good_qty: qty, bad_qty: 0, remark: '' }
+    ways.生产报工 = async (good_qty) => {
+      const report = { wo_no: no, op_id: 0, op_seq: 0, op_name: '', good_qty, bad_qty: 0, remark: '' }
       await post('/prodreport/save', report, 'staff')
       const [waiting] = (await get('/prodreport/list?pending=1')).list
       await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
     }
-    await ways[first](40, no, 1)
-    expect([first, await again(second, 40, no)]).toEqual([first, [expect.stringContaining('是同一批吗')]])
-    expect((await order(no)).done).toBe(40)
+    await ways[first](had, no, 1)
+    expect([first, await again(second, qty, no)]).toEqual([first, [expect.stringContaining('是同一批吗')]])
+    expect([first, had, await standing(no)]).toEqual([first, had, [Math.max(had, qty), wage]])
+    const earned = await inside((change) => monthWages(change, thisMonth(), thisMonth()))
+    expect(sum(earned, ({ cents }) => cents)).toBe(wage * 100)
+
+    // Nothing is left of them on the order's wages either.
+    for (const log of await inside((change) => PROCESS_LOGS.all(change)))
+      await post('/proc/undo', { no: log.no, qty: 0 }, 'manager')
+    expect(await standing(no)).toEqual([0, 0])
+    const { wages = {} } = (await inside((change) => WORKORDERS.get(change, no)))!
+    expect(sum(Object.values(wages))).toBe(0)
   }
 })
 

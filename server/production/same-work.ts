@@ -26,9 +26,11 @@ import {
   unpaidAt,
 } from './orders/at-step'
 import { chainedAt, eitherWorkOrder } from './orders/chained'
+import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
-import { PROCESS_LOGS } from './structure/process-logs'
+import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
+import { payFor } from './wages'
 import { workMovesSince } from './work-moves'
 import type { Named, Target } from './work-target'
 
@@ -155,7 +157,7 @@ async function sameWork(
     if (await isToldApart(change, idOf(log, filedBy))) break
     others.unshift(log)
   }
-  return others.length ? askWhether(change, others, entered) : undefined
+  return others.length ? askWhether(change, target, others, entered) : undefined
 }
 
 /** The pieces of a report that nobody else has told of as well. */
@@ -164,6 +166,7 @@ const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again
 /** Asks whether these pieces are among the new ones, and notes it. */
 async function askWhether(
   change: Booker & { entry?: Entry },
+  target: Target,
   logs: readonly ProcessLog[],
   { qty, unit, filedBy: teller, goesOn, inputs }: Entered,
 ): Promise<Known | undefined> {
@@ -178,8 +181,12 @@ async function askWhether(
   })
   async function note({ sql }: Pick<Booker, 'sql'>) {
     const toldBy = { filedBy: teller, road: change.entry?.road }
-    for (const { log, qty } of parts)
-      await PROCESS_LOGS.put({ ...change, sql }, { ...log, again: round((log.again ?? 0) + qty, 6), toldBy })
+    const own = { ...change, sql }
+    for (const { log, qty, taken } of parts) {
+      const told = { ...log, again: round((log.again ?? 0) + qty, 6), toldBy }
+      await PROCESS_LOGS.put(own, told)
+      if (log.unset && log.step === WHOLE_ORDER) await payAtStep(own, target, told, { qty, taken, unit })
+    }
   }
   const named = await untaken(change, inputs, parts)
   const drops = same === qty && !goesOn && !named.length
@@ -188,6 +195,27 @@ async function askWhether(
   await note(change)
   const within = Object.fromEntries(parts.map(({ log, taken }) => [log.no, taken]))
   return { log: logs.at(-1)!, qty: same, within, named }
+}
+
+/**
+ * Nobody sets a price for a whole order. Those of its pieces that are told of at a step as well earn what they do there: `qty`
+ * in the log's unit, and `taken` in the step's.
+ */
+async function payAtStep(
+  change: Booker,
+  { at, op, name }: Target,
+  log: ProcessLog,
+  { qty, taken, unit }: { qty: number; taken: number; unit: string },
+) {
+  const pay = await payFor(change, { at, op, name, unit, qty: taken })
+  if (pay.unset || pay.mode !== '计件') return
+  const before = await payFor(change, { name: '', unit: log.unit, qty })
+  const rate = round(log.rate + (pay.rate * taken - before.rate * qty) / log.qty, 6)
+  const wage = round(rate * log.qty)
+  const { unset, unpaid } = log.again === log.qty ? pay : log
+  await dropLog(change, log, { keepsPlace: true })
+  await keepLog(change, { ...log, rate, wage, unset, unpaid }, log.no)
+  await payOnOrder(change, log.order ?? log.wo, { op: 0, wage: round(wage - log.wage), hours: 0 })
 }
 
 /**

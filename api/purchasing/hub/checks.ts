@@ -10,6 +10,7 @@ import type {
   NewPrepayment,
   NewReceipt,
   OrderFile,
+  Overpaid,
   Payment,
   PaymentProof,
   PurchaseInvoice,
@@ -112,8 +113,16 @@ export function purchaseInvoiceFault(
 export function invoiceLeft(payments: readonly Payment[], no: string) {
   const own = payments.filter(({ invoice }) => invoice.no === plainInvoiceNo(no))
   const first = own.at(-1)
-  return [first, first ? round(first.invoice.amt - sum(own, ({ amt }) => amt)) : 0] as const
+  const used = sum(own, ({ amt, moved = 0 }) => amt - moved)
+  return [first, first ? round(first.invoice.amt - used) : 0] as const
 }
+
+/** The supplier's payments as they stand once what was overpaid has moved to the order that needs it. */
+export const withoutOverpaid = (payments: readonly Payment[], overpaid: readonly Overpaid[]) =>
+  payments.map((payment) => {
+    const over = overpaid.find((each) => each.payment === payment.no)
+    return over ? { ...payment, moved: round((payment.moved ?? 0) + over.amt) } : payment
+  })
 
 export function usedInvoice(used: string): InvoiceFault {
   return { title: '发票已被使用', detail: `该发票号已用于付款单 ${used}，同一张发票不能重复报销。` }

@@ -109,6 +109,8 @@ export interface Payment {
   budgetItem: string
   memo: string
   invoice: PurchaseInvoice
+  /** What of it pays for another order's goods by now. So much of its invoice went with it. */
+  moved?: number
   offset: number
   offsetAt?: string
   paidDate?: string
@@ -147,8 +149,18 @@ export interface OrderFile {
   payments: Payment[]
 }
 
+/** What a payment has paid beyond the accepted goods of its order, as after a receipt that was another order's. */
+export interface Overpaid {
+  payment: string
+  po: string
+  invoice: string
+  amt: number
+}
+
 export interface OrderDetail extends OrderFile {
   notes: InboundNote[]
+  /** At the supplier's other orders. It pays for this one, once that is requested with its invoice. */
+  overpaid: Overpaid[]
   /** From the archive, while it holds the supplier. */
   supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
 }

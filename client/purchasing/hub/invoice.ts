@@ -1,14 +1,15 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
-import { invoiceLeft, purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
+import { invoiceLeft, purchaseInvoiceFault, withoutOverpaid } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
-import type { OrderFile, Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
+import type { OrderDetail, Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
+import { callout } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { hint } from '../pieces'
@@ -16,7 +17,7 @@ import { evidence, formSheet, sideBySide } from './pieces'
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(
-  file: OrderFile,
+  file: OrderDetail,
   payments: readonly Payment[],
   next: (invoice: PurchaseInvoice, amt: number) => unknown,
 ) {
@@ -29,7 +30,8 @@ export function invoiceForm(
       const { type = INVOICE_TYPES[0], code, no, date, amt = 0, img } = entry.draft
       return { type, code, no: plainInvoiceNo(no), date, amt, img }
     },
-    faultOf: (invoice, used) => purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, payments),
+    faultOf: (invoice, used) =>
+      purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, withoutOverpaid(payments, file.overpaid)),
     passes: (invoice) => passed(invoice, file.order.sup),
     read(no): string {
       entry.set({ no, date: dayText() })
@@ -57,6 +59,12 @@ export function invoiceForm(
     '发票登记与验真',
     () => [
       hint(dotted(file.order.no, file.order.sup, `本次应付 ${yuan(need)}`)),
+      file.overpaid.map(({ po, invoice, amt }) =>
+        callout(
+          `${po} 多付 ${yuan(amt)}（发票 ${invoice}）。货是本单的，就填这张发票：已付的会冲抵，不用再付。`,
+          'amber',
+        ),
+      ),
       entry.fields('type', 'code', 'no'),
       sideBySide(entry.fields('date', 'amt', 'pay')),
       entry.fields('img'),

@@ -4,6 +4,7 @@ import { CASH_SUBJECTS, LENT, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../api
 import { groupBy } from '../../../api/groups'
 import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
+import { rest } from '../../../api/purchasing/amounts'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
@@ -30,16 +31,19 @@ export async function knownOf(
     accounts: await accountsOf(reading, invoices, prepaidAtHub),
     ...(await paymentsSoFar(reading, prepaidAtHub)),
     assets: await assetsToInvoice(reading),
-    awaited: await awaitedSuppliers(reading),
+    awaited: await awaitedGoods(reading),
     claims,
     expenseOn,
   }
 }
 
-async function awaitedSuppliers(reading: InCompany) {
-  const ofStore = (await purchased(reading)).filter(({ st }) => PURCHASE_STATES[st].awaited)
-  const ofHub = await awaitedByHub(reading)
-  return new Set([...ofStore.map(({ vendor }) => vendor), ...ofHub.map(({ sup }) => sup)].map(foldedName))
+async function awaitedGoods(reading: InCompany) {
+  const ofStore = (await purchased(reading))
+    .filter(({ st }) => PURCHASE_STATES[st].awaited)
+    .map(({ vendor, qty, got, price = 0 }) => ({ who: vendor, worth: rest(qty, got) * price }))
+  const ofHub = (await awaitedByHub(reading)).map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
+  const suppliers = groupBy([...ofStore, ...ofHub], ({ who }) => foldedName(who))
+  return new Map([...suppliers].map(([who, own]) => [who, toCents(sum(own, ({ worth }) => worth))]))
 }
 
 async function accountsOf(

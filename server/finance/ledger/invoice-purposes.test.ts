@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
 import { dayText, thisMonth } from '../../../api/times'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -321,6 +322,31 @@ test('an invoice that comes before its ordered goods waits for them', async () =
   expect(await offers()).toEqual([['等货入库后入账', '费用']])
   expect(await book([early])).toMatchObject({ created: 0 })
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
+test.each([
+  ['as ordered', 3000, 390],
+  ['dearer', 3100, 403],
+])('an invoice for a whole order, %s, waits for the goods that are still to come', async (_, amount, tax) => {
+  const { enter, offers, book, ends, post, inside, ...books } = await opened()
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+  const supplier_id = await books.supplier('金桥钢材')
+  const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
+  const { id, waits } = await post('/pur/order/save', order)
+  if (waits) await post('/pur/order/status', { id, status: 1 })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  const arrive = (qty: number) =>
+    post('/pur/receipt/create', { iid, total: qty, good: qty, why: '其他', wh: 'WH-02', loc: '' })
+  await arrive(10)
+  // One for the first goods alone is booked at once, also where they were a little dearer.
+  await book([await enter('金桥钢材', 1020, 132.6)])
+  await arrive(10)
+  const whole = await enter('金桥钢材', amount - 1000, tax - 130)
+  expect((await offers())[0][0]).toBe('等其余的货入库后入账')
+  expect(await book([whole])).toMatchObject({ created: 0 })
+  await arrive(10)
+  expect(await book([whole])).toMatchObject({ created: 1 })
+  expect(await ends()).toEqual({ 1403: amount + 20, 2221: -tax - 2.6, 1002: -amount - tax - 22.6 })
 })
 
 test('a payment keeps its account and its tax while an invoice has booked the tax', async () => {

@@ -54,8 +54,8 @@ export interface Known {
   /** Debts that were written down by hand, with the account on which their price stands. */
   noted: (Pick<Paid, 'code' | 'dept' | 'memo' | 'cents'> & { to: string })[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
-  /** Suppliers whose ordered goods are still to come. */
-  awaited: ReadonlySet<string>
+  /** By supplier: what ordered goods cost that are still to come. */
+  awaited: ReadonlyMap<string, number>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): SubjectCode
@@ -187,14 +187,18 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
       ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
       : expenseInParts(known.paid, seller, total)
   const hasAhead = Boolean(own && own.ids.length && (own.ahead > 0 || isPaidAhead))
-  const text = hasAhead ? '已预付，等货入库后入账' : '等货入库后入账'
-  const isForGoods = !category && !goods.length && !assets.length
+  const toCome = known.awaited.get(foldedName(seller))
+  // An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price.
+  const unexplained = total - open - sum(toSeller, ({ cents }) => cents)
+  const isPartHere = goods.length > 0 && Math.min(unexplained, toCome ?? 0) > little
+  const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
+  const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
   const awaited = isForGoods ? [{ ...taxOnly, key: 'awaited', text, waits: true as const }] : []
   const all: Purpose[] = [
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
     ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),
-    ...(hasAhead ? awaited : []),
+    ...(hasAhead || isPartHere ? awaited : []),
     ...(own && own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
     ...(isPaidAhead
       ? against(
@@ -207,7 +211,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     ...goods,
     ...covering.flatMap(paidBy),
     ...others.flatMap(paidBy),
-    ...(known.awaited.has(foldedName(seller)) ? awaited : []),
+    ...(toCome === undefined ? [] : awaited),
     ...assets,
     ...unnamed,
     expense,

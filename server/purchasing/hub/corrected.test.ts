@@ -154,6 +154,35 @@ test('a month’s invoice is paid by the two orders that it is for', async () =>
   await books.expectAlike()
 })
 
+test('what was paid for goods that were another order’s pays for that one, by the same invoice', async () => {
+  const [first, second] = [await order(), await order()]
+  const mistaken = await receive(first, 50)
+  await pay((await request(first, '60000001', 1000)).no, 1000)
+  await undo(mistaken, 50)
+  await receive(second, 50)
+  const { overpaid } = await get(`/pur/po/detail?no=${second}`)
+  expect(overpaid).toContainEqual(expect.objectContaining({ po: first, invoice: '60000001', amt: 1000 }))
+
+  // Also where it is withdrawn and requested again.
+  const { no } = await request(second, '60000001', 1000)
+  await post('/pur/pay/withdraw', { no })
+  keep(month, { 1123: 1000, 2202: -1000 })
+  await books.expectAlike()
+  const again = await request(second, '60000001', 1000)
+  keep(month, { 1123: -1000, 2202: 1000 })
+  expect(again).toMatchObject({ amt: 1000, offset: 1000 })
+  await pay(again.no, 0)
+  await books.expectAlike()
+
+  // The first order's own goods are paid by their own invoice.
+  await receive(first, 50)
+  await expect(request(first, '60000001', 1000)).rejects.toThrow('已用于付款单')
+  const own = await request(first, '60000002', 1000)
+  expect(own).toMatchObject({ offset: 0 })
+  await pay(own.no, 1000)
+  await books.expectAlike()
+})
+
 test('accepted goods go back to their supplier, before and after they are paid for', async () => {
   const po = await order()
   await receive(po, 100)

@@ -1,5 +1,4 @@
 /** Nothing more of an order will come. */
-import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
@@ -7,7 +6,7 @@ import { audit } from '../../base/audit'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { fileOf, saveOrder } from './records'
-import { keepCredit } from './requests'
+import { keepOverpaid } from './requests'
 
 /**
  * Says that what hasn't arrived of an order is no longer awaited. `mayCome`: goods that were on the road by then can still be
@@ -24,16 +23,7 @@ export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   // A receipt was corrected after its goods had been paid for.
   const { payable, settled } = orderFigures(file)
   const credit = rest(settled, payable)
-  if (credit) {
-    const memo = `${no} 多付的货款`
-    await keepCredit(change, order, credit, {
-      way: '多付货款',
-      serial: '',
-      memo,
-      summary: `${memo} ${order.sup}`,
-    })
-    order.credited = round((order.credited ?? 0) + credit)
-  }
+  if (credit) await keepOverpaid(change, order, credit)
   await saveOrder(change, file)
   await audit(change, '采购不再到货', `${order.no} ${lines.join('、')}`)
 }

@@ -20,7 +20,15 @@ import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
-import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder, unsettled } from './records'
+import {
+  countOrders,
+  fileOf,
+  INBOUND_NOTES,
+  orderByNumber,
+  overpaidBeside,
+  saveOrder,
+  unsettled,
+} from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
 
@@ -96,7 +104,9 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       const order = await orderByNumber(reading, reading.query.no ?? '')
       if (!order) return null
       const notes = (await INBOUND_NOTES.all(reading, { of: order.no })).toReversed()
-      return { ...(await fileOf(reading, order.no)), notes, supplier: await supplierOf(reading, order) }
+      const overpaid = await overpaidBeside(reading, order)
+      const supplier = await supplierOf(reading, order)
+      return { ...(await fileOf(reading, order.no)), notes, overpaid, supplier }
     },
   },
 

@@ -15,6 +15,7 @@ import {
   proofFault,
   purchaseInvoiceFault,
   usedInvoice,
+  withoutOverpaid,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import {
@@ -59,8 +60,16 @@ import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
-import { fileOf, placedFile, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS, WITH_PICTURES } from './records'
-import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, unpaid } from './requests'
+import {
+  fileOf,
+  overpaidBeside,
+  placedFile,
+  PREPAYMENTS,
+  saveOrder,
+  SUPPLIER_PAYMENTS,
+  WITH_PICTURES,
+} from './records'
+import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, takeOverpaid, unpaid } from './requests'
 
 type Own = Exclude<
   Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
@@ -97,7 +106,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const amt = round(change.body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
-      const earlier = await paymentsTo(change, file.order.supId)
+      const overpaid = await overpaidBeside(change, file.order)
+      const earlier = withoutOverpaid(await paymentsTo(change, file.order.supId), overpaid)
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
       const [begun] = invoiceLeft(earlier, typed.no)
@@ -126,7 +136,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         invoice: { ...invoice, img: await keepPictures(change, typed.img) },
         offset: 0,
       })
-      const covered = await offsetOwn(change, payment)
+      const covered = await takeOverpaid(change, await offsetOwn(change, payment), overpaid)
       file.order.pays.unshift(no)
       file.payments.unshift(covered)
       await saveOrder(change, file)

@@ -8,7 +8,7 @@ import { sum } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf, isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
-import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
+import type { Order, OrderFile, Overpaid } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
@@ -164,15 +164,29 @@ export async function fillTheDemo({ sql }: Change) {
   for (const invoice of demoInvoices()) await useInvoice(change, invoice)
 }
 
+/** What was paid for the supplier's other orders, and none of their accepted goods needs. */
+export async function overpaidBeside(reading: InCompany, { no, supId }: Order) {
+  const orders = await reading.sql<{ no: string }>`select no from hub_orders
+    where company = ${reading.session.company} and sup_id = ${supId} and no <> ${no} and paid > payable`
+  const overpaid: Overpaid[] = []
+  for (const { no: po } of orders) {
+    const file = await fileOf(reading, po)
+    const { payable, settled } = orderFigures(file)
+    let left = rest(settled, payable)
+    for (const { no: payment, st, amt, moved = 0, invoice } of file.payments) {
+      const over = PAYMENT_STATES[st].paid ? Math.min(left, rest(amt, moved)) : 0
+      if (over) overpaid.push({ payment, po, invoice: invoice.no, amt: over })
+      left = rest(left, over)
+    }
+  }
+  return overpaid
+}
+
 /** What the hub has accepted of a supplier's goods and hasn't paid yet. */
 export async function openAtHub(reading: InCompany, supplier: string) {
-  const [accepted] = await reading.sql<{ amount: number }>`
-    select coalesce(sum(payable), 0) as amount from hub_orders
+  const [sums] = await reading.sql<{ payable: number; paid: number }>`
+    select coalesce(sum(payable), 0) as payable, coalesce(sum(paid), 0) as paid from hub_orders
     where company = ${reading.session.company} and sup_id = ${supplier}`
-  const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supplier })
-  const paid = sum(
-    payments,
-    (payment) => payment.amt - (PAYMENT_STATES[payment.st].paid ? 0 : cashOf(payment)),
-  )
-  return rest(accepted!.amount, paid)
+  const waiting = (await SUPPLIER_PAYMENTS.open(reading)).filter(({ supId }) => supId === supplier)
+  return rest(sums!.payable, sums!.paid - sum(waiting, cashOf))
 }

@@ -11,6 +11,7 @@ import {
   type HubApi,
   type Order,
   type OrderFile,
+  type Overpaid,
   type Payment,
   type Prepayment,
 } from '../../../api/purchasing/hub/records'
@@ -86,6 +87,30 @@ export async function offsetOwn(change: InCompany, payment: Payment) {
   const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
   const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
   return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
+}
+
+/** What another order has overpaid by the same invoice is a prepayment for this one. */
+export async function takeOverpaid(change: Acting, payment: Payment, overpaid: readonly Overpaid[]) {
+  let left = cashOf(payment)
+  for (const { payment: no, po, amt } of overpaid.filter(({ invoice }) => invoice === payment.invoice.no)) {
+    const taken = Math.min(left, amt)
+    if (taken <= 0) break
+    left = round(left - taken)
+    const earlier = await paymentOf(change, no)
+    await SUPPLIER_PAYMENTS.put(change, { ...earlier, moved: round((earlier.moved ?? 0) + taken) })
+    const file = await fileOf(change, po)
+    await keepOverpaid(change, file.order, taken, payment.po)
+    await saveOrder(change, file)
+  }
+  return offsetOwn(change, payment)
+}
+
+/** What an order has overpaid is there for the supplier's next bill, or for that of the order `to`. */
+export async function keepOverpaid(change: Acting, order: Order, amt: number, to = order.no) {
+  const memo = `${order.no} 多付的货款`
+  const why = { way: '多付货款', serial: '', memo, summary: `${memo} ${order.sup}` }
+  await keepCredit(change, { ...order, no: to }, amt, why)
+  order.credited = round((order.credited ?? 0) + amt)
 }
 
 export async function offsetBy(
