@@ -46,7 +46,7 @@ export async function vPoDetail(no: string) {
   state.v = 'podetail'
   const { order, receipts, payments } = file
   const figures = orderFigures(file)
-  const { amount, payable, settled, isFull, transitAmt } = figures
+  const { amount, payable, paid, settled, isFull, transitAmt } = figures
   const lines = orderLines(file)
   const summary = facts(
     ['采购日期', order.date],
@@ -86,7 +86,7 @@ export async function vPoDetail(no: string) {
         lines.some(({ mayCome }) => mayCome) ? receive : nothing,
         ifMay(
           REQUESTING,
-          button('💳 生成付款单', () => beginPayment(no), 'main'),
+          button('💳 生成付款单', () => beginPayment(no), exceeds(payable, paid) ? 'main' : ''),
         ),
       ),
     ),
