@@ -167,7 +167,13 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [PHOTO] }
     let sheet = await by(OWNER, `GET /approval/doc?no=${calc}`)
     while (stateOf(sheet.st).waits)
-      sheet = await by(OWNER, 'POST /approval/decide', { no: calc, step: sheet.step, ok: true, op: '', proof })
+      sheet = await by(OWNER, 'POST /approval/decide', {
+        no: calc,
+        step: sheet.step,
+        ok: true,
+        op: '',
+        proof,
+      })
     await step(OWNER, 'POST /hr/pay/pay', { month, no })
     const fix = { date: dayText(), period: '下班卡', reason: '忘了' }
     const { id } = await by('操作工', 'POST /att/fix/submit', fix)
