@@ -2,6 +2,7 @@
  * What people are told of beside the month's hand-overs, in the same company. Each scene causes its notices and its to-dos
  * by what somebody does.
  */
+import { stateOf } from '../../api/approval/documents/record'
 import { nodeOf } from '../../api/approval/flows'
 import { gridOfSeats } from '../../api/meetings/rules'
 import { dayText, thisMonth } from '../../api/times'
@@ -164,14 +165,15 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await by(OWNER, 'POST /hr/pay/edit', { month, no, was: { base: own.base }, now: { base: 5000 } })
     const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', { month, dept: own.dept, no, note: '' })
     const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [PHOTO] }
-    for (let { st, step: at } = await by(OWNER, `GET /approval/doc?no=${calc}`); st === '待审批';)
-      ({ st, step: at } = await by(OWNER, 'POST /approval/decide', {
+    let sheet = await by(OWNER, `GET /approval/doc?no=${calc}`)
+    while (stateOf(sheet.st).waits)
+      sheet = await by(OWNER, 'POST /approval/decide', {
         no: calc,
-        step: at,
+        step: sheet.step,
         ok: true,
         op: '',
         proof,
-      }))
+      })
     await step(OWNER, 'POST /hr/pay/pay', { month, no })
     const fix = { date: dayText(), period: '下班卡', reason: '忘了' }
     const { id } = await by('操作工', 'POST /att/fix/submit', fix)
