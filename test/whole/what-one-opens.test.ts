@@ -34,6 +34,8 @@ people.set('操作工', await owner.hire('操作工', '员工'))
 
 /** These show one record. */
 const PAGES = [
+  // Whoever was turned down as a provider applies anew.
+  'agApplyPage',
   'renderChat',
   'vAgent',
   'vAnnDetail',
