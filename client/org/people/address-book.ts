@@ -13,6 +13,7 @@ import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
 import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
+import { onThisScreen } from '../../shell/openings'
 import { apiGet } from '../../shell/rest'
 import { c, chosenHere, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -49,7 +50,7 @@ export async function vNewChat() {
   view = chosenHere({ query: '' })
   isLoading = colleagues === null
   if (mayInvite()) {
-    const badge = setTimeout(countApplicants, 600)
+    const badge = setTimeout(onThisScreen(countApplicants), 600)
     leaving(() => clearTimeout(badge))
   }
   refusal = ''
