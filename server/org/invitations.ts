@@ -58,6 +58,8 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/create': {
     right,
     body: NewCode,
+    // Each code is for other people.
+    again: false,
     async run({ sql, session, body }) {
       const code = newCode()
       const now = Date.now()

@@ -16,6 +16,16 @@ async function product(call: Call) {
   return { ...data, fields: ['name', 'spec'] as [string, string] }
 }
 
+/** An order of a product, and its work order. */
+async function work(call: Call, product_code: string) {
+  const line = { product_code, product_name: '礼盒', unit: '件', qty: 100, price: 3 }
+  const order = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
+  const { id: order_id } = (await call('POST /so/save', order)).data
+  await call('POST /so/to-wo', { order_id })
+  const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
+  return { order_id, wo_id: wos[0].id }
+}
+
 export const samples: AccessSamples = {
   edits: {
     'POST /crm/customer/save': customer,
@@ -42,20 +52,11 @@ export const samples: AccessSamples = {
   },
   adding: {
     async 'POST /wo/finish'(call) {
-      const line = { product_code: 'G-9', product_name: '礼盒', unit: '件', qty: 100, price: 3 }
-      const order = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
-      const { id: order_id } = (await call('POST /so/save', order)).data
-      await call('POST /so/to-wo', { order_id })
-      const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
-      return { wo_id: wos[0].id, good_qty: 1, bad_qty: 0 }
+      return { wo_id: (await work(call, 'G-9')).wo_id, good_qty: 1, bad_qty: 0 }
     },
     async 'POST /so/deliver'(call) {
-      const line = { product_code: 'G-8', product_name: '礼盒', unit: '件', qty: 100, price: 3 }
-      const order = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
-      const { id: order_id } = (await call('POST /so/save', order)).data
-      await call('POST /so/to-wo', { order_id })
-      const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
-      await call('POST /wo/finish', { wo_id: wos[0].id, good_qty: 9, bad_qty: 0 })
+      const { order_id, wo_id } = await work(call, 'G-8')
+      await call('POST /wo/finish', { wo_id, good_qty: 9, bad_qty: 0 })
       return { order_id, goods: [1] }
     },
     async 'POST /so/save'(call) {

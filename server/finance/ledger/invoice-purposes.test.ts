@@ -325,29 +325,33 @@ test('an invoice that comes before its ordered goods waits for them', async () =
 })
 
 test.each([
-  ['as ordered', 3000, 390],
-  ['dearer', 3100, 403],
-])('an invoice for a whole order, %s, waits for the goods that are still to come', async (_, amount, tax) => {
-  const { enter, offers, book, ends, post, inside, ...books } = await opened()
-  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
-  const supplier_id = await books.supplier('金桥钢材')
-  const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
-  const { id, waits } = await post('/pur/order/save', order)
-  if (waits) await post('/pur/order/status', { id, status: 1 })
-  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
-  const arrive = (qty: number) =>
-    post('/pur/receipt/create', { iid, total: qty, good: qty, why: '其他', wh: 'WH-02', loc: '' })
-  await arrive(10)
-  // One for the first goods alone is booked at once, also where they were a little dearer.
-  await book([await enter('金桥钢材', 1020, 132.6)])
-  await arrive(10)
-  const whole = await enter('金桥钢材', amount - 1000, tax - 130)
-  expect((await offers())[0][0]).toBe('等其余的货入库后入账')
-  expect(await book([whole])).toMatchObject({ created: 0 })
-  await arrive(10)
-  expect(await book([whole])).toMatchObject({ created: 1 })
-  expect(await ends()).toEqual({ 1403: amount + 20, 2221: -tax - 2.6, 1002: -amount - tax - 22.6 })
-})
+  ['as ordered', 3000, 390, 10],
+  ['as ordered, also for the last sheet', 3000, 390, 1],
+  ['dearer', 3100, 403, 10],
+])(
+  'an invoice for a whole order, %s, waits for the goods that are still to come',
+  async (_, amount, tax, last) => {
+    const { enter, offers, book, ends, post, inside, ...books } = await opened()
+    const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
+    const supplier_id = await books.supplier('金桥钢材')
+    const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
+    const { id, waits } = await post('/pur/order/save', order)
+    if (waits) await post('/pur/order/status', { id, status: 1 })
+    const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+    const arrive = (qty: number) =>
+      post('/pur/receipt/create', { iid, total: qty, good: qty, why: '其他', wh: 'WH-02', loc: '' })
+    await arrive(10)
+    // One for the first goods alone is booked at once, also where they were a little dearer.
+    await book([await enter('金桥钢材', 1020, 132.6)])
+    await arrive(20 - last)
+    const whole = await enter('金桥钢材', amount - 1000, tax - 130)
+    expect((await offers())[0][0]).toBe('等其余的货入库后入账')
+    expect(await book([whole])).toMatchObject({ created: 0 })
+    await arrive(last)
+    expect(await book([whole])).toMatchObject({ created: 1 })
+    expect(await ends()).toEqual({ 1403: amount + 20, 2221: -tax - 2.6, 1002: -amount - tax - 22.6 })
+  },
+)
 
 test('a payment keeps its account and its tax while an invoice has booked the tax', async () => {
   const { voucher, enter, book, ends, post } = await opened()

@@ -190,7 +190,10 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const toCome = known.awaited.get(foldedName(seller))
   // An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price.
   const unexplained = total - open - sum(toSeller, ({ cents }) => cents)
-  const isPartHere = goods.length > 0 && Math.min(unexplained, toCome ?? 0) > little
+  const isPartHere =
+    goods.length > 0 &&
+    toCome !== undefined &&
+    (Math.min(unexplained, toCome) > little || (toCome > 0 && unexplained === toCome))
   const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
   const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
   const awaited = isForGoods ? [{ ...taxOnly, key: 'awaited', text, waits: true as const }] : []

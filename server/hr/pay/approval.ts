@@ -38,6 +38,8 @@ export const approval: Endpoints<ApprovalApi> = {
   'POST /hr/pay/submit': {
     right: EDIT,
     body: Submission,
+    // A sheet that was withdrawn goes out anew once its slips are right.
+    again: false,
     async run(change) {
       const { body, session } = change
       const { month } = body
