@@ -61,14 +61,7 @@ export const postIssue = (change: Posting, { gained, order, ...head }: StockEven
 
 /** Bought goods were accepted into the store. */
 export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =>
-  postUnlessEmpty(change, {
-    ...head,
-    source: 'purchase',
-    lines: [
-      { code: '1403', debit: gained },
-      { code: '2202', credit: gained },
-    ],
-  })
+  transfer(change, 'purchase', '1403', PAYABLE, { ...head, amount: toYuan(gained) })
 
 export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)

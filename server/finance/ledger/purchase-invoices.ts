@@ -10,6 +10,7 @@ import {
   type Correction,
   undoCorrection,
 } from '../../warehouse/uninvoiced'
+import { heldInWork } from './automatic'
 import type { Purpose } from './invoice-purposes'
 import { balancesByParty } from './parties'
 import {
@@ -124,12 +125,11 @@ async function costLines(change: Posting, correction: Correction): Promise<Vouch
 }
 
 /** An order can't give back more than production still holds for it: somebody may have carried it over by hand. */
-async function inProduction({ sql, session }: Posting, orders: Bearers['orders']) {
+async function inProduction(change: Posting, orders: Bearers['orders']) {
   const lines: VoucherLine[] = []
   for (const { order, cents } of orders) {
-    const [held] = await sql<{ cents: number | null }>`select sum(debit - credit) as cents from fin_lines
-      where company = ${session.company} and code = '5001' and memo = ${order}`
-    lines.push({ code: '5001', debit: Math.max(cents, -Math.max(0, Number(held?.cents ?? 0))), memo: order })
+    const held = Math.max(0, await heldInWork(change, order))
+    lines.push({ code: '5001', debit: Math.max(cents, -held), memo: order })
   }
   return lines
 }
