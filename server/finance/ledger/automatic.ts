@@ -9,7 +9,7 @@ import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
-import { dayText, lastDayOf } from '../../../api/times'
+import { closingDay } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
@@ -302,7 +302,7 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
   await postUnlessEmpty(change, {
     source: 'salary',
     names,
-    date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
+    date: closingDay(month),
     summary: `计提 ${month} 工资${kind}`,
     lines: [
       ...[...subjects].map((code) => ({ code, debit: earnedAt(code) })),

@@ -301,7 +301,7 @@ async function datedSums(reading: InCompany, month: string) {
 }
 
 /** The newest so many of those that are dated in the month, or of all. */
-export async function invoicesOf(
+async function invoicesOf(
   reading: InCompany,
   { newest = Number.MAX_SAFE_INTEGER, month = '' } = {},
 ): Promise<FinanceInvoice[]> {

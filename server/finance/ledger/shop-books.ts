@@ -19,7 +19,7 @@ import {
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
-import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import { closingDay, monthBefore, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -53,7 +53,7 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
       if (months.some(({ costs }) => costs.length) && !paid) refuse('请选择采购和支出的付款方式')
       const vnos: string[] = []
       for (const { month, takings, costs } of months) {
-        const date = month < thisMonth() ? lastDayOf(month) : dayText()
+        const date = closingDay(month)
         async function post(source: VoucherSource, what: string, lines: VoucherLine[]) {
           const head = { source, key: `shops ${newId()}`, date, summary: `${month} ${what}` }
           const { id, vno } = await postVoucher(change, { ...head, lines })

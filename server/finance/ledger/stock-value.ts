@@ -13,7 +13,7 @@ import {
 } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
-import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { closingDay, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -84,10 +84,8 @@ export const stockValue: Endpoints<StockValueApi> = {
         ]
         // Goods that a customer gave back and that were taken in by hand cancel their sale: there is nothing to book.
         if (!lines.some(({ debit, credit }) => debit || credit)) continue
-        const date = month < thisMonth() ? lastDayOf(month) : dayText()
-        const summary = `${month} 库存成本调整`
-        const key = KEY + newId()
-        const { id, vno } = await postVoucher(change, { source: 'sale_cost', key, date, summary, lines })
+        const head = { source: 'sale_cost', key: KEY + newId(), date: closingDay(month) } as const
+        const { id, vno } = await postVoucher(change, { ...head, summary: `${month} 库存成本调整`, lines })
         vnos.push(vno)
         settled.push(...own.map((part) => ({ ...part, settlement: id })))
       }
