@@ -82,11 +82,15 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
+/**
+ * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
+ * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost.
+ */
 export async function moveBack(
   change: Acting,
   papers: Papers,
   mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  parts?: readonly StockLine[],
 ) {
   const [{ no, rel, at }] = papers
   // The books of that day are as if nobody had ever entered it.
@@ -104,7 +108,7 @@ export async function moveBack(
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') lines.push({ ...line, qty, paid: cost || (value?.unpriced ? undefined : 0) })
     else {
-      const isPaid = cost || movement.as === 'purchase' || movement.as === 'other'
+      const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
       lines.push({
         ...line,
         qty: -qty,
@@ -112,6 +116,10 @@ export async function moveBack(
         short,
       })
     }
+  }
+  if (parts) {
+    lines.push(...parts)
+    lines.at(-1)!.paid = 'parts'
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
