@@ -291,15 +291,19 @@ test('an arrival stays whose rejected goods are settled, and so does the return 
   const arrive = () =>
     post('/pur/receipt/create', { iid, total: 30, good: 25, why: '外观破损', wh: 'WH-01', loc: '' })
   const returns = async () =>
-    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st }: { st: string }) => st)
+    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st, qty }: any) => `${st} ${qty}`)
   const undoSettled = await mistake(arrive)
   const [{ no }] = (await get('/lists/window?list=purchaseReturns')).rows
-  await post('/pur/return/close', { no, way: '退款' })
+  await expect(post('/pur/return/close', { no, way: '退款', qty: 6 })).rejects.toThrow('只有 5 kg')
+  // Two are refunded. What becomes of the others is decided later.
+  const { rest } = await post('/pur/return/close', { no, way: '退款', qty: 2 })
+  expect(await returns()).toEqual(['待退货 3', '已完成 2'])
   const undo = await mistake(arrive)
   await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
-  expect(await returns()).toEqual(['待退货', '已完成'])
   await undo()
-  expect(await returns()).toEqual(['已完成'])
+  await post('/pur/return/close', { no: rest, way: '让步接收' })
+  expect(await returns()).toEqual(['已完成 3', '已完成 2'])
+  await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
 })
 
 test('a count has found what there is, so nothing before it is taken back', async () => {
