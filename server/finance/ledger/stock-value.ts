@@ -12,6 +12,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { waitingCountsOf } from '../../warehouse/counts'
+import { awaitedCents } from '../../warehouse/uninvoiced'
 import { settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
 import { type Balance, balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
@@ -118,7 +119,7 @@ export async function stockGap(reading: InCompany, balances?: Map<string, Balanc
 async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
   const now = balances ?? (await balancesOf(reading, thisMonth()))
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
-  const worth = await stockCents(reading)
+  const worth = (await stockCents(reading)) + (await awaitedCents(reading))
   const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
   const counts = await waitingCountsOf(reading)
   const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()
