@@ -6,6 +6,7 @@ import { sum } from '../../api/money'
 import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
+import { onVoucherGone } from '../finance/ledger/vouchers'
 import { noteUnbooked } from './values'
 
 /**
@@ -295,3 +296,4 @@ export async function undoCorrection(change: InCompany, voucher: number, month?:
   if (rest) await noteUnbooked(change, 'tax', rest, month)
   return sum(rows, ({ cents }) => Number(cents))
 }
+onVoucherGone(undoCorrection)
