@@ -1,12 +1,12 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import type { Unbilled } from '../../../api/finance/ledger/health'
+import { closableMonths, type Finding } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toYuan } from '../../../api/money'
 import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
-import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
+import { type DeskApi, NewShipment, type Shipment, type Unbilled } from '../../../api/sales/orders/desk'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
@@ -15,7 +15,9 @@ import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import type { Check } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
+import { openedIn } from '../../finance/ledger/balances'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock'
@@ -30,7 +32,7 @@ import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
-type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
+type Own = 'GET /sales/shipped' | 'GET /fin/unbilled' | 'POST /sales/shipment/save'
 
 export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
@@ -46,6 +48,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       }))
     },
   },
+
+  'GET /fin/unbilled': { right: { module: 'fin' }, run: unbilledGoods },
 
   'POST /sales/shipment/save': {
     right: ERP_EDIT,
@@ -115,8 +119,12 @@ const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back =
   return { order, party, cus, sku, qtyN, amount: owed, at }
 })
 
-/** What customers have got since that day without an order, and nobody has entered as a receivable. */
-export async function unbilledGoods(reading: InCompany, since: string): Promise<Unbilled[]> {
+/**
+ * What customers have got without an order, and nobody has entered as a receivable. Whoever closes late still hears of it; what
+ * left before the books began stands in the opening balances.
+ */
+async function unbilledGoods(reading: InCompany): Promise<Unbilled[]> {
+  const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const sent = (await sentGoods(reading)).filter(({ at }) => at >= since)
   const orders = sent.filter(({ order }) => order)
   // An order's delivery may have turned out to be the same goods.
@@ -136,6 +144,12 @@ export async function unbilledGoods(reading: InCompany, since: string): Promise<
     if (amount > 0) found.push({ party, cus: own[0]!.cus, amount })
   }
   return found
+}
+
+export const unbilledCheck: Check = async (reading) => {
+  const names = (await unbilledGoods(reading)).map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`)
+  const open: Finding = ['part', `${names.join('、')} 已发货，还没有登记应收`]
+  return { 无订单发货: names.length ? open : ['na', '没有漏登记的应收'] }
 }
 
 /** The names of those who have the right, where the caller lacks it. */
