@@ -22,7 +22,7 @@ import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
-import { noteBought } from './uninvoiced'
+import { awaitInvoiced, noteBought } from './uninvoiced'
 import { noteUnbooked, type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
@@ -104,11 +104,13 @@ export async function moveBack(
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') lines.push({ ...line, qty, paid: cost || (value?.unpriced ? undefined : 0) })
     else {
+      const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
+      const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
       const isPaid = cost || movement.as === 'purchase' || movement.as === 'other'
       lines.push({
         ...line,
         qty: -qty,
-        paid: isPaid ? await costLeft(change, paper, value) : undefined,
+        paid: isPaid ? await costLeft(change, paper, value, corrected) : undefined,
         short,
       })
     }
@@ -145,15 +147,21 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
 
 /**
  * What the taken back goods take off the stock's value, below 0. They leave at what they had cost, so that the others are
- * worth what they were. Where some have been used since, these have borne their share of a price that differed.
+ * worth what they were. Where some have been used since, these have borne their share of a price that differed. Their
+ * invoice has `corrected` it.
  */
-async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
+async function costLeft(
+  change: InCompany,
+  { id, sku, qty, unit, cost }: Paper,
+  value?: Value,
+  corrected = 0,
+) {
   const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
   if (!cost || !value || others <= 0 || !used || !isAlike) return -cost
   const average = (toYuan(value.cents) / value.qty) * qty
-  return -(average + ((cost - average) * others) / (others + used))
+  return corrected - (average + ((cost + corrected - average) * others) / (others + used))
 }
 
 interface Used {
