@@ -104,10 +104,13 @@ export async function vLotDeal(id: string) {
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))
-  const { no, name, left } = lot
+  const { no, name, qty, left } = lot
   // Whoever only confirms doesn't release what has expired.
   const value = left < 0 ? '报废' : '优先投产'
-  const disposal = form({ way: field.select('处置方式', WAYS, { value, required: true }) })
+  const disposal = form({
+    way: field.select('处置方式', WAYS, { value, required: true }),
+    qty: field.number('处置数量', { value: qty, required: true, min: 0, max: qty }),
+  })
   c(
     page(
       { ...head, sub: html`${no} · ${name}` },
@@ -121,7 +124,7 @@ export async function vLotDeal(id: string) {
       ),
       card(
         '',
-        disposal.view('确认处置', ({ way }) => dispose(lot, way), {
+        disposal.view('确认处置', (values) => dispose(lot, values), {
           live: ({ way }) =>
             way === '退货'
               ? callout(
@@ -135,10 +138,10 @@ export async function vLotDeal(id: string) {
   )
 }
 
-async function dispose(lot: Lot, way: Disposal['way']) {
+async function dispose(lot: Lot, { way, qty = lot.qty }: Omit<Disposal, 'id'>) {
   const { id, no, name } = lot
-  if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount(lot)}`))) return
-  await saved(apiPost('/lot/dispose', { id, way }), {
+  if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount({ ...lot, qty })}`))) return
+  await saved(apiPost('/lot/dispose', { id, way, qty }), {
     alert: true,
     done: ({ taken }) => `处置完成\n${no}\n方式：${way}\n${taken ? '库存已扣减' : ''}`,
     next: () => show('vLotExpiry'),
