@@ -21,6 +21,7 @@ import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { tollSales } from '../../commerce/toll-bills'
 import { waitingCountsOf } from '../../warehouse/counts'
+import { awaitedCents } from '../../warehouse/uninvoiced'
 import { everHeld, settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
 import { balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
@@ -151,7 +152,7 @@ async function stockGap(reading: InCompany): Promise<StockGap> {
 async function partsOfGap(reading: InCompany) {
   const now = await balancesOf(reading, thisMonth())
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
-  const worth = await stockCents(reading)
+  const worth = (await stockCents(reading)) + (await awaitedCents(reading))
   const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
   const counts = await waitingCountsOf(reading)
   const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()
