@@ -19,6 +19,7 @@ const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 
 await books.buy(vendor, steel, 9500, 9, 'WH-01')
 // Some of it is used already, and its invoice hasn't come.
 await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
+await post('/inv/batch/in', { sku: steel, qty: 9000, batch_no: 'L1' })
 const bill = { product_code: 'CD-1', product_name: '传动轴', sku: steel, mat_name: '', qty: 5, loss_pct: 0 }
 await post('/cost/bom/save', bill)
 
@@ -96,6 +97,12 @@ const proof = {
   signs: { delivery: signed, receiver: signed, reviewer: signed },
 }
 
+async function undoLast() {
+  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
+  await post('/wms/doc/undo', { id })
+  return id
+}
+
 const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => Promise<unknown>]> = {
   入库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '入库', sku: steel, qty: 100 })],
   出库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '出库', sku: steel, qty: 100 })],
@@ -106,6 +113,15 @@ const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => P
   领料: [
     () => order('production'),
     ({ wo: no }: Order) => post('/prod/wo/pick', { no, sku: steel, wh: 'WH-01', qty: 100, by: '' }),
+  ],
+  工单领料: [
+    // Once its materials were issued, a work order knows their names.
+    async () => {
+      const own = await made('chain')
+      await undoLast()
+      return own
+    },
+    ({ wo_id }: Order) => post('/wo/issue', { wo_id }),
   ],
   发料: [() => request(''), ({ no }) => post('/floor/pick/issue', { no })],
   '发料（给工单）': [
@@ -207,8 +223,7 @@ test.each(Object.entries(roads))('%s', async (_, [begin, enter]) => {
   const before = await state()
   await enter(begun)
   expect(await state()).not.toEqual(before)
-  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
-  await post('/wms/doc/undo', { id })
+  const id = await undoLast()
   expect(await state()).toEqual(before)
   await expect(post('/wms/doc/undo', { id })).rejects.toThrow('已经撤回')
   // The right one is entered then, and nobody is asked whether it is the same.
@@ -307,8 +322,7 @@ test.each(Object.entries(late))('%s, taken back in the next month', async (_, [b
   const begun = await begin()
   const before = await months()
   await enter(begun)
-  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
   on(`${books.months[1]}-03`)
-  await post('/wms/doc/undo', { id })
+  await undoLast()
   expect(await months()).toEqual(before)
 })

@@ -25,7 +25,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
 import { lineServed, orderShipped, inLineUnit } from './dispatch'
 import { goodsOf } from './chain-store'
-import { addShipment, asMade, dropShipments, shipmentText } from './goods'
+import { addShipment, asMade, dropShipments } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -36,14 +36,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
     right: { module: ['mes', 'erp'] },
     async run(reading) {
-      return (await shipmentsWith(reading, reading.query)).map(({ no, cus, qty, at, wh, loc }) => ({
-        no,
-        cus,
-        qty,
-        at,
-        wh,
-        loc,
-      }))
+      const found = await shipmentsWith(reading, reading.query)
+      return found.map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
     },
   },
 
@@ -163,7 +157,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     no: monthly('OUT')(await nextCount(change, 'sales issues')),
     by,
     loc: `${wh} ${loc}`,
-    rel: shipmentText(no, cus),
+    rel: `销售发货 ${no} · ${cus}`,
     shipment: no,
     serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
     undo: `shipment ${no}`,
