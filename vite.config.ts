@@ -55,9 +55,12 @@ export default defineConfig(({ command }) => ({
       resolveDependencies: (_, files, { hostId, hostType }) =>
         hostType === 'js' ? files.filter((file) => !isThere(file, hostId)) : files,
     },
-    rolldownOptions: { input: command === 'build' ? PAGES : undefined, checks: { bundlerTimings: false } },
+    rolldownOptions: {
+      input: command === 'build' ? [...PAGES, 'client/splash.ts'] : undefined,
+      checks: { bundlerTimings: false },
+    },
   },
-  plugins: [withoutSchemas(), fewFiles(), loadAhead(), compress()],
+  plugins: [withoutSchemas(), behindSplash(), fewFiles(), loadAhead(), compress()],
 }))
 
 /** A file of api/ with schemas would bring their whole library to every device that loads it. */
@@ -110,40 +113,48 @@ function fewFiles(): Plugin {
   }
 }
 
-/** While the splash page shows, the browser fetches what the application page after it begins with. */
+/** The splash page is the application page behind a cover, so that a phone loads one page in place of two. */
+function behindSplash(): Plugin {
+  return {
+    name: 'behind-splash',
+    transformIndexHtml: {
+      order: 'pre',
+      handler(html, { path }) {
+        if (path !== '/index.html') return html
+        const [cover] = html.match(/<section.*<\/section>/s)!
+        const page = readFileSync(join(import.meta.dirname, 'client/local.html'), 'utf8')
+        return page.replace('<body>', `<body>${cover}`)
+      },
+    },
+  }
+}
+
+/** The splash page's own script comes before all others, and has what a session begins with loaded for whoever has one. */
 function loadAhead(): Plugin {
   return {
     name: 'load-ahead',
-    apply: 'build',
     transformIndexHtml: {
       order: 'post',
-      handler(_, { path, bundle = {} }) {
+      handler(html, { path, bundle }) {
         if (path !== '/index.html') return []
-        const parts = Object.values(bundle).filter((part) => part.type === 'chunk')
-        const page = parts.find((part) => part.isEntry && part.name === 'local')!
-        const needed = [page, ...parts.filter((part) => page.imports.includes(part.fileName))]
-        const styles = needed.flatMap((part) => [...part.viteMetadata!.importedCss])
-        const subsystems = parts.find((part) => part.name === 'subsystems')!
-        const session = [
-          subsystems,
-          ...parts.filter((part) => subsystems.imports.includes(part.fileName) && !needed.includes(part)),
-        ]
-          .flatMap((part) => [part.fileName, ...part.viteMetadata!.importedCss])
-          .filter((file) => !styles.includes(file))
-        const link = (file: string, how: Record<string, string>) => ({
-          tag: 'link',
-          attrs: { href: `/factory/${file}`, crossorigin: true, ...how },
-          injectTo: 'head' as const,
-        })
-        return [
-          // As a page, or else the browser wouldn't open what it has fetched.
-          link('local.html', { rel: 'prefetch', as: 'document' }),
-          ...needed.map((part) => link(part.fileName, { rel: 'modulepreload' })),
-          ...styles.map((file) => link(file, { rel: 'preload', as: 'style' })),
-          ...session.map((file) =>
-            link(file, { class: 'session', as: file.endsWith('.css') ? 'style' : 'script' }),
-          ),
-        ]
+        const parts = Object.values(bundle ?? {}).filter((part) => part.type === 'chunk')
+        const named = (name: string) => parts.find((part) => part.name === name)
+        const subsystems = named('subsystems')
+        const session = [subsystems, ...parts.filter((part) => subsystems?.imports.includes(part.fileName))]
+          .flatMap((part) => (part ? [part.fileName, ...part.viteMetadata!.importedCss] : []))
+          .filter((file) => !html.includes(file))
+          .map((file) => ({
+            tag: 'link',
+            attrs: {
+              class: 'session',
+              href: `/factory/${file}`,
+              as: file.endsWith('.css') ? 'style' : 'script',
+              crossorigin: true,
+            },
+            injectTo: 'head' as const,
+          }))
+        const src = `/factory/${named('splash')?.fileName ?? 'splash.ts'}`
+        return [{ tag: 'script', attrs: { type: 'module', async: true, src }, injectTo: 'body' }, ...session]
       },
     },
   }

@@ -22,7 +22,7 @@ export default defineConfig({
       inBrowser({ name: 'client', include: ['client/**/*.test.ts'], exclude: [speed, ...readingSources] }),
       // What is timed runs when everything else has ended.
       inBrowser({ name: 'speed', include: [speed], sequence: { groupOrder: 1 } }),
-      { test: { name: 'rules', include: ['api/**/*.test.ts', ...readingSources], ...onOneDay } },
+      { test: { name: 'rules', include: ['api/**/*.test.ts', ...readingSources], ...patience, ...onOneDay } },
       { test: { ...server, name: 'server on SQLite', env: { ENGINE: 'sqlite' } } },
       {
         test: { ...server, name: 'server on PostgreSQL', env: { ENGINE: 'postgres' }, globalSetup: postgres },

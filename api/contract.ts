@@ -7,6 +7,7 @@ import type { CommerceApi } from './commerce'
 import type { EnterpriseApi } from './enterprise'
 import type { EquipmentApi } from './equipment'
 import type { FinanceApi } from './finance'
+import type { HealthApi } from './finance/ledger/health'
 import type { HrApi } from './hr'
 import type { MeetingsApi } from './meetings'
 import type { MessagingApi } from './messaging'
@@ -31,6 +32,7 @@ export interface Api
     EnterpriseApi,
     EquipmentApi,
     FinanceApi,
+    HealthApi,
     HrApi,
     MeetingsApi,
     MessagingApi,

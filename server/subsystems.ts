@@ -14,6 +14,7 @@ import { commerce } from './commerce'
 import { enterprise } from './enterprise'
 import { equipment } from './equipment'
 import { finance } from './finance'
+import { healthOver } from './finance/ledger/health'
 import { hr } from './hr'
 import { meetings } from './meetings'
 import { messaging } from './messaging'
@@ -46,7 +47,7 @@ const others = [
   commerce,
   enterprise,
 ] as const
-const all = [...others, workbenchOver(others)] as const
+const all = [...others, workbenchOver(others), healthOver(others)] as const
 
 export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))

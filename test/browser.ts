@@ -44,7 +44,7 @@ export interface Looks {
 export interface House {
   /** Where the application is served. */
   address: string
-  /** A new device with its own storage, at the splash page's successor: the sign-in card. */
+  /** A new device with its own storage, with the splash page gone: at the sign-in card. */
   open(looks?: Looks): Promise<Page>
   /** Stops the server; `start` brings it back with its data. */
   stop(signal?: NodeJS.Signals): Promise<void>

@@ -3,7 +3,8 @@ import type { ArrivalsApi, AwaitedApi } from './orders/arrivals'
 import type { OrdersApi } from './orders/orders'
 import type { QuotationsApi } from './quotations/quotations'
 import type { MarketApi } from './market/news'
+import type { ReplenishingApi } from '../warehouse/stock'
 import type { VendorsApi } from './vendors'
 
 export interface PurchasingApi
-  extends ArrivalsApi, AwaitedApi, HubApi, MarketApi, OrdersApi, QuotationsApi, VendorsApi {}
+  extends ArrivalsApi, AwaitedApi, HubApi, MarketApi, OrdersApi, QuotationsApi, ReplenishingApi, VendorsApi {}

@@ -124,16 +124,19 @@ export interface DocumentsApi {
   'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
   /** Takes back what a document has moved. The record for which it moved follows. */
   'POST /wms/doc/undo': { body: ById; data: null }
-  /** What runs short and was neither ordered nor asked for yet, and how much to buy of it. */
-  'GET /wms/doc/replenish': { data: { sku: string; name: string; unit: string; need: number }[] }
-  /** Asks for that to be bought. */
-  'POST /wms/doc/replenish': { data: { no: string; items: number } }
   /** Takes a `DocumentQuery`. */
   'GET /wms/docs': { data: DocumentPage }
   /** How many documents there are, today's inbound and outbound ones, and the newest of today's. */
   'GET /wms/docs/today': { data: { total: number; in: number; out: number; newest: StockDocument[] } }
   /** What came in and went out this month, by material. */
   'GET /wms/docs/month': { data: Moved[] }
+}
+
+export interface ReplenishingApi {
+  /** What runs short and was neither ordered nor asked for yet, and how much to buy of it. */
+  'GET /wms/doc/replenish': { data: { sku: string; name: string; unit: string; need: number }[] }
+  /** Asks for that to be bought. */
+  'POST /wms/doc/replenish': { data: { no: string; items: number } }
 }
 
 export interface Moved {

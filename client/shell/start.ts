@@ -28,6 +28,7 @@ interface Parts {
 }
 
 export async function start({ subsystems, waysIn }: Parts) {
+  setTimeout(uncover, 60)
   initTheme()
   $('#login .logo')!.textContent = MARK
   useHooks(async () => (await subsystems()).hooks)
@@ -75,6 +76,13 @@ export async function start({ subsystems, waysIn }: Parts) {
   if (state.auth || !link?.isPublic) return
   openAfterSignIn(undefined)
   await link.open()
+}
+
+/** The application page takes the place of the splash page, also in the address. */
+function uncover() {
+  const splash = $('#splash')
+  splash?.remove()
+  if (splash) history.replaceState(history.state, '', `local.html${location.search}`)
 }
 
 /** What only some devices need. Without it, as when the network breaks off, the page works all the same. */

@@ -36,11 +36,6 @@ test('pages are asked for each time and run only scripts of their own', async ()
   expect(page.headers['content-security-policy']).not.toMatch(/unsafe/)
 })
 
-test('a page that the browser fetches ahead is kept until it is opened', async () => {
-  const ahead = await served.inject({ url: '/factory/index.html', headers: { 'sec-purpose': 'prefetch' } })
-  expect(ahead.headers['cache-control']).toBe('max-age=10')
-})
-
 test('built files are kept for good, and come compressed to whoever takes that', async () => {
   const ask = (accepted: string) =>
     served.inject({ url: '/factory/assets/a-1.js', headers: { 'accept-encoding': accepted } })

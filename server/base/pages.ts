@@ -53,17 +53,9 @@ export function servePages(app: FastifyInstance, folder: string, backendOrigin: 
     const name = request.params['*'] || 'index.html'
     const file = files.get(name)
     if (!file) return reply.callNotFound()
-    // Built files carry a hash in their names, so they never change; pages are asked for each time. A browser that fetches
-    // one ahead may keep it until it is opened, a moment later.
-    const isAhead = request.headers['sec-purpose'] === 'prefetch'
-    reply.header(
-      'cache-control',
-      name.startsWith('assets/')
-        ? 'public, max-age=31536000, immutable'
-        : isAhead
-          ? 'max-age=10'
-          : 'no-cache',
-    )
+    // Built files carry a hash in their names, so they never change; pages are asked for each time.
+    const isBuilt = name.startsWith('assets/')
+    reply.header('cache-control', isBuilt ? 'public, max-age=31536000, immutable' : 'no-cache')
     if (name.endsWith('.html')) reply.header('content-security-policy', policy)
     reply.header('vary', 'accept-encoding').type(TYPES[extname(name)] ?? 'application/octet-stream')
     const accepted = request.headers['accept-encoding'] ?? ''

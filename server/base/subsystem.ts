@@ -1,5 +1,6 @@
 /** What a subsystem brings to the back end. Its `index.ts` declares it, and `server/subsystems.ts` lists them all. */
 import type { FastifyInstance } from 'fastify'
+import type { Findings } from '../../api/finance/ledger/health'
 import { joined } from '../../api/joined'
 import type { TodoGroup, TodoItems } from '../../api/workbench/todos'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
@@ -7,6 +8,7 @@ import type { Caller } from './caller'
 import type { Change, Database, Sql } from './database'
 import type { Endpoints, Right } from './endpoints'
 import type { Job } from './jobs'
+import type { Acting } from './lists'
 import type { Upgrade } from './upgrades'
 
 export interface Subsystem<Contract = object> {
@@ -30,6 +32,8 @@ export interface Subsystem<Contract = object> {
   reminders?: Teller<Reminder>[]
   /** Figures on the workbench. */
   figures?: Teller<Figure>[]
+  /** What 数据体检 says of its records. */
+  checks?: Check[]
 }
 
 /** Joins the topics of a large subsystem, each of which declares what it brings. Their order is kept. */
@@ -45,8 +49,12 @@ export function joinedTopics<const Topics extends readonly Subsystem[]>(...topic
     waiting: topics.flatMap((each) => each.waiting ?? []),
     reminders: topics.flatMap((each) => each.reminders ?? []),
     figures: topics.flatMap((each) => each.figures ?? []),
+    checks: topics.flatMap((each) => each.checks ?? []),
   }
 }
+
+/** Tells how complete the data behind the books is, as the records stand now. */
+export type Check = (reading: Acting) => Promise<Findings>
 
 /** One kind of things that wait for somebody. They are counted where they are kept, so a settled one is gone at once. */
 export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends Omit<

@@ -12,7 +12,7 @@ import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
-import { tollBills } from './toll-bills'
+import { tollBills, tollCheck } from './toll-bills'
 import { tollWork, tollWorkTables } from './toll-work'
 
 export const commerce: Subsystem<CommerceApi> = {
@@ -41,5 +41,6 @@ export const commerce: Subsystem<CommerceApi> = {
   },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
+  checks: [tollCheck],
   attach: servePublicPages,
 }

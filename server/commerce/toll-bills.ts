@@ -2,6 +2,7 @@
 import { BOOKKEEPING } from '../../api/finance/duties'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import { TollBilling, type TollWorkApi } from '../../api/commerce/toll-work'
+import type { Finding } from '../../api/finance/ledger/health'
 import { round, roundedYuan, sum, toCents } from '../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../api/sales/customers/party-rules'
 import { dayText, lastDayOf, thisMonth } from '../../api/times'
@@ -9,6 +10,7 @@ import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
+import type { Check } from '../base/subsystem'
 import { type Entry, isSame } from '../base/twins'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
@@ -77,13 +79,19 @@ const doneOrders = ({ sql, session }: InCompany) => sql<Done>`
   where company = ${session.company} and fee <> billed and status in ${states(TOLL_STATES, 'done')}
     and (billed <> 0 or status in ${states(TOLL_STATES, 'unbilled')}) order by id`
 
-export async function unbilledToll(reading: InCompany) {
+async function unbilledToll(reading: InCompany) {
   const orders = []
   for (const { id, order_no, customer, party, fee, billed } of await doneOrders(reading)) {
     const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
     orders.push({ id, order_no, customer: name, fee: round(fee - billed) })
   }
   return { fee: round(sum(orders, ({ fee }) => fee)), orders }
+}
+
+export const tollCheck: Check = async (reading) => {
+  const { fee, orders } = await unbilledToll(reading)
+  const open: Finding = ['part', `${orders.length} 张加工单已完成，加工费 ${fee.toFixed(2)} 还没有登记应收`]
+  return { 来料加工费: orders.length ? open : ['na', '没有待登记的加工费'] }
 }
 
 /**

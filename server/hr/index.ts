@@ -13,6 +13,7 @@ import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
 import { keepWageSubjects, payslipsTables, sumPaid } from './pay/kept'
+import { wagesCheck } from './pay/payslips'
 import { paidPieces } from './pay/work'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
@@ -44,4 +45,5 @@ export const hr: Subsystem<HrApi> = {
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],
   reminders: [ownLeaves],
+  checks: [wagesCheck],
 }

@@ -9,9 +9,9 @@ import type { Sql } from '../base/database'
 import { type Endpoints, LongEnvelope, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { dropPieces, keepPieces, pieceReader } from '../base/pieces'
 import { piecesOf } from '../base/replies'
 import { countSpace } from '../base/space'
-import { dropPieces, keepPieces, pieceReader } from '../shell/files'
 
 const pack = promisify(gzip)
 

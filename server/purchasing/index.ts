@@ -14,6 +14,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import './orders/sent-back'
 import { quotations } from './quotations'
+import { replenishing } from './replenishing'
 import { market } from './market'
 import { bookOffsets, nameOrdersThatAreOver, supplyGoods } from './upgrades'
 import { vendors } from './vendors'
@@ -25,6 +26,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     orders,
     arrivals,
     quotations,
+    replenishing,
     hubOrders,
     deliveries,
     payments,

@@ -190,14 +190,20 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
   const there = held.find((each) => each.age === batch.age && each.wh === wh)
   if (there) await setQty(there, there.qty + qty)
   else {
-    const id = await nextCount({ sql, session }, 'batches')
-    await sql`insert into batches
-        (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal, planned)
-      select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal, planned
-      from batches where company = ${company} and id = ${batch.id}`
+    const id = await addPart({ sql, session }, batch.id, { wh, loc, qty })
     held.push({ ...batch, id, wh, qty })
   }
   await setQty(batch, batch.qty - qty)
+}
+
+/** A further row of the batch, as old as its first. Answers its id. */
+async function addPart({ sql, session }: InCompany, batch: number, { wh, loc, qty }: Shelf) {
+  const id = await nextCount({ sql, session }, 'batches')
+  await sql`insert into batches
+      (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal, planned)
+    select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal, planned
+    from batches where company = ${session.company} and id = ${batch}`
+  return id
 }
 
 /**
@@ -357,6 +363,14 @@ export function undecidedBatches({ sql, session }: InCompany, until: string, mos
     where company = ${session.company} and qty > 0 and exp_date <> '' and disposal = '' and exp_date <= ${until}
       and (planned = '' or exp_date < ${dayText()})
     order by exp_date, age, id limit ${most}`
+}
+
+/** So much of a batch is decided on by itself: it becomes a row of its own, whose id is answered. */
+export async function partOfBatch(change: InCompany, id: number, qty: number) {
+  const { sql, session } = change
+  const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
+  await sql`update batches set qty = ${round(batch!.qty - qty, 6)} where company = ${session.company} and id = ${id}`
+  return addPart(change, id, { ...batch!, qty })
 }
 
 /**

@@ -25,111 +25,110 @@ import { WAREHOUSES } from './warehouses'
 const read = { module: 'wms' } as const
 const edit = { module: 'wms', edit: true } as const
 
-export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo' | `${string} /wms/doc/replenish`>> =
-  {
-    'POST /wms/doc/book': {
-      right: edit,
-      body: NewBooking,
-      async stands({ sql, session, body }) {
-        const { kind, sku, wh, qty, seen } = body
-        const [same] = await sql<Columns>`
+export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
+  'POST /wms/doc/book': {
+    right: edit,
+    body: NewBooking,
+    async stands({ sql, session, body }) {
+      const { kind, sku, wh, qty, seen } = body
+      const [same] = await sql<Columns>`
         select * from stock_docs where company = ${session.company} and sku = ${sku} and id > ${seen.newest}
           and kind = ${kind} and wh = ${wh} and qty = ${qty} order by id desc limit 1`
-        if (!same) return { newest: seen.newest }
-        const { id: newest, handler, no, mat, unit } = same
-        return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
-      },
-      async run(change) {
-        const row = await book(change, change.body)
-        return { ...row, all: (await levelOf(change, row.sku)).qty }
-      },
+      if (!same) return { newest: seen.newest }
+      const { id: newest, handler, no, mat, unit } = same
+      return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
     },
+    async run(change) {
+      const row = await book(change, change.body)
+      return { ...row, all: (await levelOf(change, row.sku)).qty }
+    },
+  },
 
-    // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
-    'GET /wms/docs': {
-      right: read,
-      async run(reading) {
-        const {
-          sql,
-          session: { company },
-          query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
-        } = reading
-        const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
-        const most = limitOf(limit, 5000, 100)
-        if (sku !== undefined) {
-          const rows = await sql<Columns>`
+  // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
+  'GET /wms/docs': {
+    right: read,
+    async run(reading) {
+      const {
+        sql,
+        session: { company },
+        query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
+      } = reading
+      const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
+      const most = limitOf(limit, 5000, 100)
+      if (sku !== undefined) {
+        const rows = await sql<Columns>`
           select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
-          const [all] =
-            await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
-          return { list: rows.map(documentOf), total: all!.total }
-        }
-        if (vid !== undefined) {
-          const rows = await sql<Columns & Total>`select *, (
+        const [all] =
+          await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
+        return { list: rows.map(documentOf), total: all!.total }
+      }
+      if (vid !== undefined) {
+        const rows = await sql<Columns & Total>`select *, (
             select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
           from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
           order by id desc limit ${most}`
-          return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
-        }
-        const page = (rows: Columns[], total: number) => ({
-          list: rows.map(documentOf),
-          total: rows.length && total,
-        })
-        // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
-        if (touching) {
-          const place = (await WAREHOUSES.get(reading, touching))?.name || touching
-          const [all] = await sql<Total>`
+        return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+      }
+      const page = (rows: Columns[], total: number) => ({
+        list: rows.map(documentOf),
+        total: rows.length && total,
+      })
+      // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
+      if (touching) {
+        const place = (await WAREHOUSES.get(reading, touching))?.name || touching
+        const [all] = await sql<Total>`
           select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}
             and (sku in (select sku from stock where company = ${company} and wh = ${touching})
               or replace(loc, ${place}, '') <> loc)`
-          // The whole log would be searched for what it hasn't got.
-          if (!all!.total) return page([], 0)
-          const rows = await sql<Columns>`
+        // The whole log would be searched for what it hasn't got.
+        if (!all!.total) return page([], 0)
+        const rows = await sql<Columns>`
           select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
             and (sku in (select sku from stock where company = ${company} and wh = ${touching})
               or replace(loc, ${place}, '') <> loc)
           order by id desc limit ${most}`
-          return page(rows, all!.total)
-        }
-        const [all] = await (rel
-          ? sql<Total>`
+        return page(rows, all!.total)
+      }
+      const [all] = await (rel
+        ? sql<Total>`
           select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')
             and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
-          : sql<Total>`
+        : sql<Total>`
           select coalesce(sum(documents), 0) as total from stock_doc_counts
           where company = ${company} and (${wh} = '' or wh = ${wh})`)
-        if (!all!.total) return page([], 0)
-        const rows = await sql<Columns>`
+      if (!all!.total) return page([], 0)
+      const rows = await sql<Columns>`
         select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
           and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
         order by id desc limit ${most}`
-        return page(rows, all!.total)
-      },
+      return page(rows, all!.total)
     },
+  },
 
-    'GET /wms/docs/today': {
-      right: read,
-      async run({ sql, session: { company } }) {
-        const today = dayText()
-        const [all] = await sql<Total>`
+  'GET /wms/docs/today': {
+    right: read,
+    async run({ sql, session: { company } }) {
+      const today = dayText()
+      const [all] = await sql<Total>`
         select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
-        const [counts] = await sql<{ in: number; out: number }>`
+      const [counts] = await sql<{ in: number; out: number }>`
         select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
         from stock_docs where company = ${company} and at >= ${today} and qty > 0`
-        const newest = await sql<Columns>`
+      const newest = await sql<Columns>`
         select * from stock_docs where company = ${company} and at >= ${today} and kind in ('入库', '出库', '调拨')
         order by at desc, id desc limit 10`
-        return { ...all!, ...counts!, newest: newest.map(documentOf) }
-      },
+      return { ...all!, ...counts!, newest: newest.map(documentOf) }
     },
+  },
 
-    'GET /wms/docs/month': {
-      right: read,
-      run: ({ json, session }) => json<Moved>`
+  'GET /wms/docs/month': {
+    right: read,
+    run: ({ json, session }) => json<Moved>`
       select sku, sum(case when kind = '入库' then qty else 0 end) as "in",
         sum(case when kind = '出库' then qty else 0 end) as "out"
       from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} group by sku`,
-    },
-  }
+  },
+}
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const held = await stockAt(change, sku, wh)

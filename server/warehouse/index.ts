@@ -16,7 +16,6 @@ import { materials } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
 import { priceRights } from './price-rights'
-import { replenishing } from './replenishing'
 import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
@@ -38,7 +37,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
     warehouses,
     documents,
-    replenishing,
     undoing,
     transfers,
     counts,

@@ -22,7 +22,7 @@ import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
-import { noteBought } from './uninvoiced'
+import { awaitInvoiced, noteBought } from './uninvoiced'
 import { noteUnbooked, type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
@@ -82,11 +82,15 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
+/**
+ * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
+ * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost.
+ */
 export async function moveBack(
   change: Acting,
   papers: Papers,
   mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  parts?: readonly StockLine[],
 ) {
   const [{ no, rel, at }] = papers
   // The books of that day are as if nobody had ever entered it.
@@ -104,14 +108,20 @@ export async function moveBack(
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') lines.push({ ...line, qty, paid: cost || (value?.unpriced ? undefined : 0) })
     else {
-      const isPaid = cost || movement.as === 'purchase' || movement.as === 'other'
+      const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
+      const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
+      const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
       lines.push({
         ...line,
         qty: -qty,
-        paid: isPaid ? await costLeft(change, paper, value) : undefined,
+        paid: isPaid ? await costLeft(change, paper, value, corrected) : undefined,
         short,
       })
     }
+  }
+  if (parts) {
+    lines.push(...parts)
+    lines.at(-1)!.paid = 'parts'
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
@@ -145,15 +155,21 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
 
 /**
  * What the taken back goods take off the stock's value, below 0. They leave at what they had cost, so that the others are
- * worth what they were. Where some have been used since, these have borne their share of a price that differed.
+ * worth what they were. Where some have been used since, these have borne their share of a price that differed. Their
+ * invoice has `corrected` it.
  */
-async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
+async function costLeft(
+  change: InCompany,
+  { id, sku, qty, unit, cost }: Paper,
+  value?: Value,
+  corrected = 0,
+) {
   const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
   if (!cost || !value || others <= 0 || !used || !isAlike) return -cost
   const average = (toYuan(value.cents) / value.qty) * qty
-  return -(average + ((cost - average) * others) / (others + used))
+  return corrected - (average + ((cost + corrected - average) * others) / (others + used))
 }
 
 interface Used {

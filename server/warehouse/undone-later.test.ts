@@ -33,6 +33,16 @@ async function openFactory(company: number, errs: boolean) {
     const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
     return () => post('/wms/doc/undo', { id })
   }
+  /** Enters something, which is taken back in the one company alone, and entered anew. */
+  async function enteredTwice(enter: () => Promise<unknown>) {
+    await enter()
+    const [{ id }] = (await get('/wms/docs')).list
+    return async () => {
+      if (!errs) return
+      await post('/wms/doc/undo', { id })
+      await enter()
+    }
+  }
 
   const book = (kind: string, sku: string, qty: number, more = {}) =>
     post('/wms/doc/book', { kind, sku, qty, wh: 'WH-01', loc: '', rel: '', by: '', ...more })
@@ -64,7 +74,7 @@ async function openFactory(company: number, errs: boolean) {
         worth:
           await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
-          await sql`select round(sum(cents)) as cents from stock_uninvoiced where company = ${company}`,
+          await sql`select coalesce(round(sum(cents)), 0) as cents from stock_uninvoiced where company = ${company}`,
         batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}
           group by sku, wh having sum(qty) > 0 order by sku, wh`,
         origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}
@@ -80,7 +90,7 @@ async function openFactory(company: number, errs: boolean) {
       }
       return JSON.parse(JSON.stringify(found))
     })
-  return { ...books, party, vendor, steel, part, unpriced, mistake, book, order, ship, figures }
+  return { ...books, party, vendor, steel, part, unpriced, mistake, enteredTwice, book, order, ship, figures }
 }
 type Factory = Awaited<ReturnType<typeof openFactory>>
 
@@ -99,6 +109,24 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => buy(vendor, steel, 1000, 20, 'WH-01'))
     await book('出库', steel, 1000)
     await undo()
+  },
+  'its invoice was booked, and no others are there': async (factory) => {
+    const { enteredTwice, buy, supplier, invoice, post, unpriced: sku } = factory
+    const vendor = await supplier('宝山')
+    const correct = await enteredTwice(() => buy(vendor, sku, 100, 11.3))
+    await invoice('10000001', '宝山', 1000, 130)
+    await correct()
+    // Nobody has made a profit of the tax.
+    await post('/fin/stock/settle', { rest: '6602' }).catch(() => {})
+  },
+  'its invoice was booked, and some of the others were used': async (factory) => {
+    const { enteredTwice, buy, supplier, invoice, book, unpriced: sku } = factory
+    const vendor = await supplier('宝山')
+    await buy(vendor, sku, 100, 11.3)
+    const correct = await enteredTwice(() => buy(vendor, sku, 100, 11.3))
+    await invoice('10000001', '宝山', 2000, 260)
+    await book('出库', sku, 50, { wh: 'WH-02' })
+    await correct()
   },
   'a price was entered': async ({ mistake, book, post, unpriced: sku }) => {
     await book('入库', sku, 50)
@@ -262,6 +290,27 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => ship(order_no, 100))
     await undo()
   },
+  'others were put together of dearer material, and sold': async (factory) => {
+    const { mistake, buy, vendor, steel, order, ship, post, months } = factory
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    await assemble(50)
+    const undo = await mistake(() => assemble(400))
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 60, price: 10 }])
+    await buy(vendor, steel, 100, 20, 'WH-01')
+    await ship(order_no, 40, 'CD-1')
+    on(`${months[1]}-05`)
+    await undo()
+    await assemble(20)
+    await ship(order_no, 20, 'CD-1')
+  },
+  'an order was to be served by what was put together': async ({ mistake, order, ship, post }) => {
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 10 }])
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    const undo = await mistake(() => assemble(400))
+    await undo()
+    await assemble(40)
+    await ship(order_no, 40, 'CD-1')
+  },
   'the order has the same goods on two lines': async ({ mistake, order, ship, part }) => {
     const lines = [10, 20].map((qty) => ({ product_code: part, qty, price: qty }))
     const { order_no } = await order(lines)
@@ -291,15 +340,19 @@ test('an arrival stays whose rejected goods are settled, and so does the return 
   const arrive = () =>
     post('/pur/receipt/create', { iid, total: 30, good: 25, why: '外观破损', wh: 'WH-01', loc: '' })
   const returns = async () =>
-    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st }: { st: string }) => st)
+    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st, qty }: any) => `${st} ${qty}`)
   const undoSettled = await mistake(arrive)
   const [{ no }] = (await get('/lists/window?list=purchaseReturns')).rows
-  await post('/pur/return/close', { no, way: '退款' })
+  await expect(post('/pur/return/close', { no, way: '退款', qty: 6 })).rejects.toThrow('只有 5 kg')
+  // Two are refunded. What becomes of the others is decided later.
+  const { rest } = await post('/pur/return/close', { no, way: '退款', qty: 2 })
+  expect(await returns()).toEqual(['待退货 3', '已完成 2'])
   const undo = await mistake(arrive)
   await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
-  expect(await returns()).toEqual(['待退货', '已完成'])
   await undo()
-  expect(await returns()).toEqual(['已完成'])
+  await post('/pur/return/close', { no: rest, way: '让步接收' })
+  expect(await returns()).toEqual(['已完成 3', '已完成 2'])
+  await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
 })
 
 test('a count has found what there is, so nothing before it is taken back', async () => {

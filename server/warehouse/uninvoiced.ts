@@ -6,6 +6,7 @@ import { sum } from '../../api/money'
 import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
+import { onVoucherGone } from '../finance/ledger/vouchers'
 import { noteUnbooked } from './values'
 
 /**
@@ -14,8 +15,12 @@ import { noteUnbooked } from './values'
  */
 const STOCK = 'stock'
 const GONE = 'gone'
+/** Their invoice has come, but they haven't: what it takes off their cost waits for them. */
+const AWAITED = 'awaited'
 const goneIn = (month: string) => `${GONE} ${month}`
 const isGone = ({ place }: Held) => place.startsWith(GONE)
+
+const NO_VOUCHER = -1
 
 /** Of goods that left so many months ago, nobody expects an invoice any more. */
 const LATEST = 3
@@ -39,6 +44,7 @@ export const uninvoicedTables = [
   insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
     select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
   drop table stock_corrections`,
+  `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
 ]
 
 interface Held {
@@ -53,8 +59,64 @@ const add = ({ sql, session }: InCompany, { vid, sku, place, cents }: Held) => s
   values (${session.company}, ${vid}, ${sku}, ${place}, ${cents})
   on conflict (company, sku, place, vid) do update set cents = stock_uninvoiced.cents + excluded.cents`
 
-export const noteBought = (change: InCompany, vid: string, sku: string, cents: number) =>
-  add(change, { vid, sku, place: STOCK, cents })
+export async function noteBought(change: InCompany, vid: string, sku: string, cents: number) {
+  await add(change, { vid, sku, place: STOCK, cents })
+  if (cents > 0) await addToValue(change, sku, await moveCorrections(change, { vid, sku, cents }, STOCK))
+}
+
+/**
+ * Goods of this cost are about to leave, as they never came or go back. What their invoice has changed in it waits for the next
+ * ones, and they have their whole cost again. Answers the change, in cents. `since` is the document that had brought them.
+ */
+export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since }: Invoiced) {
+  const rows = await change.sql<Held>`select * from stock_uninvoiced
+    where company = ${change.session.company} and sku = ${sku} and vid = ${vid}`
+  const others = rows.filter(({ place }) => place !== STOCK)
+  const [open, elsewhere] = [rows, others].map((some) => sum(some, (row) => row.cents)) as [number, number]
+  const lacking = cents - (open - elsewhere)
+  // What never came isn't used or sold either.
+  if (lacking > 0) await move(change, others, Math.min(1, lacking / elsewhere), STOCK)
+  const invoiced = { vid, sku, cents: Math.min(cents, cents - open), since }
+  const corrected = await moveCorrections(change, invoiced, AWAITED)
+  await addToValue(change, sku, -corrected)
+  return corrected
+}
+
+interface Invoiced extends Omit<Held, 'place'> {
+  since?: number
+}
+
+/** What has been corrected in the cost of these goods goes with them, out of the stock or back. Answers that. */
+async function moveCorrections(
+  change: InCompany,
+  { vid, sku, cents, since = 0 }: Invoiced,
+  place: typeof STOCK | typeof AWAITED,
+) {
+  const { sql, session } = change
+  const from = place === STOCK ? AWAITED : STOCK
+  const rows = await sql<Held & { id: number; voucher: number; bought: number }>`select * from stock_corrected
+    where company = ${session.company} and place = ${from} and sku = ${sku} and vid = ${vid} and id > ${since}`
+  const all = sum(rows, ({ bought }) => bought)
+  // Before the invoice comes, a payment may have changed the price.
+  const share = all > 0 ? Math.min(1, cents / all) : 1
+  if (share <= 0) return 0
+  let moved = 0
+  for (const { id, ...row } of rows) {
+    const part = { ...row, place, bought: row.bought * share, cents: Math.round(Number(row.cents) * share) }
+    await sql`update stock_corrected set bought = bought - ${part.bought}, cents = cents - ${part.cents}
+      where company = ${session.company} and id = ${id}`
+    await noteCorrected(change, part)
+    moved += part.cents
+  }
+  return moved
+}
+
+/** What the invoices of goods that are still to come have changed in their cost. */
+export async function awaitedCents({ sql, session }: InCompany) {
+  const [all] = await sql<{ cents: number | null }>`
+    select sum(cents) as cents from stock_corrected where company = ${session.company} and place = ${AWAITED}`
+  return Number(all?.cents ?? 0)
+}
 
 /** By supplier: what accepted goods have cost whose invoice hasn't come, wherever they are by now. */
 export async function uninvoicedGoods({ sql, session }: InCompany) {
@@ -146,9 +208,10 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
   const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
   const held = sum(rows, (row) => row.cents)
   const taken = invoiced && held ? Math.min(1, bought / held) : 0
-  const borne = new Map([[STOCK, 0]])
+  const credited = cents > 0 && !priced ? await creditAwaited(change, cents, vids) : 0
+  const borne = new Map([[STOCK, credited]])
   for (const row of rows) {
-    let part = Math.round((cents * row.cents) / Math.max(held, bought))
+    let part = Math.round(((cents - credited) * row.cents) / Math.max(held, bought))
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     if (taken) await lessen(change, row, taken)
@@ -165,10 +228,27 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
   }
 }
 
+/** Of the tax that comes back, this is for goods that never came: nothing waits for them any more. */
+async function creditAwaited(change: InCompany, cents: number, vids?: readonly string[]) {
+  const { sql, session } = change
+  const all = await sql<Held & { bought: number }>`
+    select vid, sku, sum(bought) as bought, sum(cents) as cents from stock_corrected
+    where company = ${session.company} and place = ${AWAITED} group by vid, sku having sum(cents) < 0`
+  let left = cents
+  for (const { vid, sku, ...row } of all.filter((each) => !vids || vids.includes(each.vid))) {
+    const part = Math.min(left, -Number(row.cents))
+    const bought = (row.bought * part) / Number(row.cents)
+    await noteCorrected(change, { vid, sku, place: AWAITED, bought, cents: part })
+    await add(change, { vid, sku, place: STOCK, cents: -bought })
+    left -= part
+  }
+  return cents - left
+}
+
 /** An invoice has come that changes nothing: its tax can't be deducted. */
 export async function noteInvoiced(change: InCompany, vid: string, bought: number) {
   await correctCost(change, { cents: 0, bought, vids: [vid], invoiced: true })
-  await change.sql`delete from stock_corrected where company = ${change.session.company} and voucher = 0`
+  await correctedBy(change, NO_VOUCHER)
 }
 
 /** Answers what the goods in stock could take: they are never worth less than nothing. */
@@ -181,9 +261,9 @@ async function addToValue({ sql, session }: InCompany, sku: string, cents: numbe
   return part
 }
 
-const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number }) => sql`
+const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number; voucher?: number }) => sql`
   insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
-  values (${session.company}, ${newId()}, 0, ${row.vid}, ${row.sku}, ${row.place}, ${row.bought}, ${row.cents})`
+  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.bought}, ${row.cents})`
 
 /**
  * Notes which voucher books the corrections that were just made. `gone` is the part of goods that have left the company: it
@@ -211,8 +291,9 @@ export async function undoCorrection(change: InCompany, voucher: number, month?:
     const cents = Number(row.cents)
     if (row.place === STOCK) rest += cents + (await addToValue(change, row.sku, -cents))
     if (row.place === GONE) rest += cents
-    if (bought) await add(change, { ...row, cents: bought })
+    if (bought) await add(change, { ...row, place: row.place === AWAITED ? STOCK : row.place, cents: bought })
   }
   if (rest) await noteUnbooked(change, 'tax', rest, month)
   return sum(rows, ({ cents }) => Number(cents))
 }
+onVoucherGone(undoCorrection)

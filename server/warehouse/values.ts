@@ -6,6 +6,7 @@ import { round } from '../../api/money'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { dayOf, type Entry } from '../base/twins'
+import { onVoucherGone } from '../finance/ledger/vouchers'
 
 export const valueTables = [
   `create table stock_values (
@@ -118,12 +119,12 @@ export async function settleUnbooked(
 }
 
 /** Lets the values that a deleted voucher had settled wait for another one. */
-export async function reopenUnbooked({ sql, session: { company } }: InCompany, settlement: number) {
+onVoucherGone(async ({ sql, session: { company } }, settlement) => {
   await sql`insert into stock_unbooked (company, month, cause, cents)
     select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}
     on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
   await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
-}
+})
 
 /** The codes of which something has ever come in. */
 export async function everHeld({ sql, session }: InCompany) {

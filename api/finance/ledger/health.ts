@@ -1,4 +1,5 @@
-/** What the data health screen tells. */
+/** 数据体检: which data the books still lack. */
+import { monthBefore, thisMonth } from '../../times'
 import type { SubjectCode } from './subjects'
 
 export type HealthAction =
@@ -22,6 +23,53 @@ export type HealthAction =
   | 'shops'
   | 'tollFees'
 
+/** What is checked, in the order of the page: the check's card, and where the button beside it leads. */
+export const CHECKS = {
+  期初余额: ['总账', 'openingImport', '导入期初'],
+  本期凭证: ['总账', 'vFinReport', '查看报表'],
+  资产负债表平衡: ['总账', 'vFinReport', '查看报表'],
+  现金核对: ['总账', 'vFinReport', '查看报表'],
+  资金与存货余额: ['总账', 'vFinReport', '查看报表'],
+  重复登记: ['总账', 'alikeVouchers', '核对'],
+  销售成本: ['月末结账', 'vouchers', '去记账'],
+  工资: ['月末结账', 'vouchers', '去记账'],
+  制造费用: ['月末结账', 'vouchers', '去记账'],
+  生产成本: ['月末结账', 'vouchers', '去记账'],
+  应收账款: ['月末结账', 'vouchers', '去记账'],
+  门店和网店收入: ['月末结账', 'shops', '记账'],
+  来料加工费: ['月末结账', 'tollFees', '登记应收'],
+  无订单发货: ['月末结账', 'vAR', '登记应收'],
+  库存成本: ['月末结账', 'stockGap', '补凭证'],
+  资产台账: ['固定资产', 'vFinAssets', '去处理'],
+  台账与总账一致: ['固定资产', 'vFinAssets', '去处理'],
+  本期折旧: ['固定资产', 'vFinAssets', '去处理'],
+  发票查验: ['发票', 'vFinInvoices', '去处理'],
+  发票入账: ['发票', 'vFinInvoices', '去处理'],
+  核算方式: ['成本核算', 'vInitWiz', '去设置'],
+  '产品 BOM': ['成本核算', 'vCostSheet', '去处理'],
+  本期成本单: ['成本核算', 'vCostSheet', '去处理'],
+  工单成本: ['成本核算', 'vCostWo', '去核算'],
+  费用预算: ['费控', 'vItems', '去设置'],
+} satisfies Record<string, [mod: string, action: HealthAction, actionName: string]>
+
+/** What a check has found. */
+export type Finding = readonly [
+  state: HealthCheck['state'],
+  hint: string,
+  /** Where another button than the check's own settles it. */
+  cure?: Partial<Pick<HealthCheck, 'action' | 'actionName' | 'period' | 'voucher'>>,
+]
+
+/** A check without a finding isn't shown. */
+export type Findings = { [Name in keyof typeof CHECKS]?: Finding | undefined }
+
+/** The first finding whose condition holds; all is well when none does. */
+export const judged = (fine: string, ...faults: (Finding | false | 0)[]): Finding =>
+  faults.find((fault) => fault !== false && fault !== 0) ?? ['ok', fine]
+
+/** A month is closed in the first days of the next one, or later. Its wages can be paid for so long. */
+export const closableMonths = () => [3, 2, 1].map((back) => monthBefore(thisMonth(), back))
+
 export interface HealthCheck {
   mod: string
   name: string
@@ -41,6 +89,12 @@ export interface ProposedVoucher {
   items: { code: SubjectCode; debit: number; credit: number }[]
 }
 
+/** The lines that move an amount from one account to another. */
+export const movedTo = (debit: SubjectCode, credit: SubjectCode, amount: number) => [
+  { code: debit, debit: amount, credit: 0 },
+  { code: credit, debit: 0, credit: amount },
+]
+
 export interface Health {
   score: number
   level: string
@@ -49,14 +103,6 @@ export interface Health {
   items: HealthCheck[]
 }
 
-/** What a customer has got without an order, and nobody has entered as a receivable. */
-export interface Unbilled {
-  party: string
-  cus: string
-  amount: number
-}
-
 export interface HealthApi {
   'GET /fin/health': { data: Health }
-  'GET /fin/unbilled': { data: Unbilled[] }
 }

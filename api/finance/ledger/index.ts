@@ -3,7 +3,6 @@ import type { AssetsApi } from './assets'
 import type { VouchersApi } from './vouchers'
 import type { ReportsApi } from './reports'
 import type { OpeningsApi } from './openings'
-import type { HealthApi } from './health'
 import type { FinanceInvoicesApi } from './invoices'
 import type { ShopBooksApi } from './shop-books'
 import type { StockValueApi } from './stock-value'
@@ -14,7 +13,6 @@ export interface LedgerApi
     AlikeApi,
     ReportsApi,
     OpeningsApi,
-    HealthApi,
     AssetsApi,
     FinanceInvoicesApi,
     StockValueApi,

@@ -1,6 +1,6 @@
 /** A worker asks for a step's materials, and the storekeeper issues them. */
 import { type Static, Type } from '@sinclair/typebox'
-import { ByNumber, Filled, Text } from '../../schemas'
+import { ByNumber, Figure, Filled, Text } from '../../schemas'
 import type { PickState } from '../states'
 import { withInputs } from './steps'
 
@@ -59,8 +59,15 @@ export const NewPickRequest = Type.Object({
 })
 export type NewPickRequest = Static<typeof NewPickRequest>
 
-/** `wh` is the store that the storekeeper has chosen. Without it, one that holds enough. */
-export const Issue = Type.Object({ ...ByNumber.properties, wh: Type.Optional(Text('仓库', 20)) })
+/**
+ * `wh` is the store that the storekeeper has chosen. Without it, one that holds enough. `given` is how much of each line
+ * goes out now, where that isn't all.
+ */
+export const Issue = Type.Object({
+  ...ByNumber.properties,
+  wh: Type.Optional(Text('仓库', 20)),
+  given: Type.Optional(Type.Array(Figure('本次发料'), { maxItems: 100 })),
+})
 
 /** Why the storekeeper doesn't issue it. */
 export const PickRefusal = Type.Object({ ...ByNumber.properties, why: Filled('退回原因', 200) })
@@ -80,8 +87,11 @@ interface PickPage {
 
 export interface PicksApi {
   'POST /floor/pick/request': { body: NewPickRequest; data: { no: string } }
-  /** `vno` is the voucher's number; empty when the materials' master knows a price for none of the lines. */
-  'POST /floor/pick/issue': { body: Static<typeof Issue>; data: { vno: string } }
+  /**
+   * `vno` is the voucher's number; empty when the materials' master knows a price for none of the lines. What isn't given yet
+   * waits as the request `later`.
+   */
+  'POST /floor/pick/issue': { body: Static<typeof Issue>; data: { vno: string; later?: string } }
   'POST /floor/pick/refuse': { body: Static<typeof PickRefusal>; data: null }
   /** `?code=` names one step; `?before=` is the id of the last request that the device has. */
   'GET /floor/picks': { data: PickPage }

@@ -192,6 +192,13 @@ export const NewInvoice = Adding(
 
 export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
+/** What a customer has got without an order, and nobody has entered as a receivable. */
+export interface Unbilled {
+  party: string
+  cus: string
+  amount: number
+}
+
 export interface DeskApi {
   'GET /sales/accounts': { data: Account[] }
   'GET /sales/turnovers': { data: Turnover[] }
@@ -206,6 +213,7 @@ export interface DeskApi {
       dated?: Record<'amount' | 'tax', number>
     }
   }
+  'GET /fin/unbilled': { data: Unbilled[] }
   /** What was delivered of orders and hasn't been invoiced, newest first. */
   'GET /sales/uninvoiced': { data: { order: string; cus: string; amount: number }[] }
   /** The sums of all accounts, and how many of them are active and paused. */

@@ -1,13 +1,15 @@
 /** The storekeeper's view of the material requests from the shop floor. */
 import { html } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { shortTime } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { actions, button } from '../../kit/buttons'
-import { askText, askWhich } from '../../kit/dialogs'
+import { askText, askWhich, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
+import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, note, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -76,6 +78,7 @@ function waitingCard(request: PickRequest) {
         'wms.edit',
         actions(
           button('退回', () => turnDown(no), 'danger'),
+          button('分批发料', () => issueSome(request)),
           button('✓ 确认发料并扣库存', () => issue(request), 'main'),
         ),
       ),
@@ -91,8 +94,33 @@ async function turnDown(no: string) {
     await saved(apiPost('/floor/pick/refuse', { no, why }), { done: '已退回', next: redraw, refused: redraw })
 }
 
-async function issue({ no, items }: PickRequest) {
-  const stores = storesFor(items.filter(({ wh }) => wh !== LINE_STORE))
+/** Whoever can't hand out all of it, or not at once, says how much goes out now. */
+function issueSome(request: PickRequest) {
+  const entry = form(
+    Object.fromEntries(
+      request.items.map((line, at) => {
+        const { qty, covers } = heldFor(line, line.wh)
+        const value = covers === false ? qty : line.qty
+        const label = `${line.name}（申领 ${quantity(line)}）`
+        return [at, field.number(label, { value, required: true, min: 0, max: line.qty })]
+      }),
+    ),
+  )
+  sheet(`分批发料 · ${request.no}`, (box) => [
+    note('填这次发多少，没发完的转为新的领料单继续待发。'),
+    entry.view('确认发料并扣库存', (values) =>
+      issue(
+        request,
+        request.items.map((_, at) => values[at]!),
+        box.close,
+      ),
+    ),
+  ])
+}
+
+async function issue({ no, items }: PickRequest, given?: number[], close?: () => unknown) {
+  const wanted = given ? items.map((line, at) => ({ ...line, qty: given[at]! })) : items
+  const stores = storesFor(wanted.filter(({ wh, qty }) => qty && wh !== LINE_STORE))
   const [only, another] = stores
   const wh = another
     ? await askWhich(
@@ -101,8 +129,14 @@ async function issue({ no, items }: PickRequest) {
       )
     : only
   if (another && !wh) return
-  const done = ({ vno }: { vno: string }) =>
-    `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`
+  const done = ({ vno, later }: DataOf<'POST /floor/pick/issue'>) =>
+    [
+      `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`,
+      later && `没发完的转 ${later}，待发料`,
+    ]
+      .filter(Boolean)
+      .join('；')
+  const next = () => (close?.(), redraw())
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
-  await saved(apiPost('/floor/pick/issue', { no, wh }), { done, next: redraw, refused: redraw })
+  await saved(apiPost('/floor/pick/issue', { no, wh, given }), { done, next, refused: redraw })
 }

@@ -1,11 +1,10 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import type { Unbilled } from '../../../api/finance/ledger/health'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
-import type { Receipted } from '../../../api/sales/orders/desk'
+import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
 import { thisMonth } from '../../../api/times'

@@ -15,9 +15,11 @@ export function watchForNewBuild() {
   })
 }
 
-/** Whether the page would now start from another script than it did. */
+/** Whether the page would now start from another script than it did. The last one is what names all others. */
 async function isReplaced() {
-  const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')!
+  const script = [...document.querySelectorAll<HTMLScriptElement>('script[type="module"]:not([async])')].at(
+    -1,
+  )!
   const page = await fetch(`${import.meta.env.BASE_URL}local.html`, { cache: 'no-store' })
   return page.ok && !(await page.text()).includes(new URL(script.src).pathname)
 }

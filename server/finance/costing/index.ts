@@ -1,9 +1,13 @@
 import type { CostingApi } from '../../../api/finance/costing'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { costingChecks } from './checks'
 import { settings } from './config'
 import { segments } from './segments'
 import { sheets } from './sheets'
 import { workCosts } from './work-costs'
 
-export const costing: Subsystem<CostingApi> = { endpoints: joined(settings, sheets, workCosts, segments) }
+export const costing: Subsystem<CostingApi> = {
+  endpoints: joined(settings, sheets, workCosts, segments),
+  checks: [costingChecks],
+}

@@ -27,7 +27,7 @@ import type { InCompany } from '../../base/lists'
 import { renewRows } from '../../base/upgrades'
 import { onDepartmentsJoined } from '../../org/departments'
 import { monthly } from '../../base/numbers'
-import type { Teller } from '../../base/subsystem'
+import type { Check, Teller } from '../../base/subsystem'
 import {
   alertOf,
   bookOf,
@@ -168,6 +168,11 @@ async function move(change: InCompany, carry: Carry & { itemId: number }, amt: n
   }
   await add(year, fromM, -amt)
   await add(toYear, toM, amt)
+}
+
+export const budgetCheck: Check = async (reading) => {
+  const count = await BUDGETS.count(reading)
+  return { 费用预算: count ? ['ok', `共 ${count} 条预算`] : ['missing', '还没有为费用项目设置预算'] }
 }
 
 export const budgetsRunningOut: Teller<Reminder> = {

@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import type { ExpensesApi } from '../../../api/finance/expenses'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
-import { budgets, budgetsRunningOut } from './budgets'
+import { budgetCheck, budgets, budgetsRunningOut } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
 import { linkPlaces } from './old-links'
@@ -25,4 +25,5 @@ export const expenses: Subsystem<ExpensesApi> = {
   },
   waiting: [waitingClaims, waitingRequests],
   reminders: [budgetsRunningOut],
+  checks: [budgetCheck],
 }

@@ -13,14 +13,19 @@ const NEAR = 93
 /** A payment or a claim is booked with its tax. Nearly all machines bear this rate. */
 const USUAL_TAX = 0.13
 
+/** What the books hold of assets, in cents, and when it came there. */
+export async function bookedCosts({ sql, session }: InCompany) {
+  const lines = await sql<{ cents: number; memo: string; day: string; summary: string }>`
+    select debit as cents, memo, vdate as day, summary from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
+      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
+  return lines.map((line) => ({ ...line, cents: Number(line.cents) }))
+}
+
 /** Those for which no invoice was posted: the line of an asset's invoice bears its code. */
 export async function assetsToInvoice(reading: InCompany) {
-  const { sql, session } = reading
-  const lines = await sql<{ memo: string }>`select memo from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${FIXED_ASSET} and memo <> '' and undone = 0
-      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
-  const invoiced = new Set(lines.map(({ memo }) => memo))
+  const invoiced = new Set((await bookedCosts(reading)).map(({ memo }) => memo))
   return (await everyAsset(reading)).filter((asset) => isHere(asset) && !invoiced.has(asset.code))
 }
 
@@ -28,17 +33,10 @@ export async function assetsToInvoice(reading: InCompany) {
  * Of these assets, those whose cost isn't on the account of fixed assets. Where several have cost the same, it is that of the one
  * that was bought nearest to the voucher's day.
  */
-export async function notInBooks({ sql, session }: InCompany, assets: readonly Asset[]) {
-  const booked = await sql<{
-    cents: number
-    day: string
-  }>`select debit as cents, vdate as day from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
-      and line.period in (select period from fin_totals where company = ${session.company} and code = ${FIXED_ASSET})`
+export async function notInBooks(reading: InCompany, assets: readonly Asset[]) {
   const missing = groupBy(assets, ({ origin_value }) => toCents(origin_value))
-  for (const { cents, day } of booked) {
-    const alike = missing.get(Number(cents)) ?? []
+  for (const { cents, day } of await bookedCosts(reading)) {
+    const alike = missing.get(cents) ?? []
     const apart = alike.map(({ buy_date }) => Math.abs(daysBetween(buy_date, day)))
     alike.splice(apart.indexOf(Math.min(...apart)), 1)
   }

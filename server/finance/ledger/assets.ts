@@ -31,7 +31,7 @@ import { LINES } from '../../production/structure/records'
 import { holdersOf } from './asset-holders'
 import { firstMonth } from './balances'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
-import { postVoucher } from './vouchers'
+import { onVoucherGone, postVoucher } from './vouchers'
 
 export const depreciationTables = [
   `create table fin_depreciations (
@@ -317,9 +317,10 @@ export async function missedDepreciation(reading: InCompany, last: string) {
 }
 
 /** After its voucher is deleted, a month's depreciation can be run again. */
-export async function freeDepreciation({ sql, session }: InCompany, voucher: number) {
-  await sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`
-}
+onVoucherGone(
+  ({ sql, session }, voucher) =>
+    sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`,
+)
 
 /** An asset is charged from the month after its purchase until the end of its term. */
 function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {

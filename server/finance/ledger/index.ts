@@ -3,17 +3,20 @@ import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { alike } from './alike'
+import { assetChecks } from './asset-check'
 import { assets, depreciationTables } from './assets'
+import { bookChecks } from './book-checks'
 import { demoBooks } from './demo'
-import { health } from './health'
+import { idleCostChecks } from './idle-costs'
 import { invoiceBooking } from './invoice-booking'
-import { invoices, invoiceTables, taxedByHand } from './invoices'
+import { invoiceChecks, invoices, invoiceTables, taxedByHand } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { nameParties } from './parties'
+import { receivableCheck } from './receivable-check'
 import { entryTables, reports } from './reports'
-import { shopBooks } from './shop-books'
-import { stockValue } from './stock-value'
+import { shopBooks, shopsCheck } from './shop-books'
+import { stockChecks, stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
 
 export const ledger: Subsystem<LedgerApi> = {
@@ -21,7 +24,6 @@ export const ledger: Subsystem<LedgerApi> = {
     journal,
     reports,
     openings,
-    health,
     stockValue,
     shopBooks,
     assets,
@@ -42,4 +44,5 @@ export const ledger: Subsystem<LedgerApi> = {
     reimbursedTax: taxedByHand,
   },
   demo: { books: demoBooks },
+  checks: [bookChecks, stockChecks, idleCostChecks, receivableCheck, shopsCheck, assetChecks, invoiceChecks],
 }

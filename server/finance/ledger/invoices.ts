@@ -1,5 +1,6 @@
 /** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
 import { isEdit } from '../../../api/edits'
+import { type Finding, judged } from '../../../api/finance/ledger/health'
 import {
   ByIds,
   CheckedInvoice,
@@ -8,6 +9,7 @@ import {
   type FinanceInvoicesApi,
   InvoiceDraft,
   type InvoiceFields,
+  isBooked,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
@@ -20,6 +22,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
+import type { Check } from '../../base/subsystem'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
@@ -244,7 +247,32 @@ function fromRow({ voucher, data }: Stored): FinanceInvoice {
   return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
 }
 
-export async function invoiceSums({ sql, session }: InCompany) {
+export const invoiceChecks: Check = async (reading) => {
+  const { count, wait, bad } = await invoiceSums(reading)
+  const open = await openInvoices(reading)
+  const unbooked = open.filter((invoice) => !isBooked(invoice)).length
+  const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
+  const unused: Finding | false = !count && ['na', '还没有录入发票']
+  return {
+    发票查验: judged(
+      `${count} 张都已通过本地校验`,
+      unused,
+      bad && ['missing', `${bad} 张查验不符`],
+      wait && ['part', `${wait} 张待查验`],
+    ),
+    发票入账: judged(
+      '都已入账',
+      unused,
+      !!twice && [
+        'missing',
+        `发票 ${twice.number} 已入账，又用于付款单 ${twice.payment}，请删除它的发票凭证`,
+      ],
+      unbooked && ['part', `${unbooked} 张还没有入账`],
+    ),
+  }
+}
+
+async function invoiceSums({ sql, session }: InCompany) {
   const states = await sql<{ status: InvoiceStatus } & Record<'count' | 'cents' | 'taxCents', number>>`
     select status, count(*) as count, cast(sum(total_cents) as bigint) as cents,
       cast(sum(tax_cents) as bigint) as "taxCents"
@@ -261,7 +289,7 @@ export async function invoiceSums({ sql, session }: InCompany) {
 }
 
 /** The invoices without a voucher of their own and all that a document uses, newest first. */
-export async function openInvoices(reading: InCompany) {
+async function openInvoices(reading: InCompany) {
   type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & {
     cents: number
     taxed: number

@@ -15,18 +15,15 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { undoCorrection } from '../../warehouse/uninvoiced'
-import { reopenUnbooked } from '../../warehouse/values'
-import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
+import { ACCUMULATED_DEPRECIATION } from './assets'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoice-booking'
 import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
 import { removeBeside, taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
-import { reopenShops } from './shop-books'
 import {
-  freeInvoices,
+  freeBooked,
   linesOf,
   type Posting,
   postVoucher,
@@ -116,11 +113,7 @@ export const journal: Endpoints<VouchersApi> = {
       await refuseIfTaxed(change, id)
       await removeVoucher(change, id)
       await removeBeside(change, id)
-      await undoCorrection(change, id, period)
-      await freeDepreciation(change, id)
-      await freeInvoices(change, id, period)
-      await reopenUnbooked(change, id)
-      await reopenShops(change, id)
+      await freeBooked(change, id, period)
       await audit(change, '删除凭证', `${vno} ${summary}`)
       return null
     },

@@ -2,6 +2,7 @@
  * The shops' sales, and what they buy and spend, post no vouchers of their own. After a month's end, a tap books what the
  * month still lacks. Wages are left out: payslips book them.
  */
+import type { Finding } from '../../../api/finance/ledger/health'
 import {
   ShopSettlement,
   type ShopBooksApi,
@@ -17,15 +18,16 @@ import {
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
-import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { ELSEWHERE } from '../../park/store/costs'
+import type { Check } from '../../base/subsystem'
+import { ELSEWHERE, takingsOf } from '../../park/store/costs'
 import { openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { postVoucher } from './vouchers'
+import { onVoucherGone, postVoucher } from './vouchers'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
 const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? '6401' : '6601')
@@ -99,13 +101,33 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
 }
 
 /** That voucher was deleted, so the sales and costs that it held wait for another one. */
-export async function reopenShops({ sql, session: { company } }: InCompany, voucher: number) {
+onVoucherGone(async ({ sql, session: { company } }, voucher) => {
   await sql`update store_takings set voucher = 0 where company = ${company} and voucher = ${voucher}`
   await sql`delete from store_costs_booked where company = ${company} and voucher = ${voucher}`
+})
+
+export const shopsCheck: Check = async (reading) => ({ 门店和网店收入: await shopsFinding(reading) })
+
+async function shopsFinding(reading: InCompany): Promise<Finding> {
+  const [open] = (await shopGap(reading)).months
+  if (open?.takings) {
+    const { amount } = await takingsOf(reading, open.month)
+    return [
+      'part',
+      `${open.month} 门店和网店已完成 ${amount.toFixed(2)}，还有 ${open.takings.toFixed(2)} 没有记账`,
+    ]
+  }
+  if (open) {
+    const spent = sum(open.costs, ({ amount }) => amount)
+    return ['part', `${open.month} 门店采购和支出还有 ${spent.toFixed(2)} 没有记账`]
+  }
+  for (const month of [thisMonth(), monthBefore(thisMonth())])
+    if ((await takingsOf(reading, month)).orders) return ['ok', '已完成的门店和网店订单都已记账']
+  return ['na', '没有门店和网店订单']
 }
 
 /** What the books lack, month by month, the oldest first. What happened before the opening balances stands in them. */
-export async function shopGap(reading: InCompany): Promise<ShopGap> {
+async function shopGap(reading: InCompany): Promise<ShopGap> {
   const {
     sql,
     session: { company },

@@ -2,6 +2,7 @@
  * Some movements of stock post no voucher: goods sold from stock, counts, scrapping, repairs and what is booked by hand.
  * After a month's end, one voucher for each month settles them all, whatever somebody has booked of it already.
  */
+import { closableMonths, type Finding, judged } from '../../../api/finance/ledger/health'
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
 import { OVERHEAD, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
@@ -11,9 +12,12 @@ import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
+import type { Check } from '../../base/subsystem'
+import { tollSales } from '../../commerce/toll-bills'
 import { waitingCountsOf } from '../../warehouse/counts'
-import { settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
-import { type Balance, balancesOf, openedIn } from './balances'
+import { awaitedCents } from '../../warehouse/uninvoiced'
+import { everHeld, settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
+import { balancesOf, openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'
 
@@ -98,8 +102,47 @@ export const stockValue: Endpoints<StockValueApi> = {
   },
 }
 
-export async function stockGap(reading: InCompany, balances?: Map<string, Balance>): Promise<StockGap> {
-  const { parts, worth, booked } = await partsOfGap(reading, balances)
+/** Sales without a cost, and a stock that isn't worth what the books hold of it. */
+export const stockChecks: Check = async (reading) => {
+  const { worth, booked, causes, rests } = await stockGap(reading)
+  const isSettled = !causes.length && !rests.length
+  const isKept = (await everHeld(reading)).size > 0
+  const sums = reading.session.seesPrices
+    ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${booked.toFixed(2)}`
+    : '库存的成本与科目余额不一致'
+  return {
+    销售成本: await soldCost(reading, isSettled, isKept),
+    库存成本: judged(
+      '库存的成本等于原材料和库存商品科目余额',
+      !worth && !booked && isSettled && ['na', '没有库存成本'],
+      !isKept &&
+        booked > 0 && [
+          'part',
+          '账上有存货，仓库还没有录入：请仓库先录入期初库存，不要补凭证',
+          { action: 'vWms', actionName: '去录入' },
+        ],
+      !isSettled && ['part', `${sums}；库存直接销售、盘点、报废和手工出入库月末按月补记`],
+    ),
+  }
+}
+
+async function soldCost(reading: InCompany, isSettled: boolean, isKept: boolean): Promise<Finding> {
+  const period = thisMonth()
+  // Where the stock is kept and settled, sales without a cost were no goods but services.
+  for (const month of isSettled && isKept ? [] : [...closableMonths(), period]) {
+    const balances = await balancesOf(reading, month)
+    const sold = balances.get('6001')!.credit
+    // Tax that was taken off an invoice by hand may have left the cost below 0.
+    if (sold <= 0 || balances.get('6401')!.debit > 0 || sold <= (await tollSales(reading, month))) continue
+    const cure = isSettled ? { period: month } : ({ action: 'stockGap', actionName: '补凭证' } as const)
+    return ['missing', `${month} 有收入而没有结转成本，利润偏高`, cure]
+  }
+  const isSold = (await balancesOf(reading, period)).get('6001')!.credit
+  return isSold ? ['ok', `${period} 已结转销售成本`] : ['na', `${period} 还没有销售收入`]
+}
+
+async function stockGap(reading: InCompany): Promise<StockGap> {
+  const { parts, worth, booked } = await partsOfGap(reading)
   const causes = []
   const rests = []
   for (const { month, cause, cents } of parts) {
@@ -115,10 +158,10 @@ export async function stockGap(reading: InCompany, balances?: Map<string, Balanc
 }
 
 /** What the stock is worth and what the books hold of it. The parts of the difference begin with the oldest month. */
-async function partsOfGap(reading: InCompany, balances?: Map<string, Balance>) {
-  const now = balances ?? (await balancesOf(reading, thisMonth()))
+async function partsOfGap(reading: InCompany) {
+  const now = await balancesOf(reading, thisMonth())
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
-  const worth = await stockCents(reading)
+  const worth = (await stockCents(reading)) + (await awaitedCents(reading))
   const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
   const counts = await waitingCountsOf(reading)
   const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()

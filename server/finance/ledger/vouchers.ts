@@ -18,7 +18,6 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { dayOf, type Entry } from '../../base/twins'
-import { undoCorrection } from '../../warehouse/uninvoiced'
 import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
@@ -228,8 +227,7 @@ async function takeBack(
   const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
-  await freeInvoices(change, id, date.slice(0, 7))
-  await undoCorrection(change, id, date.slice(0, 7))
+  await freeBooked(change, id, date.slice(0, 7))
   await reverseVouchers(change, besideKey(id), summary)
   await reopenPaidBy(change, id, summary)
   return lines
@@ -248,12 +246,20 @@ async function reopenPaidBy(change: Posting, payment: number, summary: string): 
   await reopenPaidBy(change, payment, summary)
 }
 
-/** After their voucher of that month is gone, invoices can be changed and booked again. */
-export async function freeInvoices(change: InCompany, voucher: number, month: string) {
+/** `id` is that of a voucher, or of a received invoice that it has booked. */
+type Freeing = (change: InCompany, id: number, month: string) => Promise<unknown>
+const freeings: Freeing[] = []
+
+/** A subsystem says what of its own waits for another voucher once this one is out of the books. */
+export const onVoucherGone = (free: Freeing) => void freeings.push(free)
+
+/** A voucher of that month is out of the books. Its invoices can be changed and booked again. */
+export async function freeBooked(change: InCompany, voucher: number, month: string) {
   const { sql, session } = change
-  const free = await sql<{ id: number }>`update fin_invoices set voucher = 0, paid_by = 0
+  const invoices = await sql<{ id: number }>`update fin_invoices set voucher = 0, paid_by = 0
     where company = ${session.company} and voucher = ${voucher} returning id`
-  for (const { id } of free) await undoCorrection(change, id, month)
+  for (const { id } of [{ id: voucher }, ...invoices])
+    for (const free of freeings) await free(change, id, month)
 }
 
 export async function removeVoucher(change: InCompany, id: number) {

@@ -1,4 +1,6 @@
 /** A month's payslips. Until it is submitted, a slip is reckoned from the month's facts and from what was typed on it. */
+import { closableMonths } from '../../../api/finance/ledger/health'
+import { WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { calcPay } from '../../../api/hr/demo-pay'
 import { isPieceWorker, type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
@@ -8,6 +10,8 @@ import { isHigher } from '../../../api/rights'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
+import type { Check } from '../../base/subsystem'
+import { balancesOf } from '../../finance/ledger/balances'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
@@ -133,6 +137,26 @@ export async function payrollMonths(reading: InCompany) {
     month: string
   }>`select distinct month from payslips where company = ${session.company}`
   return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
+}
+
+/** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */
+export const wagesCheck: Check = async (reading) => {
+  let booked = ''
+  for (const month of closableMonths()) {
+    if ((await balancesOf(reading, month)).get(WAGES_OWED)!.credit > 0) {
+      booked = month
+      continue
+    }
+    const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+    if (
+      employees.some((each) => each.salary && workedIn(each, month)) &&
+      (await unpaidMonth(reading, month))
+    ) {
+      const cure = { action: 'vSalary', actionName: '去发放' } as const
+      return { 工资: ['missing', `${month} 的工资还没有发放，人事发放后才记入该月`, cure] }
+    }
+  }
+  return { 工资: booked ? ['ok', `${booked} 的工资已记账`] : ['na', '没有待记账的工资'] }
 }
 
 /** The month, if the company was here by then and has paid nobody for it. */

@@ -229,7 +229,7 @@ describe('material', () => {
     expect(await bookedFor(app, app.admin, `${no} 领料`)).toEqual(['5001 379.6, 1403 -379.6'])
   })
 
-  test('a request is issued whole or not at all, and lines on one row count together', async () => {
+  test('a request is issued whole or refused, and lines on one row count together', async () => {
     await stock('胶水', 40)
     await stock('螺丝', 26, 'WH-02')
     const step = await newStep({ ins: ['螺丝', '胶水', '胶水', '没有的'].map((name) => input(name)) })
@@ -239,6 +239,24 @@ describe('material', () => {
     expect([await held('螺丝'), await held('胶水')]).toEqual([[26], [40]])
     expect((await issue(await request([26, 26, 14, 0]))).ok).toBe(true)
     expect([await held('螺丝'), await held('胶水')]).toEqual([[0], [0]])
+  })
+
+  test('what is there is handed out, and the rest waits as a request of its own', async () => {
+    await stock('纸板', 60)
+    await stock('封箱带', 5)
+    const step = await newStep({ ins: [input('纸板'), input('封箱带')] })
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(100, 5) })).data
+    const give = (...given: number[]) => post('/floor/pick/issue', { no, given }, app.manager)
+    expect((await give(60, 6)).msg).toBe('封箱带 只申领了 5kg')
+    expect((await give(0, 0)).msg).toBe('请填写发料数量')
+    const { later } = (await give(60, 5)).data
+    expect([await held('纸板'), await held('封箱带')]).toEqual([[0], [0]])
+    const { waiting, issued } = await get('/floor/picks/store', app.manager)
+    expect(waiting[0]).toMatchObject({ no: later, items: [{ name: '纸板', qty: 40 }] })
+    expect(issued).toContainEqual(
+      expect.objectContaining({ no, items: [expect.objectContaining({ qty: 60 }), expect.anything()] }),
+    )
+    expect((await issue(later)).msg).toBe('库存不足：纸板')
   })
 
   test.each([

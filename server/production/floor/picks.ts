@@ -1,5 +1,5 @@
-/** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
-import { sum } from '../../../api/money'
+/** Material for a step: asked for and issued, or taken from the stock with a quick report. */
+import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { coveredBy, withIssued } from '../../../api/production/floor/issued'
 import {
@@ -103,7 +103,8 @@ export const picks: Endpoints<PicksApi> = {
     async run(change) {
       const { sql, session, body } = change
       const request = await waitingRequest(change, body.no)
-      const { no, code, rt, step, worker, by, items, wo } = request
+      const { no, code, rt, step, worker, by, wo } = request
+      const { items, rest } = parted(request.items, body.given)
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
       const pick = workOrder && (await countPick(change, workOrder.no, { items: items.map(pickedItem), by }))
       const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
@@ -115,17 +116,19 @@ export const picks: Endpoints<PicksApi> = {
         serves: { ...(workOrder ? { kind: 'work', no: workOrder.no } : { kind: 'request', no }), ends: true },
         undo: `request ${no}`,
       })
-      const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText(), pick: pick?.no }
+      const issued: PickRequest = { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no }
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayOf(change), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
+      const later = rest.length ? (await addPickRequest(change, { ...request, items: rest })).no : undefined
       const user = Number(worker.replace(/^u/, '')) || 0
-      await notify(change, user, '📦 领料已发出', `${no} · ${step}`, '领料结果', `${no} ${code}`)
+      const text = `${no} · ${step}${later ? `，未发完的转 ${later} 待发` : ''}`
+      await notify(change, user, '📦 领料已发出', text, '领料结果', `${no} ${code}`)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
-      return { vno }
+      return { vno, later }
     },
   },
 
@@ -249,7 +252,7 @@ export const waitingPicks: Waiting<'pick'> = {
 
 export async function addPickRequest(change: InCompany, draft: Omit<PickRequest, 'id' | 'no'>) {
   const { sql, session } = change
-  const request = { id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')), ...draft }
+  const request = { ...draft, id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')) }
   await sql`insert into pick_requests (company, id, no, code, worker, is_waiting, data)
     values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${PICK_STATES[draft.st].waiting ?? false},
       ${JSON.stringify(request)})`
@@ -260,6 +263,19 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
 async function countAsked({ sql, session }: InCompany, items: readonly PickLine[]) {
   for (const { sku, name } of items)
     await sql`insert into asked_goods (company, sku) values (${session.company}, ${sku || name}) on conflict do nothing`
+}
+
+/** What of the lines goes out now, and what is left of them. */
+function parted(lines: readonly PickLine[], given = lines.map(({ qty }) => qty)) {
+  const taken = (qtyOf: (line: PickLine, now: number) => number) =>
+    lines.flatMap((line, at) => {
+      const qty = round(qtyOf(line, given[at] ?? 0), 6)
+      return qty ? { ...line, qty } : []
+    })
+  for (const [at, { name, qty, unit }] of lines.entries())
+    if ((given[at] ?? 0) > qty) refuse(`${name} 只申领了 ${qty}${unit}`)
+  const items = taken((_, now) => now)
+  return items.length ? { items, rest: taken(({ qty }, now) => qty - now) } : refuse('请填写发料数量')
 }
 
 const pickedItem = ({ sku = '', name, qty, unit }: PickLine) => ({ sku, name, qty, unit })

@@ -149,26 +149,47 @@ interface Shipped {
 
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
- * any more. Answers which line got them, and how much of them, in the order's unit, is more than was ordered: the order
- * doesn't bill that.
+ * any more. Answers which lines got them, with their worth, and how much of them, in the order's unit, is more than was
+ * ordered: the order doesn't bill that.
  */
 export async function orderShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
   const order = await chainOrderOf(change, row)
-  if (!order) return { beyond: 0 }
+  if (!order) return { parts: [], beyond: 0 }
   const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
   if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
-  const item = lineServed(order, shipped)
-  const line = order.items[item]
-  if (!line) return { beyond: 0 }
-  const sent = await inLineUnit(change, line, shipped)
-  const after = withDelivered(order, item, sent)
-  await storeOrder(change, after)
-  const unmade = rest(after.items[item]!.produced_qty, line.produced_qty)
-  return {
-    served: { line: item, qty: sent, unmade },
-    beyond: Math.max(0, round(sent - Math.max(0, line.qty - line.delivered_qty), 6)),
-  }
+  const items = [...order.items]
+  const parts = (await sharedOut(change, order, shipped)).map(({ line: at, qty, share }) => {
+    const line = items[at]!
+    const delivered_qty = round(line.delivered_qty + qty, 6)
+    items[at] = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
+    const unmade = rest(items[at].produced_qty, line.produced_qty)
+    return { served: { line: at, qty, unmade }, share, worth: qty * line.price }
+  })
+  if (parts.length) await storeOrder(change, withProduced(order, items))
+  const over = (lines: readonly OrderLine[]) =>
+    sum(lines, ({ qty, delivered_qty }) => Math.max(0, delivered_qty - qty))
+  return { parts, beyond: round(over(items) - over(order.items), 6) }
+}
+
+/**
+ * How much of the goods each line gets, where several are for them: first what is made for it, then what it still wants.
+ * What is over goes to the first.
+ */
+async function sharedOut(reading: InCompany, order: ChainOrder, shipped: Shipped) {
+  const lines = linesServed(order, shipped)
+  const parts = []
+  for (const line of lines)
+    parts.push({ line, qty: 0, whole: await inLineUnit(reading, order.items[line]!, shipped) })
+  let left = 1
+  for (const wanted of [undeliveredOf, (line: OrderLine) => line.qty - line.delivered_qty, () => Infinity])
+    for (const part of parts) {
+      const more = round(Math.min(left * part.whole, wanted(order.items[part.line]!) - part.qty), 6)
+      if (more <= 0) continue
+      part.qty = round(part.qty + more, 6)
+      left -= more / part.whole
+    }
+  return parts.flatMap(({ line, qty, whole }) => (qty ? { line, qty, share: qty / whole } : []))
 }
 
 /**
@@ -219,7 +240,7 @@ export const billedOf = ({ billed }: Pick<ChainOrder, 'billed'>, line: OrderLine
   line.billed_qty ?? (billed ? line.delivered_qty : 0)
 
 /** What is shipped of an order's line, in the line's unit. */
-export async function inLineUnit(
+async function inLineUnit(
   reading: InCompany,
   { unit: ordered, dispatched }: OrderLine,
   { qty, unit, sku }: Omit<Shipped, 'name'>,
@@ -233,29 +254,9 @@ export async function inLineUnit(
   )
 }
 
-/**
- * The order's line that these goods serve, by their code or else their name: one whose goods are made, or that still wants
- * some, if there is any.
- * It answers -1 for what only travels with the order.
- */
-export function lineServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku' | 'name'>) {
-  const { items } = order
-  const places = [...items.keys()]
+/** The order's lines that are for these goods, by their code or else their name. None for what only travels with the order. */
+export function linesServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku' | 'name'>) {
+  const places = [...order.items.keys()]
   const coded = places.filter((item) => goodsOf(order, item).sku === sku)
-  const served = coded.length
-    ? coded
-    : places.filter((item) => productOf(items[item]!).trim() === name.trim())
-  return (
-    served.find((item) => undeliveredOf(items[item]!)) ??
-    served.find((item) => items[item]!.delivered_qty < items[item]!.qty) ??
-    served[0] ??
-    -1
-  )
-}
-
-function withDelivered(order: ChainOrder, item: number, qty: Converted) {
-  const line = order.items[item]!
-  const delivered_qty = round(line.delivered_qty + qty, 6)
-  const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
-  return withProduced(order, order.items.with(item, after))
+  return coded.length ? coded : places.filter((item) => productOf(order.items[item]!).trim() === name.trim())
 }

@@ -20,7 +20,7 @@ import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
 import './returns'
-import { shipments } from './shipments'
+import { shipments, unbilledCheck } from './shipments'
 import { linkBills, nameBookedReceipts, productsOfWork, unearned, unitsOfChainWork } from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
@@ -55,4 +55,5 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   },
   waiting: [unplannedOrders, ordersToShip, waitingInvoices, overdueBills],
   figures: [ordersOfToday, ordersToDispatch],
+  checks: [unbilledCheck],
 }

@@ -83,6 +83,30 @@ test('goods that travel beside an order are not billed as the order’s, and who
   expect((await told())[0]!.is_read).toBe(1)
 })
 
+test('what is shipped for a product in two lines of an order serves both, is billed at their prices, and can be taken back', async () => {
+  const { post, get, party, shelve, ship, bills, shipments } = await openDairy(7110)
+  await shelve('Y', '酸奶', 30)
+  const line = { product_code: 'Y', product_name: '酸奶', unit: '盒' }
+  const items = [
+    { ...line, qty: 10, price: 8 },
+    { ...line, qty: 20, price: 5 },
+  ]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const detail = () => get(`/so/detail?id=${order_id}`)
+  const wanted = () => get('/wms/wanted?sku=Y')
+  await ship('Y', 25, order_no)
+  expect(await shipments()).toMatchObject([{ qtyN: 15 }, { qtyN: 10 }])
+  expect(await wanted()).toMatchObject([{ no: order_no, qty: 5 }])
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await wanted()).toMatchObject([{ no: order_no, qty: 30 }])
+  const paper = { kind: '出库', sku: 'Y', wh: 'WH-02', loc: '', rel: '', by: '', order: order_no }
+  await post('/wms/doc/book', { ...paper, qty: 30 })
+  expect((await detail()).items).toMatchObject([{ delivered_qty: 10 }, { delivered_qty: 20 }])
+  await post('/so/deliver', { order_id, goods: [] })
+  expect([await bills(), (await detail()).order.status]).toEqual([[180], 3])
+})
+
 test('a shipment that named no order gives way to the order’s own, also in the list', async () => {
   const { inside, post, get, shelve, sell, ship, shipments } = await openDairy(7106)
   await shelve('Y', '酸奶', 70)

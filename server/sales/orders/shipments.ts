@@ -1,12 +1,12 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import type { Unbilled } from '../../../api/finance/ledger/health'
+import { closableMonths, type Finding } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, toYuan } from '../../../api/money'
 import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
-import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
+import { type DeskApi, NewShipment, type Shipment, type Unbilled } from '../../../api/sales/orders/desk'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
@@ -15,7 +15,9 @@ import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import type { Check } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
+import { openedIn } from '../../finance/ledger/balances'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock'
@@ -23,14 +25,14 @@ import { stockAt } from '../../warehouse/stock-rows'
 import { whoWants } from '../../warehouse/wanted'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
-import { lineServed, orderShipped, inLineUnit } from './dispatch'
+import { linesServed, orderShipped } from './dispatch'
 import { goodsOf } from './chain-store'
 import { addShipment, asMade, dropShipments } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
-type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
+type Own = 'GET /sales/shipped' | 'GET /fin/unbilled' | 'POST /sales/shipment/save'
 
 export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
@@ -40,6 +42,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       return found.map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
     },
   },
+
+  'GET /fin/unbilled': { right: { module: 'fin' }, run: unbilledGoods },
 
   'POST /sales/shipment/save': {
     right: ERP_EDIT,
@@ -62,7 +66,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const cited = await citedOrder(change, customer, body.order)
       const chained = cited && (await chainOrderOf(change, cited))
       // Goods that the order doesn't have may travel with it. They are billed by themselves.
-      const isBeside = chained && lineServed(chained, { sku, name }) < 0
+      const isBeside = chained && !linesServed(chained, { sku, name }).length
       const order = isBeside ? undefined : cited
       const amount = round(body.amount)
       const overLimit = await overCredit(change, customer, amount, order?.id)
@@ -109,8 +113,12 @@ const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back =
   return { order, party, cus, sku, qtyN, amount: owed, at }
 })
 
-/** What customers have got since that day without an order, and nobody has entered as a receivable. */
-export async function unbilledGoods(reading: InCompany, since: string): Promise<Unbilled[]> {
+/**
+ * What customers have got without an order, and nobody has entered as a receivable. Whoever closes late still hears of it; what
+ * left before the books began stands in the opening balances.
+ */
+async function unbilledGoods(reading: InCompany): Promise<Unbilled[]> {
+  const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const sent = (await sentGoods(reading)).filter(({ at }) => at >= since)
   const orders = sent.filter(({ order }) => order)
   // An order's delivery may have turned out to be the same goods.
@@ -132,6 +140,12 @@ export async function unbilledGoods(reading: InCompany, since: string): Promise<
   return found
 }
 
+export const unbilledCheck: Check = async (reading) => {
+  const names = (await unbilledGoods(reading)).map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`)
+  const open: Finding = ['part', `${names.join('、')} 已发货，还没有登记应收`]
+  return { 无订单发货: names.length ? open : ['na', '没有漏登记的应收'] }
+}
+
 /** The names of those who have the right, where the caller lacks it. */
 async function namesOfOthers(change: Acting, right: Right) {
   if (mayUse(change.session, right)) return undefined
@@ -139,34 +153,52 @@ async function namesOfOthers(change: Acting, right: Right) {
   return (await activeMembers(change)).flatMap(({ id, name }) => (others.includes(id) ? name : []))
 }
 
-type Sent = Omit<Shipment, 'no' | 'at'> & Required<Pick<Shipment, 'sku' | 'whId' | 'qtyN' | 'unit'>>
+/** Without an amount, the goods are worth what their order says. */
+type Sent = Omit<Shipment, 'no' | 'at' | 'amount'> &
+  Required<Pick<Shipment, 'sku' | 'whId' | 'qtyN' | 'unit'>> &
+  Partial<Pick<Shipment, 'amount'>>
 
-/** Takes the goods out of their store, and counts them on the order that the shipment cites. */
+/**
+ * Takes the goods out of their store, and counts them on the order that the shipment cites. Where several of its lines get
+ * some, each has a shipment of its own.
+ */
 async function sendOut(change: Acting, shipment: Sent, by?: string) {
-  const { sku, whId, wh, loc, qtyN: qty, unit, cus } = shipment
-  const own = await addShipment(change, shipment)
-  const { no } = own
-  const order = shipment.order && (await ORDERS.get(change, shipment.order))
+  const { sku, whId, wh, loc, qtyN: qty, unit, cus, order: cited } = shipment
+  const order = cited && (await ORDERS.get(change, cited))
   const { name } = (await stockAt(change, sku, whId))!
-  const { served, beyond } = order
+  const { parts, beyond } = order
     ? await orderShipped(change, order, { sku, name, qty, unit })
-    : { beyond: 0 }
-  const goods = { sku, wh: whId, qty: -qty }
-  const { lines, replaced } = await bookStock(change, [served?.unmade === 0 ? asMade(goods) : goods], {
+    : { parts: [], beyond: 0 }
+  const worth = sum(parts, (part) => part.worth)
+  const { amount = worth } = shipment
+  const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
+  const isShared = parts.length > 1
+  const goods = isShared
+    ? parts.map(({ served, share, worth: part }) => {
+        const qtyN = round(qty * share, 6)
+        return { qtyN, qty: `${qtyN} ${unit}`, amount: round((amount * part) / worth), served, paper }
+      })
+    : [{ amount: round(amount), served: parts[0]?.served }]
+  const own: Shipment[] = []
+  for (const each of goods) own.push(await addShipment(change, { ...shipment, ...each }))
+  const { no } = own[0]!
+  const out = { sku, wh: whId, qty: -qty }
+  const isMade = parts.length > 0 && parts.every(({ served }) => !served.unmade)
+  const { lines, replaced } = await bookStock(change, [isMade ? asMade(out) : out], {
     as: 'sale',
-    no: monthly('OUT')(await nextCount(change, 'sales issues')),
+    no: paper,
     by,
     loc: `${wh} ${loc}`,
-    rel: `销售发货 ${no} · ${cus}`,
-    shipment: no,
-    serves: { kind: 'sale', no: shipment.order || undefined, party: shipment.party },
-    undo: `shipment ${no}`,
+    rel: `销售发货 ${isShared ? cited : no} · ${cus}`,
+    shipment: isShared ? undefined : no,
+    serves: { kind: 'sale', no: cited || undefined, party: shipment.party },
+    undo: isShared ? `delivery ${cited}` : `shipment ${no}`,
   })
   await dropShipments(change, replaced)
+  for (const each of own) await SHIPMENTS.put(change, { ...each, at: dayOf(change) })
   const left = lines[0]!.row!
-  await SHIPMENTS.put(change, { ...own, at: dayOf(change), served })
   if (beyond) {
-    const message = `${cus} ${left.name} 比订单 ${shipment.order} 多发 ${beyond}，订单不含这部分`
+    const message = `${cus} ${left.name} 比订单 ${cited} 多发 ${beyond}，订单不含这部分`
     await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
   }
   return { no, left, beyond }
@@ -175,29 +207,28 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
 whoWants({
   async wanting(reading, goods, numbers) {
     const found: WantedGoods[] = []
-    for (const order of await CHAIN_ORDERS.open(reading))
-      for (const [item, { qty, delivered_qty }] of order.items.entries()) {
-        const { unit } = goodsOf(order, item)
-        const missing = { qty: round(qty - delivered_qty, 6), unit }
-        if (lineServed(order, goods) !== item || missing.qty <= 0) continue
-        const { order_no: no, customer_name: whose } = order
-        found.push({ no, whose, way: '发货', ...missing, named: numbers.includes(no) || undefined })
-      }
+    for (const order of await CHAIN_ORDERS.open(reading)) {
+      const wanted = linesServed(order, goods).map((item) => {
+        const { qty, delivered_qty } = order.items[item]!
+        return goodsOf(order, item, Math.max(0, qty - delivered_qty))
+      })
+      const qty = sum(wanted, (line) => line.qty)
+      if (!qty) continue
+      const { order_no: no, customer_name: whose } = order
+      const named = numbers.includes(no) || undefined
+      found.push({ no, whose, way: '发货', qty, unit: wanted[0]!.unit, named })
+    }
     return found
   },
 
   async handOut(change, no, { row, qty, by }) {
     const order = await ORDERS.get(change, no)
-    const chained = order && (await chainOrderOf(change, order))
-    if (!order || !chained) return undefined
+    if (!order || !(await chainOrderOf(change, order))) return undefined
     const { sku, name, unit, wh: whId, loc } = row
-    const line = chained.items[lineServed(chained, row)] ?? chained.items[0]!
     const { cus, party = '' } = order
-    const amount = round((await inLineUnit(change, line, { qty, unit, sku })) * line.price)
     const { name: wh } = await warehouseOf(change, whId)
-    const goods = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount }
+    const goods = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit }
     const place = { whId, wh, loc, st: '已发货', carrier: '—' } as const
-    const sent = await sendOut(change, { party, cus, order: no, ...goods, ...place }, by)
-    return sent.left
+    return (await sendOut(change, { party, cus, order: no, ...goods, ...place }, by)).left
   },
 })

@@ -4,20 +4,18 @@ import { BUILT_IN } from '../../api/approval/templates'
 import { round, sum } from '../../api/money'
 import { BUYERS } from '../../api/purchasing/duties'
 import { isLow, needOf } from '../../api/warehouse/rules'
-import type { DocumentsApi } from '../../api/warehouse/stock'
+import type { ReplenishingApi } from '../../api/warehouse/stock'
 import { piecesIn } from '../../api/warehouse/units'
 import { fileDocument, onForm, onStatus } from '../approval/documents/door'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { notify, notifyThoseWho } from '../messaging/notices'
-import { goodsToCome } from '../purchasing/coming'
-import { addDocument, documentNumber } from './document-log'
-import { lowLevels } from './levels'
+import { addDocument, documentNumber } from '../warehouse/document-log'
+import { lowLevels } from '../warehouse/levels'
+import { goodsToCome } from './coming'
 
-type Own = 'GET /wms/doc/replenish' | 'POST /wms/doc/replenish'
-
-export const replenishing: Endpoints<Pick<DocumentsApi, Own>> = {
+export const replenishing: Endpoints<ReplenishingApi> = {
   'GET /wms/doc/replenish': { right: { module: 'wms' }, run: unasked },
 
   'POST /wms/doc/replenish': {

@@ -1,0 +1,138 @@
+/** Whether the books hold what customers owe by their bills. Where they don't, a voucher is proposed. */
+import { type Finding, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { sum, toCents, toYuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
+import { dayText, thisMonth } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import type { Check } from '../../base/subsystem'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { owedInAll } from '../../sales/orders/owed'
+import { balancesOf, dayInBooks } from './balances'
+import { unbilledOpenings } from './opening-bills'
+import { balancesByParty } from './parties'
+
+const PAID_AHEAD = '2203'
+const BANK = '1002'
+const SALES = '6001'
+
+export const receivableCheck: Check = async (reading) => ({ 应收账款: await receivables(reading) })
+
+async function receivables(reading: InCompany): Promise<Finding> {
+  const owed = await owedInAll(reading)
+  const booked = toYuan((await balancesOf(reading, thisMonth())).get(RECEIVABLE)!.end)
+  if (owed === booked) return owed ? ['ok', '应收台账等于应收账款科目余额'] : ['na', '没有应收余额']
+  const opened = owed < booked ? await unbilledOpenings(reading) : []
+  if (opened.length) {
+    const debts = opened.map(({ who, missing }) => `${who} ${toYuan(missing).toFixed(2)}`).join('、')
+    return ['part', `期初欠款 ${debts} 还没有登记应收`, { action: 'openingBills', actionName: '登记应收' }]
+  }
+  const sums = `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}`
+  const voucher = await unbookedBills(reading, toCents(owed) - toCents(booked))
+  return ['part', `${sums}；手工新增的应收不会自动记账`, { voucher }]
+}
+
+interface Debtor {
+  /** Empty where the name belongs to no record. */
+  party: string
+  name: string
+  /** That of the newest bill. */
+  day: string
+}
+
+/**
+ * Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents.
+ * Nothing where more than one customer may be meant.
+ */
+async function unbookedBills(reading: InCompany, missing: number): Promise<ProposedVoucher | undefined> {
+  const [debtor, another] = await whoDiffersBy(reading, missing)
+  if (!debtor || another) return undefined
+  const { name } = debtor
+  if (missing < 0) {
+    const vdate = await dayInBooks(reading, debtor.day || dayText())
+    const from = await whatLowered(reading, debtor, -missing)
+    return { vdate, summary: `冲减应收 ${name}`, items: movedTo(from, RECEIVABLE, toYuan(-missing)) }
+  }
+  const whole = { day: debtor.day, cents: missing, paid: 0 }
+  const { day, cents, paid } = (await oldestTyped(reading, debtor, missing)) ?? whole
+  const items: ProposedVoucher['items'] = [
+    { code: RECEIVABLE, debit: toYuan(cents), credit: 0 },
+    { code: BANK, debit: toYuan(paid), credit: 0 },
+    { code: SALES, debit: 0, credit: toYuan(cents + paid) },
+  ]
+  return {
+    vdate: await dayInBooks(reading, day || dayText()),
+    summary: `${ADDED} ${name}`,
+    items: items.filter(({ debit, credit }) => debit || credit),
+  }
+}
+
+const ADDED = '补记应收'
+
+/** The customers whose open bills come to just so much more than what they owe by the books. */
+async function whoDiffersBy(reading: InCompany, missing: number) {
+  const { sql, session } = reading
+  const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
+    select party, case when party = '' then customer else '' end as customer, sum(amount - received) as cents,
+      max(bill_date) as day
+    from receivables where company = ${session.company} and received < amount group by 1, 2`
+  const debtors = await balancesByParty(reading, RECEIVABLE)
+  const found: Debtor[] = []
+  const owing = new Set<string>()
+  for (const { party, customer, cents, day } of bills) {
+    const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    owing.add(foldedName(name))
+    const booked = debtors.get(foldedName(name))?.end ?? 0
+    if (Number(cents) - booked === missing) found.push({ party, name, day })
+  }
+  // Whoever has paid all bills may still owe something in the books. Even the bills may have been deleted since.
+  for (const [folded, { name, ids, end }] of debtors) {
+    if (owing.has(folded) || -end !== missing) continue
+    for (const party of ids.length ? ids : ['']) {
+      const [last] = await sql<{ day: string | null }>`select coalesce(
+        (select max(bill_date) from receivables
+          where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})),
+        (select max(vdate) from fin_vouchers
+          where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`})) as day`
+      if (last!.day !== null) found.push({ party, name, day: last!.day })
+    }
+  }
+  return found
+}
+
+/** The account that bears what a customer owes less: an advance, money that somebody has typed as received, or the sale. */
+async function whatLowered(reading: InCompany, { party, name }: Debtor, cents: number) {
+  const { sql, session } = reading
+  // Opening balances may hold an advance without a name.
+  const advances = [...(await balancesByParty(reading, PAID_AHEAD)).values()]
+  const ofOthers = advances.filter((each) => foldedName(each.name) !== foldedName(name))
+  const { end } = (await balancesOf(reading, thisMonth())).get(PAID_AHEAD)!
+  if (sum(ofOthers, (each) => each.end) - end >= cents) return PAID_AHEAD
+  const [typed] = await sql`select id from receivables
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})
+      and paid_cents = ${cents} and received - receipted >= ${cents} limit 1`
+  return typed ? BANK : SALES
+}
+
+/**
+ * Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. `paid` was
+ * typed on these as received, so the books lack that, too.
+ */
+async function oldestTyped({ sql, session }: InCompany, { party, name }: Debtor, missing: number) {
+  const bills = await sql<{ day: string; open: number; paid: number }>`
+    select bill_date as day, amount - received as open, received - receipted as paid from receivables
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})
+      and typed_by <> '' and received < amount
+    order by bill_date desc, id desc`
+  let left = missing
+  let oldest = { day: '', cents: 0, paid: 0 }
+  for (const { day, open, paid } of bills) {
+    if (day.slice(0, 7) !== oldest.day.slice(0, 7)) oldest = { day, cents: 0, paid: 0 }
+    oldest.cents += Math.min(open, left)
+    // Where the books hold a part of the bill, they hold what was paid for it.
+    if (open <= left) oldest.paid += paid
+    left -= open
+    if (left <= 0) return oldest
+  }
+  return undefined
+}
