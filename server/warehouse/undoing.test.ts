@@ -142,7 +142,9 @@ const roads: Record<string, Road> = {
     // Once its materials were issued, a work order knows their names.
     async () => {
       const own = await made('chain')
-      await (await undoNewest())()
+      await (
+        await undoNewest()
+      )()
       return own
     },
     ({ wo_id }: Order) => post('/wo/issue', { wo_id }),
