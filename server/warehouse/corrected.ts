@@ -84,18 +84,21 @@ export const enteredCount = ({ sku, wh, diff }: { sku: string; wh: string; diff:
   qty: Math.abs(diff),
 })
 
-/** `told` says what had been entered on that day, and what has become of it. */
+/**
+ * `told` says what had been entered on that day, and what has become of it. `isRest` is for what was taken off an entry that
+ * stays: it may be entered elsewhere at once.
+ */
 export async function noteMistake(
   change: Entering,
   entered: Entered,
-  { day, told }: { day: string; told: string },
+  { day, told, isRest = false }: { day: string; told: string; isRest?: boolean },
 ) {
   const { sql, session } = change
   const { reason, is_in, goods, record, qty, worker } = await factsOf(change, entered)
   await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, worker,
       is_rest)
     values (${session.company}, ${newId()}, ${Date.now()}, ${session.user}, ${day}, ${told}, ${reason}, ${is_in},
-      ${goods}, ${record}, ${qty}, ${worker}, 0)`
+      ${goods}, ${record}, ${qty}, ${worker}, ${Number(isRest)})`
 }
 
 /** Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. */
@@ -144,7 +147,7 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
 }
 
 /** A paper by hand may have told of whatever moves goods, but not of these. */
-const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'sampling'])
+const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', 'sampling'])
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the

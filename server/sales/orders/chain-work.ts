@@ -40,7 +40,7 @@ import { goodsOf, orderOf, storeMade, storeOrder } from './chain-store'
 import { SENT_ALREADY } from './dispatch'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
-import { CHAIN_WORK, drawnFor, newestAndOpen } from './records'
+import { CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
@@ -104,7 +104,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         {
           as: 'issue',
           order: order.order_no,
-          rel: drawnFor(work.wo_no),
+          rel: `工单领料 ${work.wo_no}`,
           serves: { kind: 'work', no: work.wo_no, rest: true },
           undo: `issue ${work.id}`,
         },
@@ -257,7 +257,6 @@ async function storeGoods(
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
 ) {
-  const rel = `完工入库 ${wo_no}`
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0 }
   const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
   await askIfCorrected(change, enteredGoods(made, [line]))
@@ -265,7 +264,7 @@ async function storeGoods(
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     ...made,
     loc: '—',
-    rel,
+    rel: `完工入库 ${wo_no}`,
     date,
     undo: `finish ${id}/${reports.length}`,
   })
