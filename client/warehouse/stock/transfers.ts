@@ -155,6 +155,7 @@ function transferForm(newest: { newest: number }) {
       stock: field.select('物料', stockChoices(movable), {
         required: '请选择物料',
         none: '— 选择物料 —',
+        note: movable.length ? undefined : button('先入库', to('vWNewDoc', '入库'), 'small main'),
       }),
       held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
       qty: field.number('调拨数量', {
