@@ -146,6 +146,8 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
   }
 }
 
+const FACTS = ['goods', 'qty', 'record'] as const
+
 /** A paper by hand may have told of whatever moves goods, but not of these. */
 const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'sampling'])
 
@@ -162,9 +164,9 @@ function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>
   if (!isAlike) return 0
   const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
   if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
-  const known = (['goods', 'qty', 'record', 'worker'] as const).filter(
-    (fact) => mistake[fact] || entered[fact],
-  )
+  // A report on a whole order doesn't tell whose work it was.
+  const facts = mistake.worker && entered.worker ? [...FACTS, 'worker' as const] : FACTS
+  const known = facts.filter((fact) => mistake[fact] || entered[fact])
   const common = known.filter((fact) => mistake[fact] === entered[fact]).length
   const others = known.length - common
   if (mistake.is_in !== is_in) return known.length === 2 && !others ? common : 0
