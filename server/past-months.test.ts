@@ -282,7 +282,8 @@ function lowered(elsewhere: (plant: Plant) => Promise<object>) {
     return async () => {
       const [{ no }] = (await get('/lists/window?list=procLogs')).rows
       await post('/proc/undo', { no, qty: 60 })
-      await postAnew('/proc/report', rest)
+      // Whoever enters the rest needn't be who has lowered the report.
+      await postAnew('/proc/report', rest, 'manager')
     }
   }
 }
