@@ -149,7 +149,7 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
 const FACTS = ['goods', 'qty', 'record'] as const
 
 /** A paper by hand may have told of whatever moves goods, but not of these. */
-const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'sampling'])
+const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', 'sampling'])
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the

@@ -290,6 +290,27 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => ship(order_no, 100))
     await undo()
   },
+  'others were put together of dearer material, and sold': async (factory) => {
+    const { mistake, buy, vendor, steel, order, ship, post, months } = factory
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    await assemble(50)
+    const undo = await mistake(() => assemble(400))
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 60, price: 10 }])
+    await buy(vendor, steel, 100, 20, 'WH-01')
+    await ship(order_no, 40, 'CD-1')
+    on(`${months[1]}-05`)
+    await undo()
+    await assemble(20)
+    await ship(order_no, 20, 'CD-1')
+  },
+  'an order was to be served by what was put together': async ({ mistake, order, ship, post }) => {
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 10 }])
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    const undo = await mistake(() => assemble(400))
+    await undo()
+    await assemble(40)
+    await ship(order_no, 40, 'CD-1')
+  },
   'the order has the same goods on two lines': async ({ mistake, order, ship, part }) => {
     const lines = [10, 20].map((qty) => ({ product_code: part, qty, price: qty }))
     const { order_no } = await order(lines)

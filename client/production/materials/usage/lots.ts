@@ -9,7 +9,6 @@ import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { leading } from '../../../shell/hints'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -80,14 +79,17 @@ export async function vLotExpiry() {
                 LOT_STATES[st].unusual
                   ? ifMay(
                       'wms.edit',
-                      step('处置', () => show('vLotDeal', id), true),
+                      step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
                     )
                   : '',
             ],
           ],
           {
             key: ({ id, no }) => [id, no],
-            none: empty(leading('暂无批次：在「批次库存」入库时填写有效期，这里就会提醒', 'vInvBatch')),
+            none: empty(
+              '暂无批次，入库时填写有效期就会提醒',
+              button('去入库', to('vInvBatch'), 'small main'),
+            ),
           },
         ),
       ),
