@@ -93,3 +93,6 @@ export function daysOfMonth(month: string) {
 }
 
 export const lastDayOf = (month: string) => daysOfMonth(month).at(-1)!
+
+/** The day on which a month is closed: its last one, or today within it. */
+export const closingDay = (month: string) => (month < thisMonth() ? lastDayOf(month) : dayText())

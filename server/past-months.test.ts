@@ -7,6 +7,7 @@ import { editOf } from '../api/edits'
 import type { Employee } from '../api/org/people'
 import { dayText, daysOfMonth, instantOf, isWorkDay, lastDayOf } from '../api/times'
 import { clockIn, clockOut } from './hr/days'
+import { madeSince } from './production/output'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import type { Purchase } from '../api/purchasing/orders/orders'
@@ -272,6 +273,37 @@ async function buy(plant: Plant) {
 }
 const IMAGE = 'data:image/png;base64,AAAA'
 
+function lowered(elsewhere: (plant: Plant) => Promise<object>) {
+  return async (plant: Plant) => {
+    const { rt, post, postAnew, get, dispatch } = plant
+    const report = { rt, step: 2, by: WORKER, wo: await dispatch('货架', 100, '裁切', '装配') }
+    const rest = { ...report, qty: 20, ...(await elsewhere(plant)) }
+    await post('/proc/report', { ...report, qty: 80 })
+    return async () => {
+      const [{ no }] = (await get('/lists/window?list=procLogs')).rows
+      await post('/proc/undo', { no, qty: 60 })
+      // Whoever enters the rest needn't be who has lowered the report.
+      await postAnew('/proc/report', rest, 'manager')
+    }
+  }
+}
+
+function waiting(decide: (plant: Plant, id: number) => Promise<unknown>) {
+  return async (plant: Plant) => {
+    const { post, postAnew, get, dispatch, operation } = plant
+    const wo_no = await dispatch('货架', 100, '裁切', '装配')
+    const { id: op_id, name: op_name } = await operation(wo_no, 1)
+    const report = { wo_no, op_id, op_seq: 2, op_name, bad_qty: 0, remark: '' }
+    const filed = async () => (await get('/prodreport/list?pending=1')).list.at(-1).id
+    await post('/prodreport/save', { ...report, good_qty: 80 }, 'staff')
+    return async () => {
+      await decide(plant, await filed())
+      await postAnew('/prodreport/save', { ...report, good_qty: 60 }, 'staff')
+      await post('/prodreport/confirm', { id: await filed(), action: 'pass' })
+    }
+  }
+}
+
 /** Each is entered on the last day of the year. Answers how it is approved, corrected or taken back. */
 const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknown>>> = {
   async 'a count is approved'({ post }) {
@@ -313,6 +345,17 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const [{ no: report }] = (await get('/lists/window?list=procLogs')).rows
     return () => post('/proc/undo', { no: report, qty: 10 }, 'manager')
   },
+  'a part of a report was for another order': lowered(async ({ dispatch }) => {
+    return { wo: await dispatch('货架', 90, '装配') }
+  }),
+  'a part of a report was a colleague’s': lowered(async () => ({ by: { id: 'u2', name: '陈国梁' } })),
+  'a part of a report was for another step': lowered(async () => ({ step: 1 })),
+  'a report that waits is withdrawn and filed anew': waiting(({ post }, id) =>
+    post('/prodreport/withdraw', { id }, 'staff'),
+  ),
+  'a report that waits is turned down and filed anew': waiting(({ post }, id) =>
+    post('/prodreport/confirm', { id, action: 'reject' }),
+  ),
   async 'a customer’s payment is taken back'({ post }) {
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山' })
@@ -449,6 +492,16 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   },
 }
 
+const WAYS = ['工序报工', '扫码报工', '生产报工', '整单报工', '产线派工', '工单工序', '派工完工'] as const
+
+const reported =
+  (way: (typeof WAYS)[number]) =>
+  async ({ dispatch, pick, waysBy }: Plant) => {
+    const no = await dispatch('货架', 100, '裁切', '装配')
+    await pick(no, 100)
+    return (send: Plant['postAnew'], isRight: boolean) => waysBy(send)[way](qtyIf(isRight), no, 1)
+  }
+
 /** Each is entered wrongly on the last day of the year: the quantity, unless it says what else. */
 const mistaken: Record<
   string,
@@ -538,15 +591,29 @@ const mistaken: Record<
     const report = { rt, step: 2, qty: 60, by: WORKER }
     return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
   },
-  async 'a worker’s report that a manager confirms'({ post, get, dispatch, operation }) {
-    const wo_no = await dispatch('货架', 100, '裁切', '装配')
-    const { id: op_id, name: op_name } = await operation(wo_no, 1)
-    const report = { wo_no, op_id, op_seq: 2, op_name, bad_qty: 0, remark: '' }
-    return async (send, isRight) => {
-      await post('/prodreport/save', { ...report, good_qty: qtyIf(isRight) }, 'staff')
-      const { id } = (await get('/prodreport/list?pending=1')).list.at(-1)
-      await send('/prodreport/confirm', { id, action: 'pass' })
+  ...Object.fromEntries(WAYS.map((way) => [`a report by ${way}`, reported(way)])),
+  async 'a report that draws its material'({ dispatch, onDuty, station }) {
+    const wo = await dispatch('货架', 100, '裁切')
+    await onDuty(1)
+    return (send, isRight) => {
+      const qty = qtyIf(isRight)
+      const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
+      return send('/floor/quick-report', { ...station(1), qty, hours: 0, inputs, wo }, 'staff')
     }
+  },
+  async 'a report that uses what lies at the line'({ inside, dispatch, waysBy }) {
+    await inside((change) =>
+      stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 90, fresh: { name: '钢材', unit: 'kg' } }]),
+    )
+    const wo = await dispatch('货架', 100, '裁切')
+    return (send, isRight) => waysBy(send).工序报工(qtyIf(isRight), wo, 1)
+  },
+  async 'work at a price of the library'({ post, dispatch, operation }) {
+    await post('/routing/save', { name: '包装', unit: '件', wage_type: 'piece', wage: 2 })
+    const no = await dispatch('托盘', 100, '包装')
+    const { id } = await operation(no, 0)
+    await post('/prod/op/start', { no, id })
+    return (send, isRight) => send('/prod/op/report', { no, id, qty: qtyIf(isRight) })
   },
   async 'the warehouse, the goods and the way of a paper by hand'({ inside }) {
     await stockAluminium(inside)
@@ -573,6 +640,19 @@ async function finished({ post, get, chain }: Plant) {
   return id as number
 }
 
+async function raisePrices({ inside, post, get, rt }: Plant) {
+  const { steps } = await inside(async (change) => (await ROUTINGS.get(change, rt))!)
+  const raised = steps.map((step) => ({ ...step, rate: 3 }))
+  await post('/route/save', { code: rt, was: { steps }, now: { steps: raised } })
+  const { list } = await get('/routing/list')
+  const items = list.map(({ id, wage }: { id: number; wage?: number }) => ({
+    id,
+    was: { wage },
+    now: { wage: 3 },
+  }))
+  if (items.length) await post('/routing/wage/batch', { items })
+}
+
 async function playTurnOfYear(company: number, happens: (typeof corrections)[string], corrected: string) {
   setClock('2026-12-31 10:00')
   const plant = await openPlant(app, company)
@@ -584,18 +664,26 @@ async function playTurnOfYear(company: number, happens: (typeof corrections)[str
     await post('/hr/emp/save', { no: before.no, ...editOf(before, now) })
   }
   const correct = await happens(plant)
-  setClock(corrected)
-  await correct()
+  // Work earns what it did on its day, also when it is corrected later.
+  const events = [[corrected, correct] as const, ['2027-01-02 10:00', () => raisePrices(plant)] as const]
+  for (const [time, happens] of events.toSorted()) {
+    setClock(time)
+    await happens()
+  }
   setClock('2027-01-05 10:00')
   await post('/fin/stock/settle', { rest: '6602' }).catch(() => undefined)
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet').catch(() => undefined)
   const months = []
+  const made = await plant.inside((change) => madeSince(change, '2026-12-01'))
   const papers: StockDocument[] = (await get('/wms/docs')).list
   for (const month of ['2026-12', '2027-01'])
     months.push({
       moved: papers.flatMap(({ at, kind, sku, qty }) =>
         qty && at.startsWith(month) ? `${kind} ${sku} ${qty}` : [],
+      ),
+      made: made.flatMap(({ day, op, worker, good, finished }) =>
+        (good || finished) && day.startsWith(month) ? { day, op, worker, good, finished } : [],
       ),
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
       attendance: (await get(`/att/month?month=${month}`)).people,
@@ -624,13 +712,13 @@ test.each(Object.entries(mistaken))(
       const enter = await begin(plant)
       await enter(plant.post, false)
       return async () => {
-        const [paper] = (await plant.get('/wms/docs')).list
-        if (paper) await plant.post('/wms/doc/undo', { id: paper.id })
-        else
-          await plant.post('/proc/undo', {
-            no: (await plant.get('/lists/window?list=procLogs')).rows[0].no,
-            qty: 0,
-          })
+        const [[report], [paper]] = [
+          (await plant.get('/lists/window?list=procLogs')).rows,
+          (await plant.get('/wms/docs')).list,
+        ]
+        await plant
+          .post('/proc/undo', { no: report?.no ?? '', qty: 0 })
+          .catch(() => plant.post('/wms/doc/undo', { id: paper.id }))
         await enter(plant.postAnew, true)
       }
     }

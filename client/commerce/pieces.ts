@@ -20,13 +20,16 @@ export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at +
 export const statusTag = (status: string, colours: Record<string, Colour>) =>
   tag(status, colours[status] ?? '#64748b')
 
-/** A button for each status that an order can be given; the one that it has stands out. */
+/** A button for each status that an order can be given; the one that it has stands out, or the first of a new order. */
 export function statusButtons<Status extends string>(
   statuses: readonly Status[],
   now: string,
   set: (status: Status) => unknown,
 ) {
-  return statuses.map((status) => button(status, () => set(status), status === now ? 'small main' : 'small'))
+  const shown = statuses.find((status) => status === now) ?? statuses[0]
+  return statuses.map((status) =>
+    button(status, () => set(status), status === shown ? 'small main' : 'small'),
+  )
 }
 
 /** Goes on even after a refusal: somebody else may have changed the record or deleted it, and the user has to see that. */

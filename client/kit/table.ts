@@ -10,7 +10,7 @@ import { tapped } from './rows'
  * wide table stands as a row: its `name` first, `sum` and `state` beside it, and at its end what is filled in, `entry`, or
  * tapped, `acts`. Without a word, the first column is the name, and all others stand below it with their headings.
  */
-type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, is?: Is]
+export type Column<Record> = readonly [heading: View, cell: (record: Record, at: number) => View, is?: Is]
 type Is = 'n' | 'name' | 'sum' | 'state' | 'entry' | 'acts'
 
 /** These headings say it themselves. */

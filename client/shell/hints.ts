@@ -1,6 +1,6 @@
 /** Hints that name other screens. */
 import { html } from 'lit-html'
-import { link } from '../kit/buttons'
+import { button, link } from '../kit/buttons'
 import type { View } from '../kit/page'
 import { type PlainScreen, type ScreenName, to } from './routing'
 
@@ -13,7 +13,9 @@ export function leading(text: string, ...screens: ScreenName[]): View {
   return html`<span>${parts}</span>`
 }
 
-/** The note of a field that has nothing to offer yet: the way to where its choices are entered. */
+/** The note of a field that has nothing to offer yet: the way to where its choices are entered comes first then. */
 export function enteredIn(place: string, screen: PlainScreen, choices: readonly unknown[]): View {
-  return choices.length ? undefined : leading(`请先在「${place}」中建立`, screen)
+  if (choices.length) return undefined
+  const open = to(screen)
+  return open ? button(`先建${place}`, open, 'small main') : `请先在「${place}」中建立`
 }

@@ -23,7 +23,7 @@ import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { checkedName } from '../org/people'
 import { dropTakings, setTakings } from '../park/store/costs'
-import { found, MOST_LISTED } from './checks'
+import { deletion, found, MOST_LISTED } from './checks'
 
 export const branchesTables = [
   `create table branches (
@@ -67,18 +67,12 @@ export const branches: Endpoints<BranchesApi> = {
     },
   },
 
-  'POST /store/del': {
-    right: edit,
-    body: ById,
-    async run(change) {
-      const { sql, session, body } = change
-      const { name } = found(
-        await sql<Branch>`delete from branches where company = ${session.company} and id = ${body.id} returning name`,
-      )
-      await audit(change, '删除门店', name)
-      return null
-    },
-  },
+  'POST /store/del': deletion(
+    edit,
+    '删除门店',
+    ({ sql, session, body }) =>
+      sql`delete from branches where company = ${session.company} and id = ${body.id} returning name`,
+  ),
 
   // The newest, and all older ones that are still open.
   'GET /store/orders': {
@@ -130,19 +124,11 @@ export const branches: Endpoints<BranchesApi> = {
     },
   },
 
-  'POST /store/orders/del': {
-    right: edit,
-    body: ById,
-    async run(change) {
-      const { sql, session, body } = change
-      const { order_no } = found(
-        await sql<BranchOrder>`delete from branch_orders where company = ${session.company} and id = ${body.id} returning order_no`,
-      )
-      await dropTakings(change, saleOf(body))
-      await audit(change, '删除门店订单', order_no)
-      return null
-    },
-  },
+  'POST /store/orders/del': deletion(edit, '删除门店订单', async (change) => {
+    const { sql, session, body } = change
+    await dropTakings(change, saleOf(body))
+    return sql`delete from branch_orders where company = ${session.company} and id = ${body.id} returning order_no as name`
+  }),
 
   'GET /store/stats': {
     right: view,

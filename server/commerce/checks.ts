@@ -1,4 +1,7 @@
-import { refuse } from '../base/endpoints'
+import { ById } from '../../api/schemas'
+import { audit } from '../base/audit'
+import { refuse, type Right } from '../base/endpoints'
+import type { Acting } from '../base/lists'
 
 /** The most records of one kind in a reply. What is still open comes along, however old it is. */
 export const MOST_LISTED = 100_000
@@ -9,3 +12,19 @@ const GONE = '这条记录不存在，可能已被删除'
 export function found<Row>([row]: Row[]) {
   return row ?? refuse(GONE)
 }
+
+type Deletion = Acting & { body: ById }
+
+/** The endpoint by which `remove` deletes a row. The audit log calls it by the name that this answers. */
+export const deletion = <Who extends Right>(
+  right: Who,
+  what: string,
+  remove: (change: Deletion) => Promise<{ name: string }[]>,
+) => ({
+  right,
+  body: ById,
+  async run(change: Deletion) {
+    await audit(change, what, found(await remove(change)).name)
+    return null
+  },
+})

@@ -2,7 +2,7 @@
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
 import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { round } from '../../api/money'
-import { ById, Editing, Id } from '../../api/schemas'
+import { Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
@@ -10,7 +10,7 @@ import type { Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { settleNoticesOf } from '../messaging/notices'
-import { found, MOST_LISTED } from './checks'
+import { deletion, found, MOST_LISTED } from './checks'
 
 const WAITING = states(INQUIRY_STATES, 'waiting')
 export const inquiriesTables = [
@@ -89,17 +89,9 @@ export const inquiries: Endpoints<InquiriesApi> = {
     },
   },
 
-  'POST /portal/orders/del': {
-    right: edit,
-    body: ById,
-    async run(change) {
-      const { sql, session, body } = change
-      const { customer } = found(
-        await sql<Inquiry>`delete from inquiries where company = ${session.company} and id = ${body.id} returning customer`,
-      )
-      await settleNoticesOf(change, '询价', body.id)
-      await audit(change, '删除询价单', customer)
-      return null
-    },
-  },
+  'POST /portal/orders/del': deletion(edit, '删除询价单', async (change) => {
+    const { sql, session, body } = change
+    await settleNoticesOf(change, '询价', body.id)
+    return sql`delete from inquiries where company = ${session.company} and id = ${body.id} returning customer as name`
+  }),
 }

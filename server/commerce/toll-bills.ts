@@ -5,7 +5,7 @@ import { TollBilling, type TollWorkApi } from '../../api/commerce/toll-work'
 import type { Finding } from '../../api/finance/ledger/health'
 import { round, roundedYuan, sum, toCents } from '../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../api/sales/customers/party-rules'
-import { dayText, lastDayOf, thisMonth } from '../../api/times'
+import { closingDay, dayText, thisMonth } from '../../api/times'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -14,14 +14,8 @@ import type { Check } from '../base/subsystem'
 import { type Entry, isSame } from '../base/twins'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import {
-  type Bill,
-  billLabel,
-  changeBill,
-  lowerBills,
-  raiseReceivable,
-  receivableRows,
-} from '../sales/orders/bills'
+import { type Bill, billLabel, receivableRows } from '../sales/orders/bill-rows'
+import { changeBill, lowerBills, raiseReceivable } from '../sales/orders/bills'
 
 interface Done {
   id: number
@@ -54,8 +48,7 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
         const amount = round(fee - billed)
         if (amount > 0) {
           await numberTypedBill(change, order, amount)
-          const month = done_day.slice(0, 7) || thisMonth()
-          const bill_date = month < thisMonth() ? lastDayOf(month) : dayText()
+          const bill_date = closingDay(done_day.slice(0, 7) || thisMonth())
           const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
           const sale = { party, customer: name, order_no, due_date, bill_date }
           await raiseReceivable(change, sale, { amount, rest: amount, share: 1 })

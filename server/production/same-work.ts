@@ -207,7 +207,7 @@ async function payAtStep(
   log: ProcessLog,
   { qty, taken, unit }: { qty: number; taken: number; unit: string },
 ) {
-  const pay = await payFor(change, { at, op, name, unit, qty: taken })
+  const pay = await payFor(change, { at, op, name, unit, qty: taken, day: log.date })
   if (pay.unset || pay.mode !== '计件') return
   const before = await payFor(change, { name: '', unit: log.unit, qty })
   const rate = round(log.rate + (pay.rate * taken - before.rate * qty) / log.qty, 6)

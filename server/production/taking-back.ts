@@ -81,11 +81,12 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
   await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
-  if (!now)
-    await noteMistake(change, enteredWork({ ...log, step: moves.step, wo: orderNumberOf(log, moves) }), {
-      day: log.date,
-      told: `报工 ${no}（${log.by} ${what}）已撤回`,
-    })
+  const less = round(found.qty - qty, 6)
+  if (less > 0) {
+    const gone = { ...log, qty: less, step: moves.step, wo: orderNumberOf(log, moves) }
+    const told = `报工 ${no}（${log.by} ${what}）${now ? `减去了 ${figureText(less)}${log.unit}` : '已撤回'}`
+    await noteMistake(change, enteredWork(gone), { day: log.date, told, isRest: now > 0 })
+  }
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'

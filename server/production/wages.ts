@@ -4,10 +4,12 @@ import { round } from '../../api/money'
 import { type Piecework, pieceRate, unfitPrice } from '../../api/production/structure/piece-rates'
 import type { PayMode } from '../../api/production/structure/routings'
 import { wageOf, workedWage } from '../../api/production/structure/routing-rules'
+import { dayText } from '../../api/times'
 import { piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
 import type { AtStep } from './orders/at-step'
+import { pricedOn } from './structure/former-prices'
 import { standardOperations } from './structure/operation-library'
 
 interface Earning extends Piecework {
@@ -15,6 +17,8 @@ interface Earning extends Piecework {
   qty: number
   /** Without them, or with 0, time pay goes by the step's standard hours. */
   hours?: number
+  /** On which it was done, if not today. */
+  day?: string
 }
 
 export interface Pay {
@@ -32,15 +36,20 @@ export interface Pay {
  * What the work earns: by the routing's step, else by the price that was named for the operation, else by the rate for
  * any piece. Refuses where the named price is for a unit to which the work's can't be converted.
  */
-export async function payFor(reading: InCompany, { qty, hours, ...work }: Earning): Promise<Pay> {
-  const step = work.at?.step
+export async function payFor(
+  reading: InCompany,
+  { at: now, qty, hours, day = dayText(), ...work }: Earning,
+): Promise<Pay> {
+  const [step] = now ? await pricedOn(reading, { rt: now.routing.code, day, now: [now.step] }) : []
+  const at = now && step && { ...now, step }
   // Without a rate, only hours that were really worked earn something as such.
   if (step && step.mode !== '计件' && (step.rate || step.unpaid || hours)) {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
     const rate = step.rate || (hours ? wage / hours : 0)
     return { mode: step.mode, rate, wage, unpaid: step.unpaid || undefined }
   }
-  const named = pieceRate(work, await standardOperations(reading))
+  const library = await pricedOn(reading, { rt: '', day, now: await standardOperations(reading) })
+  const named = pieceRate({ ...work, at }, library)
   if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
   const rate = named ?? PIECE_RATE * piecesIn(work.unit)
   const [unset, unpaid] = [named === undefined || undefined, named === 0 || undefined]

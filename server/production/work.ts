@@ -17,7 +17,7 @@ import {
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
-import { thisMonth, timeText } from '../../api/times'
+import { timeText } from '../../api/times'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
@@ -97,10 +97,10 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const isForAny = by && !dispatch && !given.op && !given.corrects
   const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
   if (other) return bookWork(change, { ...given, wo: other })
-  // Work that names its day stays there, unless it is what a worker has filed this month.
-  const isNew = !given.day || (given.report !== undefined && given.day.startsWith(thisMonth()))
-  if (isNew) await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
-  const entered = { ...given, day: (isNew && change.entry?.day) || given.day }
+  // Work that names its day stays there.
+  if (!given.day)
+    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
+  const entered = { ...given, day: given.day ?? change.entry?.day }
   const pieces = (told.qty + bad) * piecesIn(unit)
   const filed = { filedBy, filed: entered.day, unit: measureOf(unit), pieces }
   const reportDay = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
@@ -141,7 +141,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const { consumed, line } = await useAtLine(change, wo, { step: name, day }, atLine)
 
   const pay = by
-    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours })))
+    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
   const counting = { day, unit, qty, bad, wage: pay.wage, hours, known, corrects: work.corrects }
@@ -231,10 +231,17 @@ function partOf({ inputs, pay, ...work }: Work, part: number): Work {
   }
 }
 
-/** What this work would earn if it was booked now. */
-export async function payToday(reading: InCompany, work: Work) {
+/** What tells the correction of this work from other work. */
+export async function eventOf(reading: InCompany, work: Work) {
+  const { order, at, key, wo = '' } = await targetOf(reading, work)
+  return enteredWork({ step: key, wo, worker: work.by?.id, qty: countedAt(at, work, order).qty })
+}
+
+/** What this work earns by the prices of its day. */
+export async function payOfDay(reading: InCompany, work: Work) {
   const { order, op, at, name } = await targetOf(reading, work)
-  return payFor(reading, { at, op, name, ...countedAt(at, work, order), hours: work.hours })
+  const { hours, day } = work
+  return payFor(reading, { at, op, name, ...countedAt(at, work, order), hours, day })
 }
 
 /** The hours that were reported, or else those that time pay stands for. */

@@ -24,18 +24,17 @@ export async function openCompany(app: TestApp, company: number) {
     manager: await app.signIn('manager', company),
     staff: await app.signIn('staff', company),
   }
+  const poster =
+    (corrects?: true) =>
+    async (path: string, body: object = {}, role: Role = 'admin', method = 'POST') => {
+      const reply = await app.call(`${method} ${path}`, { token: tokens[role], body, corrects })
+      if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
+      return reply.data
+    }
   /** Answers the data. A refusal throws with its message. */
-  async function post(path: string, body: object = {}, role: Role = 'admin', method = 'POST') {
-    const reply = await app.call(`${method} ${path}`, { token: tokens[role], body })
-    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
-    return reply.data
-  }
+  const post = poster()
   /** The same by somebody who says that it corrects what was taken back. */
-  async function postAnew(path: string, body: object) {
-    const reply = await app.call(`POST ${path}`, { token: tokens.admin, body, corrects: true })
-    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
-    return reply.data
-  }
+  const postAnew = poster(true)
   const get = async (path: string, role: Role = 'admin') =>
     (await app.call(`GET ${path}`, { token: tokens[role] })).data
   return { inside, post, postAnew, get }

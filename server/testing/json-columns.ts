@@ -15,6 +15,8 @@ import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
 import type { Shift } from '../../api/production/floor/shifts'
 import type { Factory, FactoryOperation } from '../../api/production/structure/factories'
+import type { StandardOperation } from '../../api/production/structure/operation-library'
+import type { RoutingStep } from '../../api/production/structure/routings'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { Review } from '../../api/sales/customers/reviews'
 import type { Device } from '../../api/shell/session'
@@ -52,6 +54,7 @@ export const JSON_COLUMNS = {
   'fin_invoices.data': as<Omit<FinanceInvoice, 'expense_id'>>(),
   'fin_vouchers.names': as<Record<string, string | number>>(),
   'fire_channels.receivers': as<number[]>(),
+  'former_prices.priced': as<(Omit<RoutingStep, 'ins'> | StandardOperation)[]>(),
   'hub_orders.data': as<Order>(),
   'material_plans.data': as<StoredPlan>(),
   'meet_rooms.data': as<StoredRoom>(),

@@ -88,7 +88,7 @@ export async function openPlant(
     (await order(no)).ops[at] as { id: number; name: string }
 
   /** Every way of saying that so many pieces were made at the last step, or at the one of that number. */
-  const ways = {
+  const waysBy = (post: typeof plant.post) => ({
     工序报工: (qty: number, wo?: string, id = 2) =>
       post('/proc/report', { rt, step: id, qty, wo, by: WORKER }, 'manager'),
     async 扫码报工(qty: number, wo?: string, id = 2) {
@@ -132,7 +132,7 @@ export async function openPlant(
       const { no } = await post('/floor/dispatch/save', work)
       await post('/floor/dispatch/done', { no })
     },
-  }
+  })
   const wages = async () => (await get('/proc/summary')).all.wage as number
   const today = async () => piecesOf((await get('/prod/wo/counts')).output)
   return {
@@ -147,7 +147,8 @@ export async function openPlant(
     onDuty,
     sinceYesterday,
     operation,
-    ways,
+    ways: waysBy(post),
+    waysBy,
     wages,
     today,
   }

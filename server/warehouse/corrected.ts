@@ -84,18 +84,21 @@ export const enteredCount = ({ sku, wh, diff }: { sku: string; wh: string; diff:
   qty: Math.abs(diff),
 })
 
-/** `told` says what had been entered on that day, and what has become of it. */
+/**
+ * `told` says what had been entered on that day, and what has become of it. `isRest` is for what was taken off an entry that
+ * stays: it may be entered elsewhere at once.
+ */
 export async function noteMistake(
   change: Entering,
   entered: Entered,
-  { day, told }: { day: string; told: string },
+  { day, told, isRest = false }: { day: string; told: string; isRest?: boolean },
 ) {
   const { sql, session } = change
   const { reason, is_in, goods, record, qty, worker } = await factsOf(change, entered)
   await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, worker,
       is_rest)
     values (${session.company}, ${newId()}, ${Date.now()}, ${session.user}, ${day}, ${told}, ${reason}, ${is_in},
-      ${goods}, ${record}, ${qty}, ${worker}, 0)`
+      ${goods}, ${record}, ${qty}, ${worker}, ${Number(isRest)})`
 }
 
 /** Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. */
@@ -143,13 +146,15 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
   }
 }
 
+const FACTS = ['goods', 'qty', 'record'] as const
+
 /** A paper by hand may have told of whatever moves goods, but not of these. */
-const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'sampling'])
+const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', 'sampling'])
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
  * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
- * taken the mistake back may change two.
+ * taken the mistake back may change two, and enter a rest in parts.
  */
 function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
   const { reason, is_in, qty } = entered
@@ -158,10 +163,10 @@ function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>
     mistake.reason === reason || (reasons.includes('hand') && !reasons.some((as) => NO_GOODS.has(as)))
   if (!isAlike) return 0
   const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
-  if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
-  const known = (['goods', 'qty', 'record', 'worker'] as const).filter(
-    (fact) => mistake[fact] || entered[fact],
-  )
+  if (mistake.is_rest && !(isSoon ? qty <= mistake.qty : qty === mistake.qty)) return 0
+  // A report on a whole order doesn't tell whose work it was.
+  const facts = mistake.worker && entered.worker ? [...FACTS, 'worker' as const] : FACTS
+  const known = facts.filter((fact) => mistake[fact] || entered[fact])
   const common = known.filter((fact) => mistake[fact] === entered[fact]).length
   const others = known.length - common
   if (mistake.is_in !== is_in) return known.length === 2 && !others ? common : 0

@@ -156,6 +156,16 @@ test('who keeps the store has to decide on what expires, and a wish to use it fi
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * DAY })
   expect(await waiting()).toMatchObject([{ no: '3 天', left: -2 }])
   expect((await get('/inv/alerts')).low_stock).toMatchObject([{ qty: 50 }])
-  await post('/lot/dispose', { id: item.id, way: '报废' })
+  await expect(post('/lot/dispose', { id: item.id, way: '报废', qty: 51 })).rejects.toThrow('最多 50 升')
+  // Of some, yoghurt can still be made. The others are thrown away.
+  await post('/lot/dispose', { id: item.id, way: '降价使用', qty: 30 })
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ qty: 80 }])
+  expect(await post('/lot/dispose', { id: item.id, way: '报废' })).toEqual({ taken: 20 })
   expect(await waiting()).toBeUndefined()
+  const lots = (await get('/lot/list')).map(({ way, qty }: any) => [way, qty])
+  expect(lots).toEqual([
+    ['报废', 0],
+    ['降价使用', 30],
+    [undefined, 50],
+  ])
 })

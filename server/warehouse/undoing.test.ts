@@ -19,6 +19,26 @@ const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 
 await books.buy(vendor, steel, 9500, 9, 'WH-01')
 // Some of it is used already, and its invoice hasn't come.
 await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
+await post('/inv/batch/in', { sku: steel, qty: 9000, batch_no: 'L1' })
+// A stand is put together from blanks, which lie at the line, and steel.
+const { sku: blank } = await post(
+  '/mat/save',
+  material({ name: '半成品·毛坯', cat: '半成品', unit: '件', price: 3 }),
+)
+await books.buy(vendor, blank, 900, 3, 'WH-05')
+for (const [sku, qty] of [
+  [blank, 2],
+  [steel, 1],
+] as const)
+  await post('/cost/bom/save', {
+    product_code: 'ZJ-1',
+    product_name: '支座',
+    sku,
+    mat_name: '',
+    qty,
+    loss_pct: 0,
+  })
+await post('/asm/line', { fg: 'ZJ-1', qty: 10, wh: 'WH-02' })
 const bill = { product_code: 'CD-1', product_name: '传动轴', sku: steel, mat_name: '', qty: 5, loss_pct: 0 }
 await post('/cost/bom/save', bill)
 
@@ -96,7 +116,18 @@ const proof = {
   signs: { delivery: signed, receiver: signed, reviewer: signed },
 }
 
-const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => Promise<unknown>]> = {
+const undoNewest = async () => {
+  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
+  return () => post('/wms/doc/undo', { id })
+}
+
+type Road = [
+  begin: () => Promise<any>,
+  enter: (begun: any) => Promise<any>,
+  /** Where another screen than that of the store's documents takes it back. */
+  undo?: (entered: any) => () => Promise<unknown>,
+]
+const roads: Record<string, Road> = {
   入库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '入库', sku: steel, qty: 100 })],
   出库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '出库', sku: steel, qty: 100 })],
   '出库单（给工单）': [
@@ -106,6 +137,17 @@ const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => P
   领料: [
     () => order('production'),
     ({ wo: no }: Order) => post('/prod/wo/pick', { no, sku: steel, wh: 'WH-01', qty: 100, by: '' }),
+  ],
+  工单领料: [
+    // Once its materials were issued, a work order knows their names.
+    async () => {
+      const own = await made('chain')
+      await (
+        await undoNewest()
+      )()
+      return own
+    },
+    ({ wo_id }: Order) => post('/wo/issue', { wo_id }),
   ],
   发料: [() => request(''), ({ no }) => post('/floor/pick/issue', { no })],
   '发料（给工单）': [
@@ -134,6 +176,21 @@ const roads: Record<string, [begin: () => Promise<any>, enter: (begun: any) => P
     ({ wo: no }: Order) => post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' }),
   ],
   完工: [() => made('chain'), ({ wo_id }: Order) => post('/wo/finish', { wo_id, good_qty: 90, bad_qty: 5 })],
+  半成品产出: [
+    async () => {},
+    () => post('/lineside/output', { sku: blank, name: '', unit: '', qty: 400, wo: '', note: '', by: '' }),
+    ({ output }) =>
+      () =>
+        post('/lineside/output/undo', { no: output.no }),
+  ],
+  成品组装: [async () => {}, () => post('/asm/line', { fg: 'ZJ-1', qty: 40, wh: 'WH-02' })],
+  成品组装入库: [
+    async () => {},
+    () => post('/asm/simple', { semi: blank, used: 80, fg: 'ZJ-1', made: 40, wh: 'WH-02' }),
+    ({ id }) =>
+      () =>
+        post('/asm/undo', { id }),
+  ],
   发货单: [
     finished,
     ({ order_no }: Order) =>
@@ -186,12 +243,15 @@ const state = () =>
       owed: await sql`select order_no, amount from receivables where company = ${company} order by order_no, amount`,
       inspections:
         await sql`select source_no, qty, result from inspection_orders where company = ${company} order by id`,
+      atLine:
+        await sql`select name, unit, total from line_side_totals where company = ${company} and total <> 0
+        order by name, unit`,
       output:
         await sql`select op, sum(good) as good, sum(bad) as bad, sum(finished) as finished from work_days
         where company = ${company} group by op having sum(good + bad + finished) > 0 order by op`,
       lists: await sql`select list, key, data from list_rows where company = ${company} and data is not null
         and list in ('purchases', 'purchaseReturns', 'arrivalInspections', 'goodsReceipts', 'inboundNotes', 'workOrders',
-          'picks', 'pickLogs', 'chainOrders', 'chainWorkOrders', 'shipments', 'orders', 'customers') order by list, key`,
+          'picks', 'pickLogs', 'chainOrders', 'chainWorkOrders', 'shipments', 'orders', 'customers', 'semiLogs', 'assemblies') order by list, key`,
     }
     // A work order that was begun stays so, goods keep the code that they got, and an order's timeline tells when it was
     // touched.
@@ -202,15 +262,15 @@ const state = () =>
     return JSON.parse(JSON.stringify({ ...rows, lists }))
   })
 
-test.each(Object.entries(roads))('%s', async (_, [begin, enter]) => {
+test.each(Object.entries(roads))('%s', async (_, [begin, enter, undoOf = undoNewest]) => {
   const begun = await begin()
   const before = await state()
-  await enter(begun)
+  const entered = await enter(begun)
   expect(await state()).not.toEqual(before)
-  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
-  await post('/wms/doc/undo', { id })
+  const undo = await undoOf(entered)
+  await undo()
   expect(await state()).toEqual(before)
-  await expect(post('/wms/doc/undo', { id })).rejects.toThrow('已经撤回')
+  await expect(undo()).rejects.toThrow(/已经?撤回/)
   // The right one is entered then, and nobody is asked whether it is the same.
   await enter(begun)
 })
@@ -302,13 +362,15 @@ const late: typeof roads = {
     roads.领料![1],
   ],
 }
-test.each(Object.entries(late))('%s, taken back in the next month', async (_, [begin, enter]) => {
-  on(lastDayOf(books.months[0]))
-  const begun = await begin()
-  const before = await months()
-  await enter(begun)
-  const { id } = (await get('/wms/docs')).list.find(({ undoable }: { undoable?: true }) => undoable)
-  on(`${books.months[1]}-03`)
-  await post('/wms/doc/undo', { id })
-  expect(await months()).toEqual(before)
-})
+test.each(Object.entries(late))(
+  '%s, taken back in the next month',
+  async (_, [begin, enter, undoOf = undoNewest]) => {
+    on(lastDayOf(books.months[0]))
+    const begun = await begin()
+    const before = await months()
+    const undo = await undoOf(await enter(begun))
+    on(`${books.months[1]}-03`)
+    await undo()
+    expect(await months()).toEqual(before)
+  },
+)

@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
 import { dayInBooks } from '../finance/ledger/balances'
-import { undoDraw } from './batches'
+import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
@@ -82,11 +82,15 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. */
+/**
+ * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
+ * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost.
+ */
 export async function moveBack(
   change: Acting,
   papers: Papers,
   mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  parts?: readonly StockLine[],
 ) {
   const [{ no, rel, at }] = papers
   // The books of that day are as if nobody had ever entered it.
@@ -106,7 +110,7 @@ export async function moveBack(
     else {
       const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
       const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
-      const isPaid = cost || movement.as === 'purchase' || movement.as === 'other'
+      const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
       lines.push({
         ...line,
         qty: -qty,
@@ -114,6 +118,10 @@ export async function moveBack(
         short,
       })
     }
+  }
+  if (parts) {
+    lines.push(...parts)
+    lines.at(-1)!.paid = 'parts'
   }
   const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
@@ -134,7 +142,7 @@ export async function moveBack(
       }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
+    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh }) : [])
       await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })

@@ -290,6 +290,27 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => ship(order_no, 100))
     await undo()
   },
+  'others were put together of dearer material, and sold': async (factory) => {
+    const { mistake, buy, vendor, steel, order, ship, post, months } = factory
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    await assemble(50)
+    const undo = await mistake(() => assemble(400))
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 60, price: 10 }])
+    await buy(vendor, steel, 100, 20, 'WH-01')
+    await ship(order_no, 40, 'CD-1')
+    on(`${months[1]}-05`)
+    await undo()
+    await assemble(20)
+    await ship(order_no, 20, 'CD-1')
+  },
+  'an order was to be served by what was put together': async ({ mistake, order, ship, post }) => {
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 10 }])
+    const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
+    const undo = await mistake(() => assemble(400))
+    await undo()
+    await assemble(40)
+    await ship(order_no, 40, 'CD-1')
+  },
   'the order has the same goods on two lines': async ({ mistake, order, ship, part }) => {
     const lines = [10, 20].map((qty) => ({ product_code: part, qty, price: qty }))
     const { order_no } = await order(lines)
@@ -319,15 +340,19 @@ test('an arrival stays whose rejected goods are settled, and so does the return 
   const arrive = () =>
     post('/pur/receipt/create', { iid, total: 30, good: 25, why: '外观破损', wh: 'WH-01', loc: '' })
   const returns = async () =>
-    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st }: { st: string }) => st)
+    (await get('/lists/window?list=purchaseReturns')).rows.map(({ st, qty }: any) => `${st} ${qty}`)
   const undoSettled = await mistake(arrive)
   const [{ no }] = (await get('/lists/window?list=purchaseReturns')).rows
-  await post('/pur/return/close', { no, way: '退款' })
+  await expect(post('/pur/return/close', { no, way: '退款', qty: 6 })).rejects.toThrow('只有 5 kg')
+  // Two are refunded. What becomes of the others is decided later.
+  const { rest } = await post('/pur/return/close', { no, way: '退款', qty: 2 })
+  expect(await returns()).toEqual(['待退货 3', '已完成 2'])
   const undo = await mistake(arrive)
   await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
-  expect(await returns()).toEqual(['待退货', '已完成'])
   await undo()
-  expect(await returns()).toEqual(['已完成'])
+  await post('/pur/return/close', { no: rest, way: '让步接收' })
+  expect(await returns()).toEqual(['已完成 3', '已完成 2'])
+  await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
 })
 
 test('a count has found what there is, so nothing before it is taken back', async () => {

@@ -83,7 +83,7 @@ export interface OeeBoard {
   /** Oldest first. */
   trend: { d: string; out: Amount[]; qual: number }[]
   /** Newest first. */
-  manual: Pick<MachineDay, 'machine' | 'plan_min' | 'down_min' | 'output' | 'unit'>[]
+  manual: Pick<MachineDay, 'id' | 'date' | 'machine' | 'plan_min' | 'down_min' | 'output' | 'unit'>[]
 }
 
 export interface BoardsApi {
@@ -95,4 +95,6 @@ export interface BoardsApi {
   /** `?days=`: today and the days before it. */
   'GET /oee/board': { data: OeeBoard }
   'POST /oee/save': { body: Static<typeof NewMachineDay>; data: null }
+  /** Takes back a mistyped downtime record. */
+  'POST /oee/undo': { body: ById; data: null }
 }

@@ -1,6 +1,6 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Figure, Filled, OneOf, Signed, Text } from '../../schemas'
+import { Adding, Figure, Filled, OneOf, Positive, Signed, Text } from '../../schemas'
 import type { Tried } from '../../warehouse/units'
 import type { Bought, Purchase } from './orders'
 import { RETURN_WAYS } from './rules'
@@ -24,6 +24,8 @@ export interface PurchaseReturn extends Bought {
   at: string
   st: ReturnState
   way?: ReturnWay
+  /** The return of which this is the rest, as only a part of that was decided on. */
+  restOf?: string
 }
 
 export interface Inspection extends Bought {
@@ -55,6 +57,8 @@ export type Arrival = Static<typeof Arrival>
 export const ReturnClosing = Type.Object({
   no: Filled('退货单'),
   way: OneOf('处理方式', Object.keys(RETURN_WAYS) as ReturnWay[]),
+  /** How much of it is dealt with so; all without it. */
+  qty: Type.Optional(Positive('处理数量')),
   /** Where goods that are kept after all go; the raw-material store without it. */
   wh: Type.Optional(Text('入库仓库', 20)),
 })
@@ -85,5 +89,6 @@ export interface ArrivalsApi {
   /** What the books say is still owed for the warehouse's purchases. */
   'GET /pur/receipt/owed': { data: number }
   'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
-  'POST /pur/return/close': { body: ReturnClosing; data: null }
+  /** The rest of the goods waits as the return `rest`. */
+  'POST /pur/return/close': { body: ReturnClosing; data: { rest?: string } }
 }

@@ -1,6 +1,7 @@
 /** The plant's overall equipment effectiveness, as the back end works it out. */
 import { html, nothing } from 'lit-html'
 import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
+import { shortDay } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { amountsText, figuresText } from '../../kit/amounts'
 import { adding } from '../../kit/buttons'
@@ -18,6 +19,7 @@ import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
+import { takeBack } from '../../shell/taking-back'
 import { gradeOf } from '../devices/figures'
 import { bars, RECORDING, sizesOf, small } from '../pieces'
 
@@ -58,7 +60,12 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: (
       RECORDING,
       adding('＋ 录入设备停机记录', () => enterDay(made(total.output), reload)),
     ),
-    manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
+    manual.length
+      ? card(
+          '停机记录',
+          rows(manual, (record) => downtimeRow(record, reload)),
+        )
+      : nothing,
   ]
 }
 
@@ -110,11 +117,15 @@ function operations(items: OeeBoard['items'], textOf: typeof amountsText) {
   ])
 }
 
-function downtimeRow(record: OeeBoard['manual'][number]) {
-  const { machine, plan_min, down_min, output, unit } = record
+function downtimeRow(record: OeeBoard['manual'][number], reload: () => unknown) {
+  const { id, date, machine, plan_min, down_min, output, unit } = record
   return row({
     title: machine,
     text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
+    end: ifMay(
+      RECORDING,
+      takeBack(() => apiPost('/oee/undo', { id }), reload, ` ${machine} ${shortDay(date)} 的停机记录`),
+    ),
   })
 }
 

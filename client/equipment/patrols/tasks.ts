@@ -14,7 +14,6 @@ import { empty, card, facts, note, notes, page } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
-import { leading } from '../../shell/hints'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -52,7 +51,7 @@ export async function vInspect() {
           taskRow,
           isWorker
             ? '您当前没有被分配巡检任务'
-            : empty(leading('今天没有巡检任务，请在「巡检计划」中新增或启用巡检点', 'vInspectPlan')),
+            : empty('今天没有巡检任务', button('新增或启用巡检点', to('vInspectPlan'), 'small main')),
         ),
       ),
       figures

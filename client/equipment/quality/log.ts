@@ -47,7 +47,7 @@ export async function vQCHome() {
           'qc.view',
           ways(
             button('📋 检验单（来料/完工）', to('vQCInsp')),
-            button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true)),
+            button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true), counted?.pending ? 'main' : ''),
           ),
         ),
         adding('＋ 质检记录', () => enterRecord(draw)),

@@ -47,7 +47,7 @@ export function vCostSheet() {
       const { period } = chosen
       const edit = ifMay(
         'fin.edit',
-        button('BOM 维护', () => openBill(() => products, reload)),
+        button('BOM 维护', () => openBill(() => products, reload), bills.length ? '' : 'main'),
       )
       if (!month) return [lock(), actions(edit)]
       return [
@@ -55,7 +55,7 @@ export function vCostSheet() {
         monthChoice('期间', period, (picked) => ((chosen.period = picked), reload())),
         figures(month.sum, period),
         actions(
-          button('试算产品成本', () => openTrial(products, period, reload), 'main'),
+          button('试算产品成本', () => openTrial(products, period, reload), bills.length ? 'main' : ''),
           edit,
         ),
         rows(month.list, sheetRow, empty('本期还没有成本单', note('先维护 BOM，再试算产品成本'))),

@@ -63,7 +63,10 @@ export function vOpFlow(wo_no: string) {
         ),
         segs.length
           ? html`<div class="cost-segments">${cards}</div>`
-          : empty('还没有产线和工序', ifMay('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small'))),
+          : empty(
+              '还没有产线和工序',
+              ifMay('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small main')),
+            ),
       ]
     },
   })

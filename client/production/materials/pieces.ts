@@ -4,9 +4,9 @@ import { round } from '../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly/routings'
 import type { RunState } from '../../../api/production/materials/running/rules'
 import { fmt, toned } from '../../kit/figures'
+import { button } from '../../kit/buttons'
 import { card, empty, type View } from '../../kit/page'
-import { leading } from '../../shell/hints'
-import { backTo } from '../../shell/routing'
+import { backTo, to } from '../../shell/routing'
 import { may } from '../../shell/may'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { RUN_COLOURS } from './records'
@@ -44,20 +44,12 @@ export const goodsChoices = (goods: readonly FinishedGood[]) =>
 export const hourly = ({ prod, speed }: AssemblyRouting, goods: readonly FinishedGood[]) =>
   `${fmt(speed)} ${goods.find(({ sku }) => sku === prod)?.unit ?? '件'}/小时`
 
-export const noRegister = (): TemplateResult =>
-  card(
-    '',
-    empty(
-      leading(
-        '暂无可组装的成品：请先在「成本核算 → BOM 维护」录入成品的用料。组装入库也可用「成品组装入库」。',
-        'vCostSheet',
-        'vAsmNew',
-      ),
-    ),
-  )
+const enterRecipe = () => button('录入产品用料（BOM）', to('vCostSheet'), 'small main')
 
-export const noRecipes = (): TemplateResult =>
-  card('', empty(leading('暂无 BOM 配方：请先在「成本核算 → BOM 维护」录入产品的用料。', 'vCostSheet')))
+export const noRegister = (): TemplateResult =>
+  card('', empty('暂无可组装的成品', [enterRecipe(), button('成品组装入库', to('vAsmNew'), 'small')]))
+
+export const noRecipes = (): TemplateResult => card('', empty('暂无 BOM 配方', enterRecipe()))
 
 export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS[st]}">● ${st}</b>`
 

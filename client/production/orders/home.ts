@@ -9,13 +9,12 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
-import { link } from '../../kit/buttons'
+import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
-import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -129,16 +128,6 @@ function strip(line: Line) {
     </p>`
 }
 
-/** What is to be made, but has no work order yet. */
-const waitingOrders = ({ undispatched }: Counts) =>
-  undispatched
-    ? leading(
-        `${fmt(undispatched)} 张订单待安排生产：在「ERP 业务」的订单详情派工，或在「业务全链路」转生产。`,
-        'vErp',
-        'vChain',
-      )
-    : undefined
-
 /** A real company's figures are those of its work orders. */
 function ownFigures(counts: Counts, today: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(isRunning)
@@ -164,8 +153,14 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
         {
           // The sales chain's own work orders have no operations that could stand here.
           none: counts.running
-            ? leading(`在产的 ${counts.running} 单在「业务全链路」领料、完工`, 'vChain')
-            : ['暂无在产工单', html`<p class="note">${waitingOrders(counts) ?? firstStep()}</p>`],
+            ? empty(
+                `${fmt(counts.running)} 单在「业务全链路」生产`,
+                button('去领料、完工', to('vChain', 'wo'), 'small main'),
+              )
+            : empty(
+                counts.undispatched ? `${fmt(counts.undispatched)} 张订单待安排生产` : '暂无在产工单',
+                firstStep(),
+              ),
           open: ({ no }) => show('vWoOps', no),
         },
       ),

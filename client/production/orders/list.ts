@@ -5,7 +5,7 @@ import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
-import { button, link, links, step } from '../../kit/buttons'
+import { link, links, step } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
@@ -16,11 +16,11 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, ofEachState, statusTag } from './pieces'
+import { entries, firstStep, ofEachState, statusTag } from './pieces'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
 
@@ -97,7 +97,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['操作', nextSteps, 'acts'],
     ],
     {
-      none: empty('暂无工单，管理员从销售订单派工后显示在这里', button('ERP 业务', to('vErp'), 'small main')),
+      none: empty('暂无工单', firstStep()),
     },
   )
 }

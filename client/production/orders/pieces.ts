@@ -1,9 +1,11 @@
 /** What several screens of the work orders draw alike. */
-import type { TemplateResult } from 'lit-html'
+import { html, type TemplateResult } from 'lit-html'
 import { entrances } from '../../kit/rows'
 import { round, yuan } from '../../../api/money'
+import { DISPATCHING } from '../../../api/production/duties'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
+import { button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { fmt, tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -11,8 +13,8 @@ import { locked } from '../../kit/page'
 import { DEVICES } from '../../equipment/devices/records'
 import { DEPTS } from '../../org/departments/departments'
 import { asStored } from '../../shell/demo-words'
-import { leading } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { backTo, type PlainScreen, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
@@ -20,13 +22,11 @@ import './orders.css'
 
 export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 
-/** How a sales order reaches the floor, for whoever finds nothing there yet. */
-export const firstStep = () =>
-  leading(
-    '管理层在「ERP 业务」的订单详情点“派工安排生产”后，工单和工序出现在这里。在「业务全链路」转生产的工单在那里领料、完工。',
-    'vErp',
-    'vChain',
-  )
+/** Where a sales order is sent to the floor, for whoever finds nothing there yet. */
+export function firstStep() {
+  const open = may(DISPATCHING) ? to('vErp') : may('chain.edit') ? to('vChain', 'so') : undefined
+  return open ? button('去安排生产', open, 'small main') : html`<p>订单派工后出现在这里</p>`
+}
 
 export const titleLine = ({ no, prod }: Pick<WorkOrder, 'no' | 'prod'>) => `${no} · ${prod}`
 

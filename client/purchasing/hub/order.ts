@@ -48,6 +48,12 @@ export async function vPoDetail(no: string) {
   const figures = orderFigures(file)
   const { amount, payable, paid, settled, isFull, transitAmt } = figures
   const lines = orderLines(file)
+  const mayCome = lines.some((line) => line.mayCome)
+  const isDue = exceeds(payable, paid)
+  const pay = ifMay(
+    REQUESTING,
+    button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
+  )
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],
@@ -76,6 +82,7 @@ export async function vPoDetail(no: string) {
           '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
         ),
       ),
+      isDue ? nothing : pay,
       actionBar(
         isFull
           ? nothing
@@ -83,11 +90,8 @@ export async function vPoDetail(no: string) {
               BUYING,
               button('不再到货', () => end(lines, no)),
             ),
-        lines.some(({ mayCome }) => mayCome) ? receive : nothing,
-        ifMay(
-          REQUESTING,
-          button('💳 生成付款单', () => beginPayment(no), exceeds(payable, paid) ? 'main' : ''),
-        ),
+        mayCome ? receive : nothing,
+        isDue ? pay : nothing,
       ),
     ),
   )

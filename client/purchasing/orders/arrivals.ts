@@ -117,18 +117,27 @@ export async function vReturnDeal(no: string) {
   const stores = WAREHOUSES.filter(({ id }) => id !== LINE_STORE).map(({ id, name }) => [id, name] as const)
   const entry = form({
     way: field.select('处理方式', ways, { value: '换货', required: true }),
+    qty: field.number('本次处理数量', { value: sentBack.qty, required: true, above: 0, max: sentBack.qty }),
     wh: field.select('入库仓库', stores, {
       value: RAW_STORE,
       required: true,
       when: (): boolean => entry.draft.way === '让步接收' && stores.length > 1,
     }),
   })
-  const view = entry.view('确认处理', async ({ way, wh }) => {
+  const view = entry.view('确认处理', async ({ way, qty, wh }) => {
     const isKept = way === '让步接收'
-    if (isKept && !(await ask(`让步接收：${amount(sentBack)} 将按降价入库\n确认？`))) return
-    await saved(apiPost('/pur/return/close', { no, way, wh }), {
+    const goods = amount({ ...sentBack, qty })
+    if (isKept && !(await ask(`让步接收：${goods} 将按降价入库\n确认？`))) return
+    await saved(apiPost('/pur/return/close', { no, way, qty, wh }), {
       alert: true,
-      done: `退货单已处理\n${no}\n处理方式：${way}${isKept ? `\n库存已增加 ${amount(sentBack)}` : ''}`,
+      done: ({ rest }) =>
+        [
+          `退货单已处理\n${no}\n处理方式：${way}`,
+          isKept && `库存已增加 ${goods}`,
+          rest && `其余的转为退货单 ${rest}，待处理`,
+        ]
+          .filter(Boolean)
+          .join('\n'),
       next: () => show('vPurchases'),
     })
   })

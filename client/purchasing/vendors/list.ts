@@ -63,7 +63,7 @@ export async function vVendors() {
       '信用等级 A',
     ),
   )
-  const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])])
+  const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].filter(Boolean))
   let [query, chosen] = ['', '全部']
 
   function fits({ cat, name, contact, phone }: Known) {

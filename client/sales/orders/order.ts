@@ -54,7 +54,9 @@ export async function openOrder(id: string) {
         ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
         : [
             card('订单操作', orderActions()),
-            ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main'))),
+            ORDER_STATES[st].open
+              ? ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main')))
+              : nothing,
           ],
     ),
   )

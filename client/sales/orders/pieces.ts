@@ -6,7 +6,7 @@ import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { link, links } from '../../kit/buttons'
+import { button, link, links } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/figures'
@@ -15,10 +15,10 @@ import { empty, type View } from '../../kit/page'
 import { askRefund } from '../../kit/refund'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { enteredIn, leading } from '../../shell/hints'
+import { enteredIn } from '../../shell/hints'
 import { may, whyNot } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
-import { here, newest, redraw, show } from '../../shell/routing'
+import { here, newest, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
@@ -42,7 +42,7 @@ export const toCustomers = (text = '返回客户档案') => [text, () => show('o
 
 const noOrders = () =>
   may('chain.edit')
-    ? empty(leading('暂无订单，在「业务全链路」新建销售订单', 'vChain'))
+    ? empty('暂无订单', button('＋ 新建销售订单', to('vChain', 'so'), 'small main'))
     : `暂无订单。不能新建销售订单，${whyNot('chain.edit')}`
 
 /** Without `withCustomer`, for one customer's own page. */

@@ -54,7 +54,7 @@ export function vStock() {
           @submit=${(event: Event) => (event.preventDefault(), load())}
         >
           ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
-          <button class="btn main">搜索</button>
+          <button class="btn">搜索</button>
           ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
         </form>`,
         card('', lines),
@@ -76,7 +76,10 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
 const nothingThere = (searched: string) =>
   searched
     ? '没有匹配的物料'
-    : empty('还没有库存，入库后显示在这里', ifMay('wms.edit', button('去入库', to('vWInOut'), 'small')))
+    : empty(
+        '还没有库存，入库后显示在这里',
+        ifMay('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main')),
+      )
 
 const ledgerTable = (lines: LedgerLine[], searched: string) =>
   table(

@@ -129,6 +129,10 @@ export async function vWhDetail(id: string) {
           title: html`🏢 ${name}`,
           sub: html`${id} · ${type} · 负责人 ${mgr}`,
         },
+        ifMay(
+          'wms.edit',
+          adding('📥 入库', () => show('vWNewDoc', '入库')),
+        ),
         kpis(
           kpi('面积', fmt(area), '㎡'),
           kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
@@ -181,10 +185,10 @@ export async function vWhDetail(id: string) {
         buttons(
           button('🧱 堆位图', () => show('vWhStacks', id)),
           button('🔁 跨仓调拨', to('vWMove')),
-          ifMay('wms.edit', [
-            button('📥 入库', () => show('vWNewDoc', '入库')),
+          ifMay(
+            'wms.edit',
             button('📤 出库', () => show('vWNewDoc', '出库')),
-          ]),
+          ),
         ),
       ),
     )

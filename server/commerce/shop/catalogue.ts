@@ -24,7 +24,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { storeItemOf } from '../../park/store/stock'
-import { found } from '../checks'
+import { deletion, found } from '../checks'
 import { currentShop, edit, ownShop, view } from './records'
 
 export const catalogueTables = [
@@ -79,19 +79,13 @@ export const catalogue: Endpoints<CatalogueApi> = {
     },
   },
 
-  'POST /shop/product/del': {
-    right: edit,
-    body: ById,
-    async run(change) {
-      const { sql, session, body } = change
-      const { name } = found(
-        await sql<Product>`delete from shop_products where company = ${session.company} and id = ${body.id} returning name`,
-      )
-      await dropRecipe(change, body.id)
-      await audit(change, '删除商品', name)
-      return null
-    },
-  },
+  'POST /shop/product/del': deletion(edit, '删除商品', async (change) => {
+    const { sql, session, body } = change
+    const gone = await sql<{ name: string }>`
+      delete from shop_products where company = ${session.company} and id = ${body.id} returning name`
+    await dropRecipe(change, body.id)
+    return gone
+  }),
 
   'POST /shop/cat/save': {
     right: edit,

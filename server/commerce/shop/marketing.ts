@@ -8,7 +8,6 @@ import {
   type ShopMember,
 } from '../../../api/commerce/shop/marketing'
 import { round } from '../../../api/money'
-import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { ORDER_STATES } from '../../../api/commerce/rules'
 import { type Sql, states } from '../../base/database'
@@ -18,7 +17,7 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { found } from '../checks'
+import { deletion, found } from '../checks'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
 
 const CANCELLED = states(ORDER_STATES, 'cancelled')
@@ -55,18 +54,12 @@ export const marketing: Endpoints<MarketingApi> = {
     },
   },
 
-  'POST /shop/admin/coupon/del': {
-    right: edit,
-    body: ById,
-    async run(change) {
-      const { sql, session, body } = change
-      const { name } = found(
-        await sql<Coupon>`delete from shop_coupons where company = ${session.company} and id = ${body.id} returning name`,
-      )
-      await audit(change, '删除优惠券', name)
-      return null
-    },
-  },
+  'POST /shop/admin/coupon/del': deletion(
+    edit,
+    '删除优惠券',
+    ({ sql, session, body }) =>
+      sql`delete from shop_coupons where company = ${session.company} and id = ${body.id} returning name`,
+  ),
 
   'GET /shop/admin/members': {
     right: view,

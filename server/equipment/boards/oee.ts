@@ -10,19 +10,22 @@ import { groupBy } from '../../../api/groups'
 import { exact, round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { goodAmong, measureOf, piecesIn, together, type Tried } from '../../../api/warehouse/units'
+import { ById } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { dayOf } from '../../base/twins'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
+import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { byDay, edit, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { key: 'id', read, at: ({ date }) => date, demo: demoMachineDays })
 
-export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>> = {
+export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof BoardsApi>> = {
   'GET /oee/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },
 
   'POST /oee/save': {
@@ -35,12 +38,29 @@ export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>
       const machine = entered.machine.trim() || refuse('请填设备名')
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
-      await MACHINE_DAYS.put(change, { ...entered, id: newId(), date: dayText(), machine })
+      await askIfCorrected(change, [stopped(machine, down_min)])
+      await MACHINE_DAYS.put(change, { ...entered, id: newId(), date: dayOf(change), machine })
       await audit(change, '设备停机录入', `${machine} 停机 ${down_min} 分钟`)
       return null
     },
   },
+
+  'POST /oee/undo': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id, machine, down_min, date } =
+        (await MACHINE_DAYS.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
+      await MACHINE_DAYS.remove(change, id)
+      const what = `${machine} 停机 ${down_min} 分钟`
+      await noteMistake(change, stopped(machine, down_min), { day: date, told: `停机记录（${what}）已撤回` })
+      await audit(change, '撤回停机记录', `${date} ${what}`)
+      return null
+    },
+  },
 }
+
+const stopped = (machine: string, minutes: number) => ({ as: 'stop', goods: machine, qty: minutes })
 
 async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof periodOf>): Promise<OeeBoard> {
   const entered = await since(MACHINE_DAYS, reading, from)
@@ -61,16 +81,7 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
       const { output: out, qual } = figuresOf(ofDay)
       return { d, out, qual }
     }),
-    manual: entered
-      .slice(-20)
-      .toReversed()
-      .map(({ machine, plan_min, down_min, output, unit }) => ({
-        machine,
-        plan_min,
-        down_min,
-        output,
-        unit,
-      })),
+    manual: entered.slice(-20).toReversed(),
   }
 }
 

@@ -9,7 +9,7 @@ import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
-import { dayText, lastDayOf } from '../../../api/times'
+import { closingDay } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
@@ -61,14 +61,7 @@ export const postIssue = (change: Posting, { gained, order, ...head }: StockEven
 
 /** Bought goods were accepted into the store. */
 export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =>
-  postUnlessEmpty(change, {
-    ...head,
-    source: 'purchase',
-    lines: [
-      { code: '1403', debit: gained },
-      { code: '2202', credit: gained },
-    ],
-  })
+  transfer(change, 'purchase', '1403', PAYABLE, { ...head, amount: toYuan(gained) })
 
 export const postPrepayment = (change: Posting, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
@@ -309,7 +302,7 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
   await postUnlessEmpty(change, {
     source: 'salary',
     names,
-    date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
+    date: closingDay(month),
     summary: `计提 ${month} 工资${kind}`,
     lines: [
       ...[...subjects].map((code) => ({ code, debit: earnedAt(code) })),

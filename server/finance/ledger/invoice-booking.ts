@@ -15,7 +15,7 @@ import { correctedBy } from '../../warehouse/uninvoiced'
 import { ITEMS } from '../expenses/records'
 import { knownOf } from './invoice-facts'
 import { paidBefore, refuseGone, withPurposes } from './invoice-purposes'
-import { chosen, invoicesOf, putInvoice } from './invoices'
+import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
 import { postVoucher } from './vouchers'
@@ -26,7 +26,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   'GET /fin/invoice/to-book': {
     right: EDIT,
     async run(reading) {
-      const open = (await invoicesOf(reading)).filter(isBookable)
+      const open = (await openInvoices(reading)).filter(isBookable)
       const { all, ...figures } = await toBook(reading, open, usesIn(reading.query.uses))
       const list = all.map(({ invoice: { id, number, seller, total }, purposes, purpose }) => {
         const choices = purposes.map(({ key, text }) => ({ key, text }))

@@ -72,7 +72,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, limitOf(newest, Number.MAX_SAFE_INTEGER), month),
+        list: await invoicesOf(reading, { newest: limitOf(newest, Number.MAX_SAFE_INTEGER), month }),
         sum: await invoiceSums(reading),
         dated: month ? await datedSums(reading, month) : undefined,
         waiting: waiting.map(({ id }) => id),
@@ -288,30 +288,6 @@ async function invoiceSums({ sql, session }: InCompany) {
   }
 }
 
-/** The invoices without a voucher of their own and all that a document uses, newest first. */
-async function openInvoices(reading: InCompany) {
-  type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & {
-    cents: number
-    taxed: number
-    taxOnly: number
-  }
-  const rows = await reading.sql<Row>`
-    select id, number, status, total_cents as cents, voucher as expense_id,
-      case when voucher = 0 and tax_cents > 0 and data like '%special"%' and data not like '%"taxedByHand":true%'
-        then 1 else 0 end as taxed,
-      case when data like '%"taxOnly":true%' then 1 else 0 end as "taxOnly"
-    from fin_invoices as own
-    where company = ${reading.session.company} and (voucher = 0 or exists (
-      select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
-    order by id desc`
-  const usesOf = await invoiceUses(reading, rows)
-  return rows.map((row) => {
-    const uses = usesOf({ ...row, total: toYuan(row.cents) })
-    const taxDue = Boolean(row.taxed && (uses.payment || uses.claim))
-    return { ...row, ...uses, taxDue, taxOnly: Boolean(row.taxOnly) }
-  })
-}
-
 /** Finds invoices by the month of their date; all without one. */
 const dated = (month: string) => (/^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%')
 
@@ -324,15 +300,28 @@ async function datedSums(reading: InCompany, month: string) {
   return { count: own.length, total, tax }
 }
 
-/** The newest so many, or all. */
-export async function invoicesOf(
+/** The newest so many of those that are dated in the month, or of all. */
+async function invoicesOf(
   reading: InCompany,
-  newest = Number.MAX_SAFE_INTEGER,
-  month = '',
+  { newest = Number.MAX_SAFE_INTEGER, month = '' } = {},
 ): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices
     where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
+  return withUses(reading, rows)
+}
+
+/** Those without a voucher of their own, and all that a document uses. Newest first. */
+export async function openInvoices(reading: InCompany) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices as own
+    where company = ${reading.session.company} and (voucher = 0 or exists (
+      select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
+    order by id desc`
+  return withUses(reading, rows)
+}
+
+async function withUses(reading: InCompany, rows: readonly Stored[]): Promise<FinanceInvoice[]> {
   const invoices = rows.map(fromRow)
   const usesOf = await invoiceUses(reading, invoices)
   const categoryOf = await categories(reading)

@@ -63,11 +63,11 @@ export const journal: Endpoints<VouchersApi> = {
       const heads = await sql<Pick<Voucher, 'id' | 'vno' | 'vdate' | 'source' | 'summary' | 'attach'>>`
         select id, vno, vdate, source, summary, attach from fin_vouchers
         where company = ${company} and period = ${period} order by vdate desc, id desc`
-      const lines = await sql<Line & { voucher: number; place: number }>`
-        select voucher, place, code, debit, credit from fin_lines where company = ${company} and period = ${period}`
+      const lines = await sql<Line & { voucher: number }>`select voucher, code, debit, credit from fin_lines
+        where company = ${company} and period = ${period} order by place`
       const linesOf = groupBy(lines, ({ voucher }) => voucher)
       const list = heads.map((head) => {
-        const own = (linesOf.get(head.id) ?? []).sort((a, b) => a.place - b.place)
+        const own = linesOf.get(head.id) ?? []
         const [debit, credit] = [sum(own, (line) => line.debit), sum(own, (line) => line.credit)]
         const items = own.map((line) => ({
           subject_code: line.code,

@@ -6,9 +6,9 @@ import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules
 import { dayText, instantOf } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
+import { newBill } from '../../sales/orders/bill-rows'
 import { changeBill } from '../../sales/orders/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './automatic'
@@ -63,23 +63,17 @@ export async function billOpenings(change: Acting) {
   for (const { who, missing } of debts) {
     const customer = await customerNamed(change, who)
     const { user, name } = change.session
-    await changeBill(change, undefined, {
-      id: newId(),
+    const due_date = dayText(daysOfTerm(customer?.term ?? USUAL_TERM), instantOf(bill_date))
+    const bill = newBill({
       party: customer?.id ?? '',
       customer: customer?.name ?? who,
       amount: missing,
-      received: 0,
-      receipted: 0,
-      order_no: '',
-      invoice_no: '',
       bill_date,
-      due_date: dayText(daysOfTerm(customer?.term ?? USUAL_TERM), instantOf(bill_date)),
+      due_date,
       typed_by: name,
       typed_by_id: user,
-      paid_by: '',
-      paid_at: '',
-      paid_cents: 0,
     })
+    await changeBill(change, undefined, bill)
   }
   await audit(
     change,

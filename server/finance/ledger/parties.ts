@@ -1,6 +1,6 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
 import { CASH_SUBJECTS, DEBTS, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { sum, toCents } from '../../../api/money'
+import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
@@ -119,32 +119,32 @@ export async function drawerOf(reading: InCompany, amount: number) {
 }
 
 /**
- * What an account consists of in a month: a debt by its parties, the taxes by what their lines say. What says neither has
- * an empty name.
+ * What an account consists of in a month: a debt by its parties, the taxes by what their lines say. The rest names nobody, or
+ * is older than the books.
  */
 export async function partsOf(reading: InCompany, code: SubjectCode, period: string, whole: Balance) {
-  if (DEBTS.includes(code)) {
-    const parties = [...(await balancesByParty(reading, code, period)).values()]
-    const rest = (figure: 'open' | 'debit' | 'credit' | 'end') =>
-      whole[figure] - sum(parties, (each) => each[figure])
-    return [
-      ...parties,
-      { name: '', open: rest('open'), debit: rest('debit'), credit: rest('credit'), end: rest('end') },
-    ]
-  }
-  if (code !== TAX_PAYABLE) return []
-  const rows = await reading.sql<Record<'name' | 'open' | 'debit' | 'credit', string | number>>`
+  const isTax = code === TAX_PAYABLE
+  if (!isTax && !DEBTS.includes(code)) return []
+  const parts = isTax
+    ? await taxesByKind(reading, period)
+    : [...(await balancesByParty(reading, code, period)).values()]
+  const rest = { ...whole, name: isTax ? '期初余额' : '' }
+  for (const part of parts)
+    for (const figure of ['open', 'debit', 'credit', 'end'] as const) rest[figure] -= part[figure]
+  return [...parts, rest]
+}
+
+async function taxesByKind({ sql, session }: InCompany, period: string) {
+  const rows = await sql<{ name: string } & Record<'open' | 'debit' | 'credit', number>>`
     select memo as name, sum(case when period < ${period} then debit - credit else 0 end) as open,
       sum(case when period = ${period} then debit else 0 end) as debit,
       sum(case when period = ${period} then credit else 0 end) as credit
-    from fin_lines where company = ${reading.session.company} and code = '2221' and period <= ${period}
+    from fin_lines where company = ${session.company} and code = '2221' and period <= ${period}
     group by memo order by memo`
-  const parts = rows.map(({ name, ...amounts }) => {
-    const [open, debit, credit] = [Number(amounts.open), Number(amounts.debit), Number(amounts.credit)]
-    return { name: String(name), open, debit, credit, end: open + debit - credit }
+  return rows.map((row) => {
+    const [open, debit, credit] = [Number(row.open), Number(row.debit), Number(row.credit)]
+    return { name: row.name, open, debit, credit, end: open + debit - credit }
   })
-  const opened = whole.open - sum(parts, ({ open }) => open)
-  return [...parts, { name: '期初余额', open: opened, debit: 0, credit: 0, end: opened }]
 }
 
 /** What a tax line that was written by hand is: paid, within a purchase, or within a sale. */

@@ -3,13 +3,8 @@ import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { sum, toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import {
-  type Bearers,
-  correctCost,
-  correctedBy,
-  type Correction,
-  undoCorrection,
-} from '../../warehouse/uninvoiced'
+import { correctCost, correctedBy, type Correction, undoCorrection } from '../../warehouse/uninvoiced'
+import { heldInWork } from './automatic'
 import type { Purpose } from './invoice-purposes'
 import { balancesByParty } from './parties'
 import {
@@ -90,9 +85,7 @@ export async function taxOffStock(
   const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
   const bought = Math.abs(cents) * (1 + 1 / USUAL_TAX)
   const vids = ids.length ? ids : undefined
-  const { stock, orders } = await correctCost(change, { cents, bought, vids, invoiced: cents < 0 })
-  const working = await inProduction(change, orders)
-  const inWork = balanceOn(working, '5001')
+  const { stock, working, inWork } = await corrected(change, { cents, bought, vids, invoiced: cents < 0 })
   await correctedBy(change, id, month, cents - stock - inWork)
   if (!inWork) return
   const head = {
@@ -114,22 +107,22 @@ const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
 
 /** The lines that add a correction to the cost of goods: of those in stock, in production, and sold or used. */
 async function costLines(change: Posting, correction: Correction): Promise<VoucherLine[]> {
-  const { stock, orders } = await correctCost(change, correction)
-  const working = await inProduction(change, orders)
+  const { stock, working, inWork } = await corrected(change, correction)
   return [
     stock > 0 ? { code: '1403', debit: stock } : { code: '1403', credit: -stock },
     ...working,
-    { code: '6401', debit: correction.cents - stock - balanceOn(working, '5001') },
+    { code: '6401', debit: correction.cents - stock - inWork },
   ]
 }
 
-/** An order can't give back more than production still holds for it: somebody may have carried it over by hand. */
-async function inProduction({ sql, session }: Posting, orders: Bearers['orders']) {
-  const lines: VoucherLine[] = []
+/** Corrects the cost of goods. Answers what those in stock bear, and those in production with their lines. */
+async function corrected(change: Posting, correction: Correction) {
+  const { stock, orders } = await correctCost(change, correction)
+  const working: VoucherLine[] = []
   for (const { order, cents } of orders) {
-    const [held] = await sql<{ cents: number | null }>`select sum(debit - credit) as cents from fin_lines
-      where company = ${session.company} and code = '5001' and memo = ${order}`
-    lines.push({ code: '5001', debit: Math.max(cents, -Math.max(0, Number(held?.cents ?? 0))), memo: order })
+    // An order can't give back more than production still holds for it: somebody may have carried it over by hand.
+    const held = Math.max(0, await heldInWork(change, order))
+    working.push({ code: '5001', debit: Math.max(cents, -held), memo: order })
   }
-  return lines
+  return { stock, working, inWork: balanceOn(working, '5001') }
 }

@@ -9,6 +9,7 @@ import {
   type ShopGap,
   type ShopMonth,
 } from '../../../api/finance/ledger/shop-books'
+import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import {
   BOOKED_ELSEWHERE,
   SHOP_MONEY,
@@ -18,7 +19,7 @@ import {
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
-import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import { closingDay, monthBefore, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -27,7 +28,7 @@ import type { Check } from '../../base/subsystem'
 import { ELSEWHERE, takingsOf } from '../../park/store/costs'
 import { openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { onVoucherGone, postVoucher } from './vouchers'
+import { onVoucherGone, postVoucher, type VoucherLine } from './vouchers'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
 const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? '6401' : '6601')
@@ -50,47 +51,37 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
       if (months.some(({ takings }) => takings) && (!way || taxRate === undefined))
         refuse('请选择收款方式和税率')
       if (months.some(({ costs }) => costs.length) && !paid) refuse('请选择采购和支出的付款方式')
-      const vnos = []
+      const vnos: string[] = []
       for (const { month, takings, costs } of months) {
-        const date = month < thisMonth() ? lastDayOf(month) : dayText()
+        const date = closingDay(month)
+        async function post(source: VoucherSource, what: string, lines: VoucherLine[]) {
+          const head = { source, key: `shops ${newId()}`, date, summary: `${month} ${what}` }
+          const { id, vno } = await postVoucher(change, { ...head, lines })
+          vnos.push(vno)
+          return id
+        }
         if (takings) {
           const [whole, net] = [toCents(takings), toCents(netOf(takings, taxRate!))]
-          const { id, vno } = await postVoucher(change, {
-            source: 'sale',
-            key: `shops ${newId()}`,
-            date,
-            summary: `${month} 门店和网店收入`,
-            lines: [
-              { code: way!, debit: whole },
-              { code: '6001', credit: net },
-              { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
-            ],
-          })
-          vnos.push(vno)
+          const id = await post('sale', '门店和网店收入', [
+            { code: way!, debit: whole },
+            { code: '6001', credit: net },
+            { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
+          ])
           await sql`update store_takings set voucher = ${id}
             where company = ${session.company} and ymonth = ${month} and voucher = 0`
         }
         if (!costs.length) continue
-        const spent = toCents(sum(costs, ({ amount }) => amount))
-        const posted =
+        const borne = costs.map(({ category, amount }) => {
+          return { code: costSubject(category), debit: toCents(amount), memo: COST_KINDS[category] }
+        })
+        const spent = sum(borne, ({ debit }) => debit)
+        const id =
           paid === BOOKED_ELSEWHERE
-            ? undefined
-            : await postVoucher(change, {
-                source: 'expense',
-                key: `shops ${newId()}`,
-                date,
-                summary: `${month} 门店采购和支出`,
-                lines: [
-                  ...costs.map(({ category, amount }) => {
-                    return { code: costSubject(category), debit: toCents(amount), memo: COST_KINDS[category] }
-                  }),
-                  { code: paid!, credit: spent },
-                ],
-              })
-        if (posted) vnos.push(posted.vno)
+            ? ELSEWHERE
+            : await post('expense', '门店采购和支出', [...borne, { code: paid!, credit: spent }])
         for (const { category, amount } of costs)
           await sql`insert into store_costs_booked (company, voucher, ymonth, category, amount)
-            values (${session.company}, ${posted?.id ?? ELSEWHERE}, ${month}, ${category}, ${amount})
+            values (${session.company}, ${id}, ${month}, ${category}, ${amount})
             on conflict (company, voucher, ymonth, category) do update
               set amount = store_costs_booked.amount + excluded.amount`
       }

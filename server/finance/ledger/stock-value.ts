@@ -4,10 +4,16 @@
  */
 import { closableMonths, type Finding, judged } from '../../../api/finance/ledger/health'
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
-import { OVERHEAD, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  OVERHEAD,
+  PAYABLE,
+  type SubjectCode,
+  SUBJECTS,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
-import { dayText, lastDayOf, thisMonth } from '../../../api/times'
+import { closingDay, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -30,7 +36,7 @@ const BEARERS = {
   sale: ['库存直接销售', '6401'],
   count: ['盘点盈亏', '6602'],
   scrap: ['报废', '6602'],
-  sentBack: ['退回供应商', '2202'],
+  sentBack: ['退回供应商', PAYABLE],
   repair: ['设备维修领用', OVERHEAD],
   tax: ['已用货物的进项税额', '6401'],
 } as const satisfies Record<Exclude<Unbooked, 'hand'>, readonly [string, string]>
@@ -59,7 +65,6 @@ export const stockValue: Endpoints<StockValueApi> = {
           `盘点单 ${early.no}（${early.at}）还没有审批，而盘盈盘亏已手工记账。请主管先审批或驳回，再补凭证`,
         )
       if (parts.some(isByHand) && !change.body.rest) refuse('请选择其余部分记入的科目')
-      const bearerOf = ({ cause }: Part) => (cause === 'hand' ? change.body.rest! : BEARERS[cause][1])
       let goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
       const vnos = []
       const settled = []
@@ -68,7 +73,7 @@ export const stockValue: Endpoints<StockValueApi> = {
         const less = Math.min(Math.max(goods, 0), Math.max(-gained, 0))
         goods -= less
         const lines: VoucherLine[] = [
-          ...[...groupBy(own, bearerOf)].map(([code, borne]) => {
+          ...[...groupBy(own, (part) => bearerOf(part, change.body.rest))].map(([code, borne]) => {
             const cents = sum(borne, (part) => part.cents)
             // A debt or profit that grows is credited. What lowers a cost is taken back where it was booked.
             return cents > 0 && SUBJECTS.get(code)?.side === 'credit'
@@ -80,23 +85,14 @@ export const stockValue: Endpoints<StockValueApi> = {
         ]
         // Goods that a customer gave back and that were taken in by hand cancel their sale: there is nothing to book.
         if (!lines.some(({ debit, credit }) => debit || credit)) continue
-        const date = month < thisMonth() ? lastDayOf(month) : dayText()
-        const head = {
-          source: 'sale_cost',
-          key: KEY + newId(),
-          date,
-          summary: `${month} 库存成本调整`,
-        } as const
-        const { id, vno } = await postVoucher(change, { ...head, lines })
+        const head = { source: 'sale_cost', key: KEY + newId(), date: closingDay(month) } as const
+        const { id, vno } = await postVoucher(change, { ...head, summary: `${month} 库存成本调整`, lines })
         vnos.push(vno)
         settled.push(...own.map((part) => ({ ...part, settlement: id })))
       }
       await settleUnbooked(change, settled)
-      await audit(
-        change,
-        '库存成本调整',
-        `${vnos.join('、') || '无需凭证'} ${toYuan(worth - booked).toFixed(2)} 元`,
-      )
+      const gap = `${toYuan(worth - booked).toFixed(2)} 元`
+      await audit(change, '库存成本调整', `${vnos.join('、') || '无需凭证'} ${gap}`)
       return { vnos }
     },
   },
@@ -143,17 +139,12 @@ async function soldCost(reading: InCompany, isSettled: boolean, isKept: boolean)
 
 async function stockGap(reading: InCompany): Promise<StockGap> {
   const { parts, worth, booked } = await partsOfGap(reading)
-  const causes = []
-  const rests = []
-  for (const { month, cause, cents } of parts) {
-    const amount = toYuan(cents)
-    if (cause === 'hand') {
-      rests.push({ month, amount })
-      continue
-    }
+  const rests = parts.filter(isByHand).map(({ month, cents }) => ({ month, amount: toYuan(cents) }))
+  const causes = parts.flatMap(({ month, cause, cents }) => {
+    if (cause === 'hand') return []
     const [what, code] = BEARERS[cause]
-    causes.push({ month, what, code, subject: SUBJECTS.get(code)!.name, amount })
-  }
+    return { month, what, code, subject: SUBJECTS.get(code)!.name, amount: toYuan(cents) }
+  })
   return { worth: toYuan(worth), booked: toYuan(booked), gap: toYuan(worth - booked), causes, rests }
 }
 
@@ -170,7 +161,7 @@ async function partsOfGap(reading: InCompany) {
   for (const anyMonth of [false, true])
     for (const part of parts)
       for (const own of byHand) {
-        const isOfKind = part.cause === 'hand' || (own.code === BEARERS[part.cause][1] && !own.received)
+        const isOfKind = isByHand(part) || (own.code === bearerOf(part) && !own.received)
         if (!isOfKind || !(anyMonth || own.month === part.month)) continue
         const done = common(part.cents, own.cents)
         part.cents -= done
@@ -181,24 +172,25 @@ async function partsOfGap(reading: InCompany) {
   const early = counts.find(({ diffs }) =>
     diffs.some(({ diff }) => counted.some(({ cents }) => cents * diff > 0)),
   )
-  // The rest is what was moved by hand, each in its month. Where that comes to more, the oldest are in the books already, as
-  // opening balances are.
-  const [known, moved] = [parts.filter((part) => !isByHand(part)), parts.filter(isByHand)]
-  let rest = worth - booked - sum(known, ({ cents }) => cents)
-  let already = sum(moved, ({ cents }) => cents) - rest
-  const older = moved.filter(({ month }) => month < thisMonth())
-  for (const part of older) {
-    const done = common(part.cents, already)
+  // The rest was moved by hand, each part in its month, and this month whatever is left. Where the parts come to more, the
+  // oldest are in the books already, as opening balances are.
+  let rest = worth - booked - sum(parts, (part) => (isByHand(part) ? 0 : part.cents))
+  let already = sum(parts.filter(isByHand), ({ cents }) => cents) - rest
+  for (const part of parts.filter(isByHand)) {
+    const done = part.month < thisMonth() ? common(part.cents, already) : part.cents
     already -= done
     part.cents -= done
     rest -= part.cents
   }
-  const all = [...known, ...older, { month: thisMonth(), cause: 'hand' as const, cents: rest }]
-  return { worth, booked, early, parts: all.filter(({ cents }) => cents).toSorted(byMonth) }
+  parts.push({ month: thisMonth(), cause: 'hand', cents: rest })
+  const open = parts.filter(({ cents }) => cents)
+  return { worth, booked, early, parts: open.toSorted((one, other) => one.month.localeCompare(other.month)) }
 }
 
 const isByHand = ({ cause }: Part) => cause === 'hand'
-const byMonth = (one: Part, other: Part) => one.month.localeCompare(other.month)
+
+/** The account that bears a part. What was moved by hand goes to the one that the accountant has chosen. */
+const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => (cause === 'hand' ? chosen! : BEARERS[cause][1])
 
 /** The smaller of two changes in one direction; 0 for those that go apart. */
 const common = (one: number, other: number) =>
@@ -210,19 +202,18 @@ const common = (one: number, other: number) =>
  */
 async function bookedByHand({ sql, session: { company } }: InCompany, since = '9') {
   const rows = await sql<{ month: string; code: string; received: number; cents: number }>`
-    select period as month, code, received, sum(cents) as cents from (
-      select period, code, credit - debit as cents,
-        case when code = ${BEARERS.sentBack[1]} and credit >= debit then 1 else 0 end as received
-      from fin_lines
-      where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE}) and voucher in (
-        select voucher from fin_lines join fin_vouchers
-          on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
-        where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS})
-          and source = 'manual' and fin_vouchers.id > (
-            select coalesce(max(id), 0) from fin_vouchers
-            where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'})
-          and fin_vouchers.id > (
-            select coalesce(max(settlement), 0) from stock_settled where company = ${company}))) as lines
-    group by period, code, received order by period, received`
+    select line.period as month, code, case when code = ${PAYABLE} and credit >= debit then 1 else 0 end as received,
+      sum(credit - debit) as cents
+    from fin_vouchers as voucher join fin_lines as line
+      on line.company = voucher.company and line.voucher = voucher.id
+    where voucher.company = ${company} and voucher.period >= ${since} and source = 'manual' and voucher.id > (
+        select coalesce(max(id), 0) from (
+          select settlement as id from stock_settled where company = ${company}
+          union all select id from fin_vouchers
+            where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'}) as settled)
+      and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE})
+      and exists (select 1 from fin_lines as goods where goods.company = line.company
+        and goods.voucher = line.voucher and goods.code in (${MATERIAL}, ${GOODS}))
+    group by 1, 2, 3 order by 1, 3`
   return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
 }

@@ -15,6 +15,7 @@ import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { ById } from '../../../api/schemas'
+import { figureText } from '../../../api/numbers'
 import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
@@ -26,11 +27,12 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { notify } from '../../messaging/notices'
+import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { dayOfShift } from '../shift-pieces'
 import type { Pay } from '../wages'
-import { bookWork, payToday, type Work } from '../work'
+import { bookWork, eventOf, payOfDay, type Work } from '../work'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
@@ -79,10 +81,12 @@ export const reports: Endpoints<ReportsApi> = {
       const op = operationOf(order, body, me)
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
-      const day = await dayOfShift(change, workerId(session.user))
       const { good_qty, bad_qty } = body
       const report = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
-      const pay = await payToday(change, workIn({ ...report, good_qty, bad_qty }, order))
+      const work = workIn({ ...report, good_qty, bad_qty }, order)
+      await askIfCorrected(change, [await eventOf(change, work)])
+      const day = change.entry?.day ?? (await dayOfShift(change, workerId(session.user)))
+      const pay = await payOfDay(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, remark, wd, hm, status, demo, newest, pay)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
@@ -134,7 +138,8 @@ export const reports: Endpoints<ReportsApi> = {
             order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and user_id = ${session.user}
-              and (wd = ${today} or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
+              and (wd = ${today} or status in ${UNCONFIRMED}
+                or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
       const logs =
         rows.some(isConfirmed) || !query.pending ? await PROCESS_LOGS.all(reading, { during: today }) : []
@@ -159,6 +164,7 @@ export const reports: Endpoints<ReportsApi> = {
         refuse(`这条报工${report.status}，请主管在工序报工汇总中撤回`)
       await sql`update prod_reports set status = ${'已撤回' satisfies ReportState}
         where company = ${session.company} and id = ${body.id}`
+      await noteUnbooked(change, report, '已撤回')
       await audit(change, '撤回报工', `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`)
       return null
     },
@@ -196,6 +202,7 @@ export const reports: Endpoints<ReportsApi> = {
       await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
+      if (!booked) await noteUnbooked(change, report, '被驳回')
       const why = booked?.isSame ? `${what}：已报过（${booked.log.no}）` : what
       if (!isPaid) await notify(change, report.user_id, '❌ 报工被驳回', why, '报工', body.id)
       return { status }
@@ -215,6 +222,14 @@ async function bookReport(change: Acting, report: ReportColumns) {
   const order = await workOrderOf(change, wo_no)
   const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
   return bookWork(change, { ...workIn(report, order), day, filedBy, report: report.id, pay: promised })
+}
+
+/** What is filed in its place counts on its day. */
+async function noteUnbooked(change: Acting, report: ReportColumns, what: string) {
+  const { wo_no, op_name, user_name, good_qty, wd: day } = report
+  const order = await workOrderOf(change, wo_no)
+  const told = `报工（${user_name} ${op_name} ${figureText(good_qty)}${order.unit}）${what}`
+  await noteMistake(change, await eventOf(change, workIn(report, order)), { day, told })
 }
 
 type Reported = Pick<

@@ -1,6 +1,6 @@
 /** What the demonstration plant has put out, assembled and reported at its line-side store in the last days. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../../api/demo'
-import { DAY, dayText } from '../../../api/times'
+import { DAY, dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
@@ -24,7 +24,7 @@ export async function workForTheDemo({ sql }: Change) {
   await logAssembly(
     change,
     { ...goods, no: monthly('ASM')(1), wo: 'WO-2202', toWh: GOODS_STORE, by, st: '已入库' },
-    Date.now() - DAY,
+    timeText(Date.now() - DAY),
   )
 
   const reports = [

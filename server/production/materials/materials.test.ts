@@ -45,6 +45,12 @@ test('downtime stops its step only when it has a length', async () => {
   const reasons = ['其他', '设备故障'].map((reason) => ({ reason, min: 50 }))
   expect(await get('/mat/downtime')).toEqual({ count: 3, min: 100, reasons })
   expect((await post('/mat/step-state', { line: 'L-01', step: 4, st: '运行' })).msg).toBe('工序不存在')
+  const [{ id }] = await rowsOf('downtime')
+  expect([await post('/mat/downtime/undo', { id }), await post('/mat/downtime/undo', { id })]).toMatchObject([
+    { ok: true },
+    { msg: '停机记录不存在，可能已撤回' },
+  ])
+  expect(await get('/mat/downtime')).toMatchObject({ count: 2, min: 50 })
 })
 
 test('downtime from before midnight counts on its day, and a device whose clock is ahead enters today’s', async () => {

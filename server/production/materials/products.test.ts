@@ -88,7 +88,7 @@ test('a table is put together from legs that were made at the line, whatever the
     loss_pct: 0,
   })
   const legs = { sku: '', name: '桌腿', unit: '条', qty: 40, wo: '', note: '', by: '' }
-  await post('/lineside/output', legs)
+  const { output } = await post('/lineside/output', legs)
   const step = {
     name: '组装',
     crew: 1,
@@ -112,6 +112,13 @@ test('a table is put together from legs that were made at the line, whatever the
     newest: [{ qty: 40 }, { qty: -36 }],
   })
   expect(await get('/mat/cost-cards')).toMatchObject([{ semi: [{ name: '桌腿' }], aux: [] }])
+
+  // Both were mistyped. The legs stay while a table stands on them.
+  const undoOutput = () => post('/lineside/output/undo', { no: output.no })
+  await expect(undoOutput()).rejects.toThrow('桌腿 只剩 4 条')
+  await post('/asm/undo', { id: assembly.id })
+  await undoOutput()
+  expect(await get('/lineside/ledger')).toMatchObject({ in: [], out: [], count: 0, newest: [] })
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {

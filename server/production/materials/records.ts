@@ -3,12 +3,12 @@ import { outflowsOf } from '../../../api/production/materials/assembly/rules'
 import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
-import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type Amount, together } from '../../../api/warehouse/units'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
+import { momentOf } from '../../base/twins'
 import type { Upgrade } from '../../base/upgrades'
 import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
@@ -27,7 +27,7 @@ export const SEMI_COST = list('semiCosts', {
 })
 export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })
 
-/** Only `logOutput` adds to this log, and only `logAssembly` to the next, so that the totals stay true. */
+/** These logs change only by the functions below, so that their totals stay true. */
 export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
 export const ASSEMBLIES = list('assemblies', { key: 'id', read, of: ({ wo }) => wo, at: ({ date }) => date })
 
@@ -44,9 +44,9 @@ export const totalsTables = [
 
 type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled'
 
-async function addToTotal({ sql, session }: InCompany, name: Total, { qty, unit }: Amount) {
+async function addToTotal({ sql, session }: InCompany, name: Total, { qty, unit }: Amount, times: 1 | -1) {
   await sql`insert into line_side_totals (company, name, unit, total)
-    values (${session.company}, ${name}, ${unit}, ${qty})
+    values (${session.company}, ${name}, ${unit}, ${times * qty})
     on conflict (company, name, unit) do update set total = line_side_totals.total + excluded.total`
 }
 
@@ -64,17 +64,21 @@ export async function movements(reading: InCompany) {
 
 const MOVEMENT = { qty: 1, unit: '' }
 
-async function countOutput(change: InCompany, output: SemiOutput) {
-  await addToTotal(change, 'semiIn', output)
-  await addToTotal(change, 'movements', MOVEMENT)
+async function countOutput(change: InCompany, output: SemiOutput, times: 1 | -1 = 1) {
+  await addToTotal(change, 'semiIn', output, times)
+  await addToTotal(change, 'movements', MOVEMENT, times)
 }
 
-async function countAssembly(change: InCompany, entry: Pick<Assembly, 'st' | 'semi' | 'items' | 'fg'>) {
+async function countAssembly(
+  change: InCompany,
+  entry: Pick<Assembly, 'st' | 'semi' | 'items' | 'fg'>,
+  times: 1 | -1 = 1,
+) {
   for (const semi of outflowsOf(entry)) {
-    await addToTotal(change, 'semiOut', semi)
-    await addToTotal(change, 'movements', MOVEMENT)
+    await addToTotal(change, 'semiOut', semi, times)
+    await addToTotal(change, 'movements', MOVEMENT, times)
   }
-  if (ASSEMBLY_STATES[entry.st].made) await addToTotal(change, 'assembled', entry.fg)
+  if (ASSEMBLY_STATES[entry.st].made) await addToTotal(change, 'assembled', entry.fg, times)
 }
 
 /** Adds up what was logged before the totals told units apart. */
@@ -91,22 +95,28 @@ export async function logOutput(change: InCompany, output: SemiOutput) {
 
 export async function logAssembly(
   change: InCompany,
-  entry: Omit<Assembly, 'id' | 'date' | 'at'>,
-  now = Date.now(),
+  entry: Omit<Assembly, 'id' | 'date' | 'at'> & { id?: number },
+  at = momentOf(change),
 ) {
   await countAssembly(change, entry)
-  return ASSEMBLIES.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
+  return ASSEMBLIES.put(change, { id: newId(), ...entry, date: at.slice(0, 10), at })
+}
+
+export async function dropOutput(change: InCompany, output: SemiOutput) {
+  await SEMI_OUTPUTS.remove(change, output.no)
+  await countOutput(change, output, -1)
+}
+
+export async function dropAssembly(change: InCompany, assembly: Assembly) {
+  await ASSEMBLIES.remove(change, assembly.id)
+  await countAssembly(change, assembly, -1)
 }
 
 /** The report was a mistake, and what it took lies at the line again. */
 export async function dropStepIssues(change: InCompany, report: string) {
   // They belong to no work order.
   const own = (await ASSEMBLIES.all(change, { of: '—' })).filter(({ no }) => no === `PK-${report}`)
-  for (const { id, semi } of own) {
-    await ASSEMBLIES.remove(change, id)
-    await addToTotal(change, 'semiOut', { ...semi, qty: -semi.qty })
-    await addToTotal(change, 'movements', { ...MOVEMENT, qty: -1 })
-  }
+  for (const issue of own) await dropAssembly(change, issue)
 }
 
 /** Logs that a reported step took a semi-finished good from the line-side store. The caller books the stock. */

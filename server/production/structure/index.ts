@@ -4,6 +4,7 @@ import type { StructureApi } from '../../../api/production/structure'
 import type { Subsystem } from '../../base/subsystem'
 import { reportForTheDemo } from './demo-rows'
 import { factories, factoryTables } from './factories'
+import { formerPriceTables } from './former-prices'
 import { lineDispatches } from './line-dispatches'
 import { lineSetup } from './line-setup'
 import { lines, linesWithoutNobody } from './lines'
@@ -27,7 +28,12 @@ export const structure: Subsystem<StructureApi> = {
     operationBoards,
     platePlans,
   ),
-  tables: { processLogs: processTables, workMoves: workMovesTables, factories: factoryTables },
+  tables: {
+    processLogs: processTables,
+    workMoves: workMovesTables,
+    factories: factoryTables,
+    formerPrices: formerPriceTables,
+  },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
   upgrades: { linesWithoutNobody },

@@ -19,6 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
+import { keepPrices } from './former-prices'
 import { ROUTINGS } from './records'
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
@@ -55,6 +56,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
       const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
+      await keepPrices(change, '', await standardOperations(change))
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
         values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage ?? null}, ${unit})
         on conflict (company, id) do update set
@@ -70,6 +72,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     async run(change) {
       const { sql, session, body } = change
       const industry = industryOf(body.code)
+      await keepPrices(change, '', await standardOperations(change))
       await sql`delete from standard_operations where company = ${session.company}`
       const steps = (await ROUTINGS.all(change)).flatMap((routing) =>
         routing.steps.map((step) => [step.name, stepUnit(routing, step)] as const),
@@ -85,6 +88,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     body: Wages,
     async run(change) {
       const { sql, session, body } = change
+      await keepPrices(change, '', await standardOperations(change))
       for (const { id, ...edit } of body.items) {
         const before = await operationOf(change, id)
         const { wage } = edited(Wage, before, edit)

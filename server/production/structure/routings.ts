@@ -25,6 +25,7 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
+import { keepPrices } from './former-prices'
 import { standardOperations } from './operation-library'
 import { tieToLines } from './line-steps'
 import { ROUTINGS } from './records'
@@ -47,6 +48,7 @@ export const routings: Endpoints<RoutingsApi> = {
       const { steps: made, lastStep } = isKept ? before! : await stepsOf(change, form.steps, before)
       if (!isKept) for (const input of made.flatMap(({ ins }) => ins)) await checkUnit(change, input)
       for (const step of isKept ? [] : made) await checkPrice(change, { routing: form, step })
+      if (before && !isKept) await keepPrices(change, before.code, before.steps)
       const routing = await ROUTINGS.put(change, {
         ...form,
         code: before?.code ?? (await ROUTINGS.newKey(change, (count) => `RT-${padded(count, 2)}`)),

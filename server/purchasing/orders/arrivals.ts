@@ -194,10 +194,14 @@ export const arrivals: Endpoints<ArrivalsApi> = {
     body: ReturnClosing,
     async run(change) {
       const { no, way } = change.body
-      const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
-      if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
+      const whole = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
+      if (!RETURN_STATES[whole.st].open) refuse('该退货单已处理完成')
+      const { qty = whole.qty } = change.body
+      if (qty > whole.qty) refuse(`该退货单只有 ${whole.qty} ${whole.unit}`)
+      const sentBack = { ...whole, qty }
+      const left = rest(whole.qty, qty)
       if (way === '让步接收') {
-        const { sku, qty } = sentBack
+        const { sku } = sentBack
         const wh = change.body.wh || RAW_STORE
         const loc = await placeFor(change, sku, wh)
         const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
@@ -206,8 +210,10 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
+      const other = left ? await returnNumber(change) : undefined
+      if (other) await RETURNS.put(change, { ...whole, no: other, qty: left, restOf: whole.restOf ?? no })
       await audit(change, '处理退货单', `${no} ${way}`)
-      return null
+      return { rest: other }
     },
   },
 }
@@ -327,8 +333,9 @@ async function dropReturn(
     (each) => isOfLine(each) && round(each.total - each.good, 6) === bad,
   )
   // Each of them has its return, in the same order.
-  const returns = (await RETURNS.all(change)).filter((each) => isOfLine(each) && each.qty === bad)
-  const own = returns[arrived.findIndex((each) => each.no === no)]
+  const parts = groupBy((await RETURNS.all(change)).filter(isOfLine), (each) => each.restOf ?? each.no)
+  const returns = [...parts.values()].filter((each) => sum(each, ({ qty }) => qty) === bad)
+  const [own] = returns[arrived.findIndex((each) => each.no === no)] ?? []
   if (!own) return
   if (!RETURN_STATES[own.st].open)
     refuse(`不合格品的退货单 ${own.no} 已处理，不能撤回到货\n数量有误的，请按差额补一张入库单或出库单`)
@@ -336,13 +343,15 @@ async function dropReturn(
   await dropPaper(change, own)
 }
 
+const returnNumber = (change: InCompany) => RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
+
 async function sendBack(
   change: Acting,
   { no: po, vid, vendor, mat, sku, unit }: Purchase,
   qty: number,
   why: string,
 ) {
-  const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
+  const no = await returnNumber(change)
   const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
   await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
   await addDocument(change, {

@@ -14,7 +14,7 @@ import type { Acting } from '../../base/lists'
 import { purchased } from '../../purchasing/orders/orders'
 import { orderSummary } from '../orders/chain-orders'
 import { ordered, ordersOf } from '../orders/orders'
-import { receivablesOf } from '../orders/bills'
+import { receivablesOf } from '../orders/bill-rows'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
 /** For a caller who may see the customer: that includes the amounts of its orders. */

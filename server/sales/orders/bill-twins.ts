@@ -9,7 +9,7 @@ import { timeOfId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
 import { READ } from '../../finance/ledger/requests'
-import type { Bill } from './bills'
+import type { Bill } from './bill-rows'
 import { PAYMENTS } from './records'
 
 /** Days within which the same amount may be the same event. */

@@ -1,205 +1,26 @@
-/**
- * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
- * record. A customer never has an open bill and an advance at once.
- */
-import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
-import { exceeds } from '../../../api/purchasing/amounts'
+/** How a customer's bill comes about, changes and goes, with its sale in the books. */
+import { roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
-import type { Payment } from '../../../api/sales/orders/desk'
-import type { Receivable } from '../../../api/sales/orders/receivables'
-import { AGAINST_DEBT, daysOverdue } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import {
-  postNewAdvance,
-  postOtherDebtor,
-  postReceipt,
-  postRefund,
-  postSale,
-  postTurnover,
-  postUsedAdvance,
-  receiptKey,
-  takeBackReceipt,
-} from '../../finance/ledger/automatic'
+import { postOtherDebtor, postSale, postTurnover } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
-import { audit } from '../../base/audit'
-import { dayOf } from '../../base/twins'
 import { settleNoticesOf } from '../../messaging/notices'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
+import { enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { CUSTOMERS, onNewCustomer } from '../customers/parties'
-import { billedAhead, split, typedAsReceived } from './bill-twins'
+import { billedAhead, split } from './bill-twins'
 import { changeEarned } from './chain-store'
 import { addToTotals, PAYMENTS } from './records'
-
-export const receivableTables = [
-  `create table receivables (
-    company bigint not null, id bigint not null, party text not null, customer text not null,
-    amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
-    receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
-    due_date text not null, primary key (company, id));
-  create index receivables_by_due_date on receivables (company, due_date, amount, received);
-  create index receivables_by_customer on receivables (company, party, id)`,
-  // The ages are read from this index alone, however many bills are settled.
-  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
-    where received < amount`,
-  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
-  `alter table receivables add column typed_by text not null default '';
-  alter table receivables add column typed_by_id bigint not null default 0;
-  alter table receivables add column paid_by text not null default '';
-  alter table receivables add column paid_at text not null default '';
-  alter table receivables add column paid_cents bigint not null default 0`,
-  // The workbench counts by this index alone what is overdue.
-  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
-]
-
-/** A row of the table. Amounts are cents. */
-export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
-  /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
-  party: string
-  /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
-  receipted: number
-  /** Who typed it; empty for the bill of a delivery. */
-  typed_by: string
-  typed_by_id: number
-  /** The last amount that somebody typed as received. */
-  paid_by: string
-  paid_at: string
-  paid_cents: number
-}
-
-/** Fields of a bill that nobody has typed. */
-const UNTYPED = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
-
-/** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
-export async function bookPayment(
-  change: Acting,
-  payment: Omit<Payment, 'no' | 'by' | 'advance'>,
-  bills: Bill[],
-) {
-  const typed = await typedAsReceived(change, payment)
-  if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
-  const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
-  const { left, settled } = await settle(change, open, toCents(payment.amount), payment.at)
-  await addToTotals(change, payment.party, { back: payment.amount })
-  await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
-  const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
-  const { amount, way, at: date, cus } = payment
-  const advance = toYuan(left)
-  // What settles a bill that is younger than the payment is an advance until that bill's day.
-  const ahead = settled.filter((part) => part.date > date)
-  await postReceipt(change, {
-    key: receiptKey(no),
-    amount,
-    advance: sum([advance, ...ahead.map((each) => each.amount)]),
-    way,
-    date,
-    summary: `收款 ${no} ${cus}`,
-    party: partyOf(payment),
-    ...(payment.bill && { names: { bill: payment.bill } }),
-  })
-  for (const part of ahead) await postUsedAdvance(change, { ...part, ...usedAdvance(payment, no) })
-  return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
-}
+import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
+import { giveBack, useAdvances } from './receipts'
 
 /**
- * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle
- * that. The bill that it was entered for is opened first, then the newest.
- */
-export async function takeBackPayment(change: Acting, no: string) {
-  const payment = await paymentOf(change, no)
-  const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
-  if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
-  if (payment.refunds) return takeBackRefund(change, payment)
-  const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
-  if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
-  const settled = await change.sql<Bill>`select * from receivables
-    where company = ${change.session.company} and party = ${party} and receipted > 0
-    order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
-  let left = toCents(amount) - toCents(advance)
-  for (const bill of settled) {
-    const part = party || bill.customer === cus ? Math.min(left, bill.receipted) : 0
-    if (!part) continue
-    left -= part
-    await replaceBill(change, bill, {
-      ...bill,
-      received: bill.received - part,
-      receipted: bill.receipted - part,
-    })
-  }
-  await PAYMENTS.remove(change, no)
-  await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}`, party: partyOf(payment) })
-  await useAdvances(change, party)
-  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
-}
-
-/** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
-export async function refundPayment(
-  change: Acting,
-  { no, amount, way }: Pick<Payment, 'no' | 'amount' | 'way'>,
-) {
-  const payment = await paymentOf(change, no)
-  const { party, cus, advance } = payment
-  if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
-  if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-  await askIfCorrected(change, [enteredMoney('refund', no, amount)])
-  const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
-  await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
-  await PAYMENTS.put(change, {
-    no: refund,
-    party,
-    cus,
-    amount: -amount,
-    advance: 0,
-    way,
-    at: dayOf(change),
-    by: change.session.name,
-    note: `退款 ${no}`,
-    refunds: no,
-  })
-  await addToTotals(change, party, { back: -amount })
-  const summary = `退款 ${refund} ${cus}`
-  await postRefund(change, {
-    key: receiptKey(refund),
-    amount,
-    way,
-    summary,
-    party: partyOf(payment),
-  })
-  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(amount)}`)
-}
-
-export async function paymentOf(reading: InCompany, no: string) {
-  return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
-}
-
-async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount, at: day }: Payment) {
-  const payment = await paymentOf(change, refunds)
-  await PAYMENTS.remove(change, no)
-  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
-  await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, {
-    no,
-    advance: amount,
-    summary: `撤销退款 ${no} ${cus}`,
-    party: partyOf(payment),
-  })
-  await useAdvances(change, party)
-  const told = `退款 ${no}（${cus} ${roundedYuan(-amount)}）已撤销`
-  await noteMistake(change, enteredMoney('refund', refunds, -amount), { day, told })
-  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`)
-}
-
-/** Under whose name the ledger holds it. */
-const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
-
-/**
- * Bills a delivery, today unless it has a `bill_date`. The books have it on that day, too, unless another `date` is given. `rest` is what the order had still to be billed for, and `share`
- * the part of its material in production that leaves with the goods.
+ * Bills a delivery, today unless it has a `bill_date`. The books have it on that day, too, unless another `date` is given. `rest`
+ * is what the order had still to be billed for, and `share` the part of its material in production that leaves with the goods.
  */
 export async function raiseReceivable(
   change: InCompany,
@@ -207,19 +28,8 @@ export async function raiseReceivable(
   { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
   date = sale.bill_date,
 ) {
-  const id = newId()
   const cents = toCents(amount)
-  const { bill_date = dayText() } = sale
-  const bill = {
-    ...sale,
-    ...UNTYPED,
-    id,
-    amount: cents,
-    received: 0,
-    receipted: 0,
-    invoice_no: '',
-    bill_date,
-  }
+  const bill = newBill({ ...sale, amount: cents, bill_date: sale.bill_date ?? dayText() })
   let unbilled = cents
   for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
     const { taken, rest } = split(ahead, unbilled)
@@ -230,7 +40,7 @@ export async function raiseReceivable(
     await replaceBill(change, ahead, rest)
   }
   await changeBill(change, undefined, bill)
-  const { order_no: order, customer } = sale
+  const { id, order_no: order, customer } = bill
   const summary = `销售发货 ${order} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
   await postSale(change, { key: saleKey(id), date, amount, order, share, summary, ...own })
@@ -373,152 +183,3 @@ async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer
   await useAdvances(change, id)
 }
 onNewCustomer(takeOverBills)
-
-/** Makes advances of receipts again. Any of the customer's payments will do, but those that had come by that day go first. */
-async function giveBack(change: InCompany, party: string, cents: number, day = dayText()) {
-  let left = cents
-  const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
-  for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
-    const refunded = sum(payments, ({ refunds, amount }) => (refunds === payment.no ? -amount : 0))
-    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance) - toCents(refunded))
-    if (part <= 0) continue
-    const { no, cus, at } = payment
-    const free = latest(at, day)
-    await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)), free })
-    await postNewAdvance(change, {
-      no,
-      date: free,
-      amount: toYuan(part),
-      summary: `${no} ${cus} 转为预收款`,
-      party: partyOf(payment),
-    })
-    left -= part
-  }
-}
-
-/**
- * Settles a customer's open bills, the oldest first, with what they have paid in advance: on the first day on which both were
- * there, and not before `since`.
- */
-async function useAdvances(change: InCompany, party: string, since = '') {
-  const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
-  const bills = paid.length ? await openReceivables(change, party) : []
-  if (!bills.length) return
-  for (const payment of paid) {
-    const from = latest(payment.free ?? payment.at, since)
-    const { left, settled } = await settle(change, bills, toCents(payment.advance), from)
-    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
-    for (const { amount, date } of settled) {
-      const own = { amount, date: await dayInBooks(change, date) }
-      await postUsedAdvance(change, { ...own, ...usedAdvance(payment, payment.no) })
-    }
-  }
-}
-
-const usedAdvance = (payment: Pick<Payment, 'party' | 'cus'>, no: string) => {
-  return { no, summary: `预收款 ${no} ${payment.cus} 抵应收`, party: partyOf(payment) }
-}
-
-const latest = (...days: string[]) => days.toSorted().at(-1)!
-
-/**
- * Pays the bills in their order with what is there since that day. Answers the cents that are left over, and what was settled on
- * which day. The array keeps what the bills become.
- */
-async function settle(change: InCompany, bills: Bill[], cents: number, since: string) {
-  let left = cents
-  const settled = []
-  for (const [at, bill] of bills.entries()) {
-    const part = Math.min(left, bill.amount - bill.received)
-    if (!part) continue
-    left -= part
-    bills[at] = { ...bill, received: bill.received + part, receipted: bill.receipted + part }
-    await replaceBill(change, bill, bills[at])
-    const billed = bill.bill_date < dayText() ? bill.bill_date : dayText()
-    settled.push({ date: latest(since, billed), amount: toYuan(part) })
-  }
-  return { left, settled }
-}
-
-/** Once an order is paid, nobody has to read any more that it is to be collected. */
-async function endReminders(change: InCompany, { party, order_no }: Bill) {
-  const { sql, session } = change
-  const [open] = await sql`select 1 as one from receivables
-    where company = ${session.company} and party = ${party} and received < amount and order_no = ${order_no} limit 1`
-  if (!open) await settleNoticesOf(change, '应收', order_no)
-}
-
-/** Stores a bill in the place of another. */
-async function replaceBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
-  const { sql, session } = change
-  if (before) await sql`delete from receivables where company = ${session.company} and id = ${before.id}`
-  if (after)
-    await sql`insert into receivables
-      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
-        typed_by, typed_by_id, paid_by, paid_at, paid_cents)
-      values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
-        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
-        ${after.typed_by}, ${after.typed_by_id}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
-  if (after?.order_no && after.received === after.amount) await endReminders(change, after)
-  for (const party of new Set([before?.party, after?.party])) {
-    if (!party) continue
-    const grown = (of: (bill: Bill) => number) =>
-      toYuan((after?.party === party ? of(after) : 0) - (before?.party === party ? of(before) : 0))
-    await addToTotals(change, party, {
-      due: grown(({ amount, received }) => amount - received),
-      back: grown(({ received, receipted }) => received - receipted),
-    })
-  }
-}
-
-/** What the customer of a bill has paid, oldest first. Without a record, customers are told apart by their name. */
-export async function receiptsOf(reading: InCompany, { party, customer }: Pick<Bill, 'party' | 'customer'>) {
-  const receipts = await PAYMENTS.all(reading, { of: party })
-  return party ? receipts : receipts.filter(({ cus }) => cus === customer)
-}
-
-export async function billOf({ sql, session }: InCompany, id: number) {
-  const [bill] = await sql<Bill>`select * from receivables where company = ${session.company} and id = ${id}`
-  return bill ?? refuse('这笔应收不存在，可能已被删除')
-}
-
-/** Oldest first. */
-export function openReceivables({ sql, session }: InCompany, party: string) {
-  return sql<Bill>`select * from receivables
-    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
-}
-
-/** Newest first. */
-export const receivablesOf = async (reading: InCompany, party: string) =>
-  (await receivableRows(reading, party)).map(shownBill)
-
-export const receivableRows = ({ sql, session }: InCompany, party: string) =>
-  sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
-
-export const billLabel = ({ customer, order_no, amount }: Bill) =>
-  `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
-
-export function shownBill({
-  id,
-  customer,
-  amount,
-  received,
-  order_no,
-  invoice_no,
-  bill_date,
-  due_date,
-}: Bill): Receivable {
-  const overdue_days = received < amount ? daysOverdue(due_date) : 0
-  const amounts = { amount: toYuan(amount), received: toYuan(received), bal: toYuan(amount - received) }
-  return {
-    id,
-    customer,
-    ...amounts,
-    order_no,
-    invoice_no,
-    bill_date,
-    due_date,
-    overdue: overdue_days > 0,
-    overdue_days,
-  }
-}

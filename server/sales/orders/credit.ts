@@ -7,7 +7,7 @@ import type { ChainOrder } from '../../../api/sales/orders/chain'
 import { creditCheck, deliveredWorth } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import type { Acting, InCompany } from '../../base/lists'
-import { receivableRows } from './bills'
+import { receivableRows } from './bill-rows'
 import { CHAIN_ORDERS, PAYMENTS } from './records'
 
 /**

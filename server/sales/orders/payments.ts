@@ -7,7 +7,8 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { CUSTOMERS } from '../customers/parties'
-import { bookPayment, openReceivables, paymentOf, refundPayment, takeBackPayment } from './bills'
+import { openReceivables } from './bill-rows'
+import { bookPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
 import { customerOf } from './records'
 
 export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'refund'}`>> = {

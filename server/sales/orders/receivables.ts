@@ -27,21 +27,9 @@ import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
-import {
-  type Bill,
-  billOf,
-  bookPayment,
-  changeBill,
-  dayOfSale,
-  openReceivables,
-  postOtherCustomer,
-  postSaleChange,
-  receiptsOf,
-  receivablesOf,
-  saleKey,
-  shownBill,
-  billLabel,
-} from './bills'
+import { type Bill, billOf, openReceivables, receivablesOf, shownBill, billLabel } from './bill-rows'
+import { changeBill, dayOfSale, postOtherCustomer, postSaleChange, saleKey } from './bills'
+import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid } from './records'

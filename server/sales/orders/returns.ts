@@ -20,14 +20,8 @@ import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
-import {
-  type Bill,
-  changeBill,
-  lastSaleChange,
-  postSaleChange,
-  raiseReceivable,
-  receivableRows,
-} from './bills'
+import { type Bill, receivableRows } from './bill-rows'
+import { changeBill, lastSaleChange, postSaleChange, raiseReceivable } from './bills'
 import { changeEarned, storeOrder } from './chain-store'
 import { shareOfSold } from './cost-share'
 import { orderGotBack } from './dispatch'

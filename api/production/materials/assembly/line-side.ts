@@ -1,7 +1,7 @@
 /** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
-import { Adding, Filled, Newest, Signed, Text } from '../../../schemas'
+import { Adding, type ById, type ByNumber, Filled, Newest, Signed, Text } from '../../../schemas'
 import type { StockRow } from '../../../warehouse/stock'
 import type { Amount as Quantity } from '../../../warehouse/units'
 import type { AssemblyState } from '../../states'
@@ -30,6 +30,8 @@ export interface SemiOutput extends Goods {
   /** The work order's number, or "—". */
   wo: string
   date: string
+  /** When it was entered; missing in older ones. */
+  at?: string
   /** The name that was typed. */
   by: string
   /** The user who sent it. */
@@ -66,6 +68,8 @@ export interface LedgerRow extends Goods {
   type: 'in' | 'out'
   no: string
   note: string
+  /** The key of the assembly that has used it. */
+  assembly?: number
 }
 
 export const NewOutput = Adding(
@@ -114,10 +118,13 @@ export interface LineSideApi {
       assemblies: { count: number; newest: Stored<'assemblies'>[] }
     }
   }
-  /** What ever came in and went out, and the newest twenty movements. */
+  /** What ever came in and went out, and the newest movements: twenty without a `?limit=`. */
   'GET /lineside/ledger': { data: { in: Quantity[]; out: Quantity[]; count: number; newest: LedgerRow[] } }
   /** `stock` is what the store holds of the good afterwards. */
   'POST /lineside/output': { body: NewOutput; data: { output: Stored<'semiLogs'>; stock: number } }
   'POST /asm/line': { body: LineAssembly; data: { assembly: Stored<'assemblies'>; stock: number } }
   'POST /asm/simple': { body: SimpleAssembly; data: Stored<'assemblies'> }
+  /** Take back what was mistyped. */
+  'POST /lineside/output/undo': { body: ByNumber; data: null }
+  'POST /asm/undo': { body: ById; data: null }
 }

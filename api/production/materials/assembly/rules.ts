@@ -154,9 +154,10 @@ export function semiLedger(
   })
   const outflows = assemblies.flatMap((assembly) =>
     outflowsOf(assembly).map(({ sku, name, qty, unit }): LedgerRow => {
-      const { date, no, fg } = assembly
+      const { id, date, no, fg, st } = assembly
       const note = `组装消耗 → ${fg.name}`
-      return { date, type: 'out', no, sku, name, qty: -qty, unit, note }
+      const made = ASSEMBLY_STATES[st].made ? id : undefined
+      return { date, type: 'out', no, sku, name, qty: -qty, unit, note, assembly: made }
     }),
   )
   return [...inflows, ...outflows].toSorted((a, b) => b.date.localeCompare(a.date))

@@ -1,7 +1,7 @@
 /** A running line: the state of its steps, their downtime, and what they use. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
-import { Filled, OneOf, Text } from '../../../schemas'
+import { type ById, Filled, OneOf, Text } from '../../../schemas'
 import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
 import { RUN_STATES, type RunState } from './rules'
@@ -111,4 +111,6 @@ export interface RunningApi {
   'GET /mat/downtime': { data: DowntimeTotals }
   'POST /mat/step-state': { body: NewState; data: null }
   'POST /mat/downtime': { body: NewDowntime; data: { min: number } }
+  /** Takes back a mistyped record. */
+  'POST /mat/downtime/undo': { body: ById; data: null }
 }

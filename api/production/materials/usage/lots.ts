@@ -1,6 +1,6 @@
 /** Batches of raw material that run out of shelf life. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf } from '../../../schemas'
+import { Figure, Filled, OneOf } from '../../../schemas'
 import type { LotState } from '../../states'
 import type { Goods } from '../assembly/line-side'
 
@@ -29,6 +29,8 @@ export interface Lot extends Goods {
 export const Disposal = Type.Object({
   id: Filled('批次'),
   way: OneOf('处置方式', ['优先投产', '降价使用', '退货', '报废']),
+  /** How much of the batch; all without it. The rest waits to be decided on. */
+  qty: Type.Optional(Figure('处置数量')),
 })
 export type Disposal = Static<typeof Disposal>
 

@@ -8,7 +8,7 @@ import { actionBar, button, link, links, moveButtons } from '../../../kit/button
 import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { callout, card, empty, note, notes, page } from '../../../kit/page'
+import { callout, card, empty, fold, note, notes, page } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/audit'
@@ -167,7 +167,8 @@ function readersAndCopies({ design, entered, enter, changed }: Editor) {
     logAudit('修改传阅抄送', `${design.type} · 传阅 ${readers} · 抄送 ${ccs}`)
     return say(`已保存\n传阅：${readers}\n抄送：${ccs}${AFTER_SAVING}`)
   }
-  return card(
+  // The steps come first to whoever designs a flow, and this stands above them.
+  return fold(
     '传阅与抄送（全流程级，不阻塞流转）',
     stack(
       chips('readers', '传阅人（审批完成后需确认已阅）：'),

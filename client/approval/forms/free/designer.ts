@@ -48,7 +48,7 @@ function draw() {
       VIEWS[openTab](),
       actionBar(
         button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
-        button('🚀 发布', () => publishTemplate(() => showTab('flow')), 'main'),
+        button('🚀 发布', () => publishTemplate(() => showTab('flow')), fields.length ? 'main' : ''),
         button('下一步 ›', () => show('vFreeFill')),
       ),
     ),

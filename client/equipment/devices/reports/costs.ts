@@ -114,7 +114,7 @@ export async function vMaintStats() {
             ['总成本', ({ cost }) => roundedYuan(cost), 'n'],
             ['占比', ({ cost }) => (total ? shareText(cost, total) : ''), 'n'],
           ],
-          { none: '暂无保养记录' },
+          { none: empty('暂无保养记录', button('设备点检与故障', to('vDevices'), 'small main')) },
         ),
       ),
       card('保养成本明细', [

@@ -65,7 +65,7 @@ export function quickReport(loaded: Loaded, page: Page) {
   return {
     /** The id of who is chosen under "报工人". */
     worker: () => work.draft.worker ?? '',
-    view: () => [
+    view: (isNext: boolean) => [
       card(
         '',
         html`<div class="form">
@@ -81,7 +81,7 @@ export function quickReport(loaded: Loaded, page: Page) {
           materials(loaded, work, picked),
         ),
       ),
-      button('提交报工并领料', () => submitReport(loaded, page, work, picked), 'main'),
+      button('提交报工并领料', () => submitReport(loaded, page, work, picked), isNext ? 'main' : ''),
     ],
   }
 }

@@ -79,6 +79,8 @@ function drawStep(
   }
 
   function draw() {
+    // Whoever has checked in reports next.
+    const isOnDuty = onDutyList(code).some(({ worker }) => worker === report.worker())
     c(
       page(
         {
@@ -89,7 +91,10 @@ function drawStep(
         callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
         dutyPanel(
           station,
-          ifMay('mes.edit', [button('▶ 上工打卡', startWork, 'main'), button('■ 下班打卡', endWork)]),
+          ifMay('mes.edit', [
+            button('▶ 上工打卡', startWork, isOnDuty ? '' : 'main'),
+            button('■ 下班打卡', endWork),
+          ]),
         ),
         ifMay(
           'mes.edit',
@@ -100,7 +105,7 @@ function drawStep(
         ),
         button('📋 工序作业台账（在岗 / 上工 / 领料）', to('vShiftLedger')),
         dispatches(station, dispatched),
-        ifMay('mes.edit', report.view()),
+        ifMay('mes.edit', report.view(isOnDuty)),
         notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
       ),
     )

@@ -1,7 +1,8 @@
 /** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
 import { html, nothing } from 'lit-html'
 import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
-import type { Assembly, NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
+import type { Stored } from '../../../../api/lists'
+import type { NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../../api/production/states'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
@@ -21,9 +22,10 @@ import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show, to } from '../../../shell/routing'
+import { backTo, c, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { takeBack } from '../../../shell/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { lowCodes, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
@@ -105,12 +107,19 @@ function outputTable(outputs: SemiOutput[]) {
       ['半成品', nameCell, 'name'],
       ['数量', amount, 'sum'],
       ['日期', ({ date }) => shortDay(date)],
+      may('mes.edit') && ['操作', undoOutput, 'acts'],
     ],
     { none: '暂无记录' },
   )
 }
 
-function assemblyTable(assemblies: Assembly[]) {
+const undoOutput = ({ no }: { no: string }) =>
+  takeBack(() => apiPost('/lineside/output/undo', { no }), redraw, `半成品产出 ${no}`)
+
+const undoAssembly = ({ id, no }: { id: number; no: string }) =>
+  takeBack(() => apiPost('/asm/undo', { id }), redraw, `成品组装 ${no}`)
+
+function assemblyTable(assemblies: Stored<'assemblies'>[]) {
   return table(
     assemblies,
     [
@@ -118,6 +127,11 @@ function assemblyTable(assemblies: Assembly[]) {
       ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name), 'name'],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
       ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone), 'state'],
+      may('mes.edit') && [
+        '操作',
+        (each) => (ASSEMBLY_STATES[each.st].made ? undoAssembly(each) : nothing),
+        'acts',
+      ],
     ],
     { none: '暂无组装' },
   )
@@ -212,9 +226,15 @@ function saveOutput(entry: NewOutput) {
   })
 }
 
+const ledgerReach = reach(20)
+
 export async function vSemiLedger() {
   state.v = 'semiledger'
-  const [ledger, scarce] = await ready([WSTOCK], apiGet('/lineside/ledger'), apiGet('/stock/scarce'))
+  const [ledger, scarce] = await ready(
+    [WSTOCK],
+    apiGet(`/lineside/ledger?limit=${ledgerReach.newest}`),
+    apiGet('/stock/scarce'),
+  )
   const low = lowCodes(scarce)
   c(
     page(
@@ -257,9 +277,16 @@ export async function vSemiLedger() {
               'sum',
             ],
             ['说明', ({ note }) => note],
+            may('mes.edit') && [
+              '操作',
+              ({ type, no, assembly: id }) =>
+                type === 'in' ? undoOutput({ no }) : id ? undoAssembly({ id, no }) : nothing,
+              'acts',
+            ],
           ],
           { none: '暂无流水' },
         ),
+        ledgerReach.more('查看更早的流水', ledger.count > ledger.newest.length),
       ),
       ifMay('mes.edit', [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))]),
     ),

@@ -2,16 +2,16 @@
 import { html, nothing } from 'lit-html'
 import { percent, round, sum } from '../../../../api/money'
 import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production/materials/running/rules'
-import type { Downtime } from '../../../../api/production/materials/running/lines'
+import type { Stored } from '../../../../api/lists'
 import { actions, button } from '../../../kit/buttons'
 import { nowHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, empty, facts, notes, page } from '../../../kit/page'
-import { table } from '../../../kit/table'
+import { type Column, table } from '../../../kit/table'
 import { asStored } from '../../../shell/demo-words'
 import { inTrade } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -19,6 +19,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { takeBack } from '../../../shell/taking-back'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
 import { stateDot, toMes } from '../pieces'
@@ -26,12 +27,18 @@ import { STEP_RUN_STATE, stepState } from '../records'
 
 const stopsReach = reach()
 
-const COLUMNS = [
-  ['原因', ({ reason }: Downtime) => reason],
-  ['时段', ({ from, to }: Downtime) => `${from}-${to}`],
-  ['时长', ({ min }: Downtime) => `${min} 分`, 'n'],
-  ['说明', ({ note }: Downtime) => note],
-] as const
+const columns = (): (Column<Stored<'downtime'>> | false)[] => [
+  ['原因', ({ reason }) => reason],
+  ['时段', ({ from, to }) => `${from}-${to}`],
+  ['时长', ({ min }) => `${min} 分`, 'n'],
+  ['说明', ({ note }) => note],
+  may('mes.edit') && [
+    '操作',
+    ({ id, reason, min }) =>
+      takeBack(() => apiPost('/mat/downtime/undo', { id }), redraw, ` ${reason} ${min} 分钟的停机记录`),
+    'acts',
+  ],
+]
 
 export async function vStepAction(lineId: string, id: number) {
   state.v = 'stepaction'
@@ -94,7 +101,7 @@ export async function vStepAction(lineId: string, id: number) {
           ),
           card('登记停机', stop.view('保存停机记录', save)),
         ]),
-        records.length ? card(`停机记录（${records.length}）`, table(records, COLUMNS)) : nothing,
+        records.length ? card(`停机记录（${records.length}）`, table(records, columns())) : nothing,
       ),
     )
   draw()
@@ -122,7 +129,7 @@ export async function vDowntime() {
       count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
       card(
         `记录明细（${count}）`,
-        table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...COLUMNS], {
+        table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...columns()], {
           none: empty('暂无停机记录', button('产线模拟图', to('vLineMap'), 'small main')),
         }),
       ),

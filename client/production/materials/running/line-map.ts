@@ -10,13 +10,13 @@ import { stepEnergy } from '../../../../api/production/energy'
 import { button, buttons } from '../../../kit/buttons'
 import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, notes, page } from '../../../kit/page'
+import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { c, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -60,12 +60,12 @@ export async function vLineMap(lineId?: string) {
       card('', loose(chooser.fields())),
       summary(line, stations),
       card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
-      card('工位作业说明', instructions(stations)),
+      card('工位作业说明', instructions(id, stations)),
       card(
         '操作',
         buttons(
           ifMay('mes.edit', [
-            button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
+            button('▶ 全部开机', () => lineToggle(line, '运行'), stations.length ? 'main' : ''),
             button('⏸ 全部待机', () => lineToggle(line, '待机')),
           ]),
           button('📊 小时消耗测算', () => show('vMatRate', id)),
@@ -143,7 +143,7 @@ function stationCard(lineId: string, station: Station) {
   </button>`
 }
 
-function instructions(stations: Station[]) {
+function instructions(line: string, stations: Station[]) {
   const hourly = (station: Station) =>
     stacked(
       ...station.uses.map(
@@ -173,6 +173,6 @@ function instructions(stations: Station[]) {
       ['每小时耗料', hourly],
       ['状态', ({ st }) => stateDot(st), 'state'],
     ],
-    { none: '该产线还没有工序' },
+    { none: empty('该产线还没有工序', button('配置工序', to('vStepCfg', line), 'small main')) },
   )
 }

@@ -9,7 +9,6 @@ import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { leading } from '../../../shell/hints'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -80,14 +79,17 @@ export async function vLotExpiry() {
                 LOT_STATES[st].unusual
                   ? ifMay(
                       'wms.edit',
-                      step('处置', () => show('vLotDeal', id), true),
+                      step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
                     )
                   : '',
             ],
           ],
           {
             key: ({ id, no }) => [id, no],
-            none: empty(leading('暂无批次：在「批次库存」入库时填写有效期，这里就会提醒', 'vInvBatch')),
+            none: empty(
+              '暂无批次，入库时填写有效期就会提醒',
+              button('去入库', to('vInvBatch'), 'small main'),
+            ),
           },
         ),
       ),
@@ -102,10 +104,13 @@ export async function vLotDeal(id: string) {
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))
-  const { no, name, left } = lot
+  const { no, name, qty, left } = lot
   // Whoever only confirms doesn't release what has expired.
   const value = left < 0 ? '报废' : '优先投产'
-  const disposal = form({ way: field.select('处置方式', WAYS, { value, required: true }) })
+  const disposal = form({
+    way: field.select('处置方式', WAYS, { value, required: true }),
+    qty: field.number('处置数量', { value: qty, required: true, min: 0, max: qty }),
+  })
   c(
     page(
       { ...head, sub: html`${no} · ${name}` },
@@ -119,7 +124,7 @@ export async function vLotDeal(id: string) {
       ),
       card(
         '',
-        disposal.view('确认处置', ({ way }) => dispose(lot, way), {
+        disposal.view('确认处置', (values) => dispose(lot, values), {
           live: ({ way }) =>
             way === '退货'
               ? callout(
@@ -133,10 +138,10 @@ export async function vLotDeal(id: string) {
   )
 }
 
-async function dispose(lot: Lot, way: Disposal['way']) {
+async function dispose(lot: Lot, { way, qty = lot.qty }: Omit<Disposal, 'id'>) {
   const { id, no, name } = lot
-  if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount(lot)}`))) return
-  await saved(apiPost('/lot/dispose', { id, way }), {
+  if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount({ ...lot, qty })}`))) return
+  await saved(apiPost('/lot/dispose', { id, way, qty }), {
     alert: true,
     done: ({ taken }) => `处置完成\n${no}\n方式：${way}\n${taken ? '库存已扣减' : ''}`,
     next: () => show('vLotExpiry'),

@@ -1,6 +1,7 @@
 /** What the schedule's orders have made: finished goods, and semi-finished ones that wait to be assembled. */
 import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
+import { GOODS_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/figures'
@@ -8,11 +9,11 @@ import { card, empty, notes, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { worded } from '../../../shell/industry-words'
-import { backTo } from '../../../shell/routing'
+import { backTo, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
-import { askQuantity, drawUnlocked, toastIfKept, TOO_MANY } from './pieces'
+import { askQuantity, companysOwn, drawUnlocked, toastIfKept, TOO_MANY } from './pieces'
 import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 
@@ -21,6 +22,7 @@ export function vFinHome() {
   followWindows(vFinHome)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
+    companysOwn('🏢 公司成品仓', to('vWhDetail', GOODS_STORE)),
     kpis(kpi('成品品种', FINISHED_GOODS.length), kpi('成品总量', totalOf(FINISHED_GOODS))),
     card(
       `成品清单（${FINISHED_GOODS.length}）`,
@@ -39,6 +41,7 @@ export function vSemiHome() {
   const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
+    companysOwn('🏢 公司库存台账', to('vStock')),
     kpis(kpi('半成品品种', SEMI_FINISHED.length), kpi('在制总量', totalOf(SEMI_FINISHED))),
     card(`半成品清单（${SEMI_FINISHED.length}）`, goodsList(SEMI_FINISHED, '🔧 组装为成品', assemble, none)),
     notes(

@@ -8,12 +8,12 @@ import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { card, empty, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { backTo } from '../../../shell/routing'
+import { backTo, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { advance, askReason, deleteOrder, NEXT_STATUS, openOrderForm, openReport } from './orders'
-import { drawUnlocked } from './pieces'
+import { companysOwn, drawUnlocked } from './pieces'
 import { PLANNED_ORDERS } from './records'
 import type { PlannedOrder } from './types'
 
@@ -29,6 +29,7 @@ export function vSchedHome() {
   followWindows(vSchedHome)
   drawUnlocked(
     { back: backTo('返回', 'vMine'), title: '📋 生产排程', sub: '工单 · 排产 · 进度 · 产能' },
+    companysOwn('🏭 公司生产工单', to('vWorkOrders')),
     tabs(TABS, openTab, (tab) => ((openTab = tab), vSchedHome())),
     { order: ordersView, board: boardView, stat: figuresView }[openTab](),
   )

@@ -1,5 +1,5 @@
 /** The schedule's own stock of materials. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../../api/money'
 import { adding, button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
@@ -16,12 +16,12 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { asStored } from '../../../shell/demo-words'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
-import { backTo, here } from '../../../shell/routing'
+import { backTo, here, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
-import { drawUnlocked, toastIfKept } from './pieces'
+import { companysOwn, drawUnlocked, toastIfKept } from './pieces'
 import { LOCAL_MATERIALS, LOCAL_MOVEMENTS, moveMaterial, nextNo, saveMaterials } from './records'
 import type { LocalMaterial, Movement } from './types'
 
@@ -46,12 +46,15 @@ function draw() {
   const low = LOCAL_MATERIALS.filter(isLow).length
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: worded('原料 · 纸张 · 油墨 · 辅料') },
-    kpis(
-      kpi('物料种类', LOCAL_MATERIALS.length),
-      kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
-      kpi('库存预警', toned(low, low ? 'red' : 'green')),
-      kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
-    ),
+    companysOwn('🏢 公司库存台账', to('vStock')),
+    LOCAL_MATERIALS.length
+      ? kpis(
+          kpi('物料种类', LOCAL_MATERIALS.length),
+          kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
+          kpi('库存预警', toned(low, low ? 'red' : 'green')),
+          kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
+        )
+      : nothing,
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],

@@ -10,11 +10,10 @@ import { dayText, shortDay } from '../../../../api/times'
 import { adding, button } from '../../../kit/buttons'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
-import { empty, card, page } from '../../../kit/page'
+import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
-import { leading } from '../../../shell/hints'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
@@ -22,7 +21,7 @@ import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, heading, pair, tags, twoLines } from '../pieces'
+import { gone, heading, noLines, pair, tags, twoLines } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -56,7 +55,7 @@ export async function vLineDispatch() {
         kpi('今日派工', today.length, '单', '含跨日未完工'),
         kpiOf('今日计划', together(today), '按派工数量'),
       ),
-      rows(LINES, lineRow, empty(leading('还没有生产线，请管理员先在「车间产线配置」里新增', 'vLineSetup'))),
+      rows(LINES, lineRow, noLines()),
       ifMay(
         PLANNING,
         adding('＋ 新建派工单', () => show('vDispatchNew')),

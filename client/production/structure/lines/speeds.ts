@@ -85,14 +85,14 @@ function draw(speeds: Speeds) {
         stack(
           repeat(rows, (row) => row, entry),
           added.fields(),
-          button('＋ 加工序', () => addStep(speeds)),
+          button('＋ 加工序', () => addStep(speeds), rows.length ? '' : 'main'),
         ),
       ),
       notes(
         html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
         `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
       ),
-      button('保存工序与速度', () => saveSpeeds(speeds), 'main'),
+      button('保存工序与速度', () => saveSpeeds(speeds), rows.length ? 'main' : ''),
     ),
   )
 }

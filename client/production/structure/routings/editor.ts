@@ -96,8 +96,8 @@ export async function vRtEdit(code = '') {
           (each) => each,
           (each) => each.view(() => removeStep(each)),
         )}`,
-        button('＋ 增加工序', addStep),
-        button('保存工艺路线', saveRouting, 'main'),
+        button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
+        button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
       ),
     )
   draw()

@@ -34,7 +34,7 @@ export async function vSales() {
       figures(totals),
       ways(
         ifMay('erp.edit', [
-          button('💵 登记回款', () => show('vPayNew'), 'main'),
+          button('💵 登记回款', () => show('vPayNew'), totals.due ? 'main' : ''),
           button('📦 新建发货单', () => show('vShipNew')),
         ]),
         button('📅 账龄分析', to('vAging')),

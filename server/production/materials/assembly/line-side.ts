@@ -5,6 +5,7 @@ import {
   assemblyNeeds,
   isFinishedGood,
   isSemi,
+  outflowsOf,
   type PartNeed,
   partsOf,
   semiLedger,
@@ -16,18 +17,25 @@ import {
   NewOutput,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
+import { MOST_IN_WINDOW } from '../../../../api/lists'
+import { ById, ByNumber } from '../../../../api/schemas'
 import { dayText } from '../../../../api/times'
 import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../../api/warehouse/rules'
 import { together } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
+import { newId } from '../../../base/ids'
+import { limitOf } from '../../../base/input'
 import { monthly, nextCount, padded } from '../../../base/numbers'
 import { theOneNamed } from '../../../base/references'
+import { dayOf, momentOf } from '../../../base/twins'
 import { audit } from '../../../base/audit'
 import { checkedName } from '../../../org/people'
+import { askIfCorrected } from '../../../warehouse/corrected'
 import { bookStock, madeUpLine } from '../../../warehouse/stock'
 import { lineStock, rowsOf, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock-rows'
 import { inStockUnit } from '../../../warehouse/stock-units'
+import { moveBack, onUndo, type Papers, papersOf } from '../../../warehouse/undoing'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { WEIGHTS } from '../../../warehouse/weights'
 import { workOrderOf } from '../../orders/records'
@@ -38,6 +46,8 @@ import {
   ASSEMBLY_ROUTINGS,
   ASSEMBLIES,
   edit,
+  dropAssembly,
+  dropOutput,
   logAssembly,
   logOutput,
   movements,
@@ -68,14 +78,15 @@ export const lineSide: Endpoints<LineSideApi> = {
   'GET /lineside/ledger': {
     right: read,
     async run(reading) {
-      const outputs = await SEMI_OUTPUTS.all(reading, { newest: 20 })
+      const newest = limitOf(reading.query.limit, MOST_IN_WINDOW, 20)
+      const outputs = await SEMI_OUTPUTS.all(reading, { newest })
       // An assembly without semi-finished parts leaves no row, so more of them are read than are shown.
-      const assemblies = await ASSEMBLIES.all(reading, { newest: 100 })
+      const assemblies = await ASSEMBLIES.all(reading, { newest: 5 * newest })
       return {
         in: await totalOf(reading, 'semiIn'),
         out: await totalOf(reading, 'semiOut'),
         count: await movements(reading),
-        newest: semiLedger(outputs.toReversed(), assemblies.toReversed()).slice(0, 20),
+        newest: semiLedger(outputs.toReversed(), assemblies.toReversed()).slice(0, newest),
       }
     },
   },
@@ -100,11 +111,12 @@ export const lineSide: Endpoints<LineSideApi> = {
       const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
       const typedUnit = body.sku ? unit : body.unit.trim()
       const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
+      await askIfCorrected(change, [{ as: 'line', goods: sku, qty }])
       const no = await SEMI_OUTPUTS.newKey(change, monthly('SP'))
       const { lines } = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit, paid: 0 }], {
         as: 'line',
         no,
-        rel: `${name} 产出`,
+        rel: madeText(name),
         serves: { kind: 'made', party: body.by.trim() },
       })
       const output = await logOutput(change, {
@@ -114,7 +126,8 @@ export const lineSide: Endpoints<LineSideApi> = {
         name,
         qty,
         unit,
-        date: dayText(),
+        date: dayOf(change),
+        at: momentOf(change),
         by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
         filedBy: session.user,
         note: body.note.trim(),
@@ -163,6 +176,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         as: 'other',
         rel: `成品组装 ${made.no}`,
         serves: { kind: 'made', party: made.by },
+        undo: `assembled ${made.id}`,
       })
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
@@ -197,11 +211,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { name } = rows[0]!
       const { unit } = rows.find((row) => row.wh === wh) ?? rows[0]!
 
-      const assembly = await logAssembly(change, {
-        ...(await newAssembly(change, wh)),
-        semi: { sku: semi.sku, name: semi.name, qty: used, unit: semi.unit },
-        fg: { sku, name, qty: made, unit },
-      })
+      const assembly = await newAssembly(change, wh)
       await bookStock(
         change,
         [
@@ -214,13 +224,63 @@ export const lineSide: Endpoints<LineSideApi> = {
           loc: `${store} 待分配`,
           rel: `成品组装入库 ${assembly.no}`,
           serves: { kind: 'made', party: assembly.by },
+          undo: `assembled ${assembly.id}`,
         },
       )
       await audit(change, '成品组装入库', `${semi.name} −${used} → ${name} +${made}`)
-      return assembly
+      return logAssembly(change, {
+        ...assembly,
+        semi: { sku: semi.sku, name: semi.name, qty: used, unit: semi.unit },
+        fg: { sku, name, qty: made, unit },
+      })
+    },
+  },
+
+  'POST /lineside/output/undo': {
+    right: edit,
+    body: ByNumber,
+    async run(change) {
+      const output = (await SEMI_OUTPUTS.get(change, change.body.no)) ?? refuse('产出记录不存在，可能已撤回')
+      const { no, sku, name, qty, unit, date, at = date } = output
+      const goods = { id: 0, no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit, cost: 0 } as const
+      const paper = { ...goods, rel: madeText(name), at, st: '', vid: '', undo: '' }
+      // Nobody is asked whether it is the same as what a colleague has entered.
+      const own = { ...change, entry: undefined }
+      await moveBack(own, [paper], { as: 'line' })
+      await dropOutput(change, output)
+      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`)
+      return null
+    },
+  },
+
+  'POST /asm/undo': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id, no, date, fg } = await assemblyOf(change, change.body.id)
+      const papers = await papersOf(change, `assembled ${id}`, date)
+      if (!papers) return refuse(`${no} 登记较早，不能撤回\n数量有误的，请按差额补一张入库单或出库单`)
+      const own = { ...change, entry: undefined }
+      await takeBackAssembly(own, id, papers)
+      await audit(change, '撤回成品组装', `${no} ${fg.name} ${fg.qty} ${fg.unit}`)
+      return null
     },
   },
 }
+
+const madeText = (name: string) => `${name} 产出`
+
+const assemblyOf = async (change: Acting, id: number) =>
+  (await ASSEMBLIES.get(change, id)) ?? refuse('组装单不存在，可能已撤回')
+
+/** What it has used lies where it did. */
+async function takeBackAssembly(change: Acting, id: number, papers: Papers) {
+  const assembly = await assemblyOf(change, id)
+  const semis = outflowsOf(assembly).map(({ sku, qty, unit }) => ({ sku, wh: LINE_STORE, qty, unit }))
+  await moveBack(change, papers, { as: 'other' }, semis)
+  await dropAssembly(change, assembly)
+}
+onUndo('assembled', (change, id, papers) => takeBackAssembly(change, Number(id), papers))
 
 type Adding = Acting & Parameters<typeof ASSEMBLIES.sameSince>[0]
 
@@ -245,7 +305,7 @@ async function newAssembly(change: Acting, toWh: string) {
   const no = monthly('ASM')(
     await nextCount(change, 'assemblies', async () => (await ASSEMBLIES.count(change)) + 1),
   )
-  return { no, wo: '—', toWh, by: change.session.name, st: '已入库' as const }
+  return { id: newId(), no, wo: '—', toWh, by: change.session.name, st: '已入库' as const }
 }
 
 /** The line-side row of a good that was typed in. A new good gets a row, and a place in the register of costs. */

@@ -9,13 +9,20 @@ import {
   stepKey,
   stepLabel,
 } from '../../../../api/production/materials/running/rules'
-import { NewDowntime, NewState, type RunningApi } from '../../../../api/production/materials/running/lines'
+import {
+  type Downtime,
+  NewDowntime,
+  NewState,
+  type RunningApi,
+} from '../../../../api/production/materials/running/lines'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
+import { ById } from '../../../../api/schemas'
 import { dayText, timeText } from '../../../../api/times'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
+import { askIfCorrected, noteMistake } from '../../../warehouse/corrected'
 import { seesWagesOf } from '../../structure/process-logs'
 import { LINES } from '../../structure/records'
 import { demoDowntime, demoStepStates } from './demo'
@@ -90,16 +97,17 @@ export const running: Endpoints<RunningApi> = {
       const { reason, from, to, note } = change.body
       const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
       const { step, at } = lineStepOf(line, change.body.step)
-      const { min } = await DOWNTIME.put(change, {
+      const place = { at: stepKey(line.id, step), line: line.name, step: stepLabel(step, at) }
+      const min = downMinutes(from, to)
+      await askIfCorrected(change, [stopped({ ...place, min })])
+      await DOWNTIME.put(change, {
+        ...place,
         id: newId(),
-        date: dayOfStop(from, reason),
-        at: stepKey(line.id, step),
-        line: line.name,
-        step: stepLabel(step, at),
+        date: change.entry?.day ?? dayOfStop(from, reason),
         reason,
         from,
         to,
-        min: downMinutes(from, to),
+        min,
         by: change.session.name,
         note,
       })
@@ -108,6 +116,24 @@ export const running: Endpoints<RunningApi> = {
       return { min }
     },
   },
+
+  'POST /mat/downtime/undo': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
+      const { id, date, line, step, reason, min } = record
+      await DOWNTIME.remove(change, id)
+      const what = `${line} ${step} ${reason} ${min}分钟`
+      await noteMistake(change, stopped(record), { day: date, told: `停机记录（${what}）已撤回` })
+      await audit(change, '撤回停机记录', `${date} ${what}`)
+      return null
+    },
+  },
+}
+
+const stopped = ({ line, step, min }: Pick<Downtime, 'line' | 'step' | 'min'>) => {
+  return { as: 'stop', goods: `${line} ${step}`, qty: min }
 }
 
 /**

@@ -3,7 +3,7 @@
  * by batch that have an expiry date; the demonstration has rows of its own.
  */
 import { BUYERS, PAYING } from '../../../../api/purchasing/duties'
-import { sum } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
 import { dayText } from '../../../../api/times'
@@ -16,7 +16,13 @@ import { notify } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
 import { orderByNumber } from '../../../purchasing/hub/records'
 import { sendBack } from '../../../purchasing/hub/sent-back'
-import { datedBatches, daysUntil, disposeOfBatch, undecidedBatches } from '../../../warehouse/batches'
+import {
+  datedBatches,
+  daysUntil,
+  disposeOfBatch,
+  partOfBatch,
+  undecidedBatches,
+} from '../../../warehouse/batches'
 import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
 import { originsOfBatch } from '../../../warehouse/origins'
 import { MATERIALS, materialsByCode } from '../../../warehouse/materials'
@@ -43,14 +49,18 @@ export const lots: Endpoints<LotsApi> = {
       const { id, way } = change.body
       const lot = (await allLots(change)).find((each) => each.id === id) ?? refuse('批次不存在')
       if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
-      const { no, sku, qty, name, wh, loc } = lot
+      const { no, sku, name, wh, loc } = lot
+      const { qty = lot.qty } = change.body
+      if (qty > lot.qty || (!qty && lot.qty)) refuse(`处置数量要大于 0，最多 ${lot.qty} ${lot.unit}`)
+      const isPart = qty < lot.qty
       const leaves = way === '退货' || way === '报废'
       if (leaves && (await STOCK_TRANSFERS.get(change, wh)))
         refuse(`该批次正在调拨途中（${wh}），请确认入库后再处置`)
+      const own = isPart && !isDemoCompany(change) ? await partOfBatch(change, Number(id), qty) : Number(id)
       let taken = 0
       let po: string | undefined
       if (leaves) {
-        const batch = isDemoCompany(change) ? undefined : Number(id)
+        const batch = isDemoCompany(change) ? undefined : own
         const rows = (await freeRowsOf(change, sku)).filter((row) => row.wh !== LINE_STORE)
         const goods = takenFrom(rows, qty, wh)
         const paper = {
@@ -74,13 +84,16 @@ export const lots: Endpoints<LotsApi> = {
           taken = Math.abs(sum(booked.lines, ({ converted }) => converted))
         }
       }
-      if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
-      else await disposeOfBatch(change, Number(id), way, leaves)
+      if (isDemoCompany(change)) {
+        if (isPart) await LOTS.put(change, { ...lot, qty: round(lot.qty - qty, 6) })
+        const key = isPart ? `${no}-${way}` : no
+        await LOTS.put(change, { ...lot, no: key, qty: leaves ? 0 : qty, st: '已处置', way })
+      } else await disposeOfBatch(change, own, way, leaves)
       await audit(change, '批次处置', `${no} ${way}`)
       const keepers = await keepersOf(change, await warehouseOf(change, RAW_STORE))
       const others = way === '退货' ? [BUYERS, PAYING, 'qc.edit' as const] : []
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
-      const disposed = `${no} ${name}：${way}`
+      const disposed = `${no} ${name}：${way}${isPart ? ` ${qty} ${lot.unit}` : ''}`
       const owed =
         way === '退货' && !po ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
       await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)

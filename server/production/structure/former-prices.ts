@@ -1,0 +1,45 @@
+/** What work earns is a fact of its day: work of an earlier day that is entered now is paid as it was then. */
+import type { StandardOperation } from '../../../api/production/structure/operation-library'
+import type { RoutingStep } from '../../../api/production/structure/routings'
+import { dayText } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+
+export const formerPriceTables = [
+  // `rt` is the routing whose steps had these prices, or empty for the library of operations.
+  `create table former_prices (company bigint not null, rt text not null, until text not null, priced text not null,
+    primary key (company, rt, until))`,
+]
+
+/** A routing's step, or an operation of the library. */
+type Priced = Pick<StandardOperation, 'id' | 'name'> &
+  Partial<Pick<StandardOperation, 'unit' | 'wage'> & Pick<RoutingStep, 'outUnit' | 'rate' | 'unpaid' | 'ins'>>
+
+/**
+ * Keeps the prices that held until yesterday. A new company sets them late, so what had none is left out: its first price
+ * holds for all days before.
+ */
+export async function keepPrices({ sql, session }: InCompany, rt: string, all: readonly Priced[]) {
+  const priced = all
+    .filter(({ rate, unpaid, wage }) => rate || unpaid || wage !== undefined)
+    .map(({ ins: _ins, ...each }) => each)
+  await sql`insert into former_prices (company, rt, until, priced)
+    values (${session.company}, ${rt}, ${dayText(-1)}, ${JSON.stringify(priced)})
+    on conflict (company, rt, until) do nothing`
+}
+
+/** All of them with their prices of that day, and after them what had a price and is gone. */
+export async function pricedOn<Each extends Priced>(
+  { sql, session }: InCompany,
+  { rt, day, now }: { rt: string; day: string; now: readonly Each[] },
+): Promise<Each[]> {
+  if (day >= dayText()) return [...now]
+  const rows = await sql<{ priced: string }>`select priced from former_prices
+    where company = ${session.company} and rt = ${rt} and until >= ${day} order by until`
+  const former = rows.flatMap(({ priced }): Each[] => JSON.parse(priced))
+  const then = now.map((each) => {
+    const isSame = ({ id, unit, outUnit }: Each) =>
+      id === each.id && unit === each.unit && outUnit === each.outUnit
+    return { ...(former.find(isSame) ?? each), name: each.name }
+  })
+  return [...then, ...former]
+}
