@@ -7,6 +7,7 @@ import { editOf } from '../api/edits'
 import type { Employee } from '../api/org/people'
 import { dayText, daysOfMonth, instantOf, isWorkDay, lastDayOf } from '../api/times'
 import { clockIn, clockOut } from './hr/days'
+import { madeSince } from './production/output'
 import { ROUTINGS } from './production/structure/records'
 import { bookWork } from './production/work'
 import type { Purchase } from '../api/purchasing/orders/orders'
@@ -283,7 +284,8 @@ function lowered(elsewhere: (plant: Plant) => Promise<object>) {
     return async () => {
       const [{ no }] = (await get('/lists/window?list=procLogs')).rows
       await post('/proc/undo', { no, qty: 60 })
-      await postAnew('/proc/report', rest)
+      // Whoever enters the rest needn't be who has lowered the report.
+      await postAnew('/proc/report', rest, 'manager')
     }
   }
 }
@@ -600,6 +602,22 @@ const mistaken: Record<
     return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
   },
   ...Object.fromEntries(WAYS.map((way) => [`a report by ${way}`, reported(way)])),
+  async 'a report that draws its material'({ dispatch, onDuty, station }) {
+    const wo = await dispatch('货架', 100, '裁切')
+    await onDuty(1)
+    return (send, isRight) => {
+      const qty = qtyIf(isRight)
+      const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
+      return send('/floor/quick-report', { ...station(1), qty, hours: 0, inputs, wo }, 'staff')
+    }
+  },
+  async 'a report that uses what lies at the line'({ inside, dispatch, waysBy }) {
+    await inside((change) =>
+      stockShelf(change, [{ sku: 'M-1', wh: 'WH-05', qty: 90, fresh: { name: '钢材', unit: 'kg' } }]),
+    )
+    const wo = await dispatch('货架', 100, '裁切')
+    return (send, isRight) => waysBy(send).工序报工(qtyIf(isRight), wo, 1)
+  },
   async 'work at a price of the library'({ post, dispatch, operation }) {
     await post('/routing/save', { name: '包装', unit: '件', wage_type: 'piece', wage: 2 })
     const no = await dispatch('托盘', 100, '包装')
@@ -667,11 +685,15 @@ async function playTurnOfYear(company: number, happens: (typeof corrections)[str
   await post('/cost/wo/calc')
   await post('/cost/wo/to-sheet').catch(() => undefined)
   const months = []
+  const made = await plant.inside((change) => madeSince(change, '2026-12-01'))
   const papers: StockDocument[] = (await get('/wms/docs')).list
   for (const month of ['2026-12', '2027-01'])
     months.push({
       moved: papers.flatMap(({ at, kind, sku, qty }) =>
         qty && at.startsWith(month) ? `${kind} ${sku} ${qty}` : [],
+      ),
+      made: made.flatMap(({ day, op, worker, good, finished }) =>
+        (good || finished) && day.startsWith(month) ? { day, op, worker, good, finished } : [],
       ),
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
       attendance: (await get(`/att/month?month=${month}`)).people,
