@@ -32,8 +32,10 @@ export interface BatchMove {
   qty: number
   unit: string
   price?: number
-  /** The document that caused it, such as a work order. */
+  /** What its document says. */
   rel: string
+  /** The work order, order or shipment for which it moved. */
+  record: string
   by: string
   at: string
 }

@@ -89,16 +89,13 @@ function movesTable(moves: BatchMove[]) {
       ['来源 / 去向', ({ rel, qty }) => rel || (qty > 0 ? '登记入库' : '登记出库')],
       ['时间', ({ at }) => shortTime(at)],
       ['经手', ({ by }) => by],
-      may('mes.view') && ['追溯', ({ rel }) => traceOf(rel), 'acts'],
+      may('mes.view') && ['追溯', ({ record }) => traceOf(record), 'acts'],
     ],
     { none: '没有找到批次流水' },
   )
 }
 
-function traceOf(rel: string) {
-  const [no] = /WO-\S+/.exec(rel) ?? []
-  return no ? link('工单追溯', () => show('vQTrace', no)) : nothing
-}
+const traceOf = (no: string) => (/^[WM]O-/.test(no) ? link('工单追溯', () => show('vQTrace', no)) : nothing)
 
 function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(

@@ -62,12 +62,12 @@ export const batches: Endpoints<BatchesApi> = {
       const kw = (query.kw ?? '').trim().toLowerCase()
       const moves = await sql<BatchMove>`
         with named as (
-          select id, sku, batch_no, qty, price, rel, handler, at, coalesce((
+          select id, sku, batch_no, qty, price, rel, record, handler, at, coalesce((
             select name from stock where company = batch_moves.company and sku = batch_moves.sku order by place limit 1
           ), sku) as mat_name, coalesce((
             select unit from stock where company = batch_moves.company and sku = batch_moves.sku order by place limit 1
           ), '') as unit from batch_moves where company = ${session.company})
-        select sku, mat_name, batch_no, qty, unit, price, rel, handler as "by", at from named
+        select sku, mat_name, batch_no, qty, unit, price, rel, record, handler as "by", at from named
         where ${kw} = '' or replace(lower(batch_no), ${kw}, '') <> lower(batch_no)
           or replace(lower(mat_name), ${kw}, '') <> lower(mat_name) or replace(lower(rel), ${kw}, '') <> lower(rel)
         order by id desc limit 200`

@@ -38,6 +38,10 @@ export const batchTables = [
   `alter table batches add column planned text not null default ''`,
   // Traces ask which batches of some goods have left the stores for a record.
   `create index batch_moves_that_left on batch_moves (company, sku, rel, batch_no, id) where qty < 0`,
+  // The work order that has used or made the goods, or the order or shipment with which they left.
+  `alter table batch_moves add column record text not null default '';
+  drop index batch_moves_that_left;
+  create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
 ]
 
 interface Booker extends InCompany {
@@ -47,10 +51,14 @@ interface Booker extends InCompany {
 /** What a receipt says of the batch that it brings. */
 export type NewBatch = Omit<BatchReceipt, 'sku' | 'qty'>
 
-interface Receipt extends BatchReceipt {
+/** Why a batch moves, in the words of its document, and for which record. */
+interface Cause {
+  rel: string
+  record?: string
+}
+
+interface Receipt extends BatchReceipt, Partial<Cause> {
   wh?: string
-  /** The document that brings the goods. */
-  rel?: string
 }
 
 /**
@@ -58,7 +66,7 @@ interface Receipt extends BatchReceipt {
  * the goods' row in the stock, for those that the material master doesn't know.
  */
 export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<StockRow, 'name'>) {
-  const { sku, loc = '', wh = '', prod_date = '', exp_date = '', rel = '' } = receipt
+  const { sku, loc = '', wh = '', prod_date = '', exp_date = '', rel = '', record } = receipt
   const qty = checkedQuantity(receipt.qty)
   if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
   if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
@@ -71,7 +79,7 @@ export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<
   await change.sql`insert into batches (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo)
     values (${change.session.company}, ${id}, ${id}, ${sku}, ${name}, ${batch_no}, ${qty}, ${price},
       ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, 0)`
-  await logMove(change, { sku, batch_no, qty, price, rel })
+  await logMove(change, { sku, batch_no, qty, price, rel, record })
   return batch_no
 }
 
@@ -84,7 +92,7 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
   const held = await batchesOf(change, sku)
   const total = sum(held, ({ qty }) => qty)
   if (total < wanted) refuse(`批次库存不足：${sku} 仅 ${total}，需要 ${wanted}`)
-  const used = await takeFrom(change, held, wanted, '')
+  const used = await takeFrom(change, held, wanted, { rel: '' })
   const cost = sum(used, ({ qty, price }) => qty * price)
   return { cost: round(cost), avg_price: round(cost / wanted, 4), used }
 }
@@ -100,15 +108,14 @@ export async function drawBatches(
   {
     sku,
     qty,
-    rel,
     wh,
     batch,
     usable = 0,
     held,
-  }: {
+    ...cause
+  }: Cause & {
     sku: string
     qty: number
-    rel: string
     wh?: string
     batch?: number
     usable?: number
@@ -118,35 +125,16 @@ export async function drawBatches(
 ) {
   const all = held ?? (await batchesOf(change, sku))
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
-  const named = there.filter(({ batch_no }) => names(rel, batch_no))
-  if (batch)
-    return takeFrom(
-      change,
-      there.filter(({ id }) => id === batch),
-      qty,
-      rel,
-    )
-  const others = there.filter((each) => !named.includes(each))
-  const good = [...named, ...others.filter(({ spoilt }) => !spoilt)]
-  const used = await takeFrom(change, good, qty, rel)
-  const rest = round(
-    qty -
-      Math.max(
-        usable,
-        sum(used, (each) => each.qty),
-      ),
-    6,
-  )
-  if (rest <= 0) return used
-  return [
-    ...used,
-    ...(await takeFrom(
-      change,
-      others.filter(({ spoilt }) => spoilt),
-      rest,
-      rel,
-    )),
-  ]
+  const own = there.filter(({ id }) => id === batch)
+  if (batch) return takeFrom(change, own, qty, cause)
+  const isNamed = ({ batch_no }: Held) => names(cause.rel, batch_no)
+  const others = there.filter((each) => !isNamed(each))
+  const good = [...there.filter(isNamed), ...others.filter(({ spoilt }) => !spoilt)]
+  const used = await takeFrom(change, good, qty, cause)
+  const taken = sum(used, (each) => each.qty)
+  const rest = Math.max(0, round(qty - Math.max(usable, taken), 6))
+  const spoilt = others.filter((each) => each.spoilt)
+  return [...used, ...(await takeFrom(change, spoilt, rest, cause))]
 }
 
 /** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
@@ -157,30 +145,39 @@ function names(text: string, no: string) {
 }
 
 /** What a warehouse holds of a material, in the unit of its batches. */
-interface Shelf {
+export interface Shelf {
   wh: string
   loc: string
   qty: number
 }
 
 /**
- * After goods have changed their warehouse, the oldest batches that one can't hold any more lie in the warehouse `to`, or
- * where there is room if nobody knows where the goods went.
+ * After goods have changed their warehouse, the first of the `held` ones that it can't hold any more lie in the warehouse
+ * `to`, or where there is room if nobody knows where they went. Whoever asks moves each part before the next one.
  */
+export function* displaced<Each extends { wh: string; qty: number }>(
+  held: readonly Each[],
+  shelves: readonly Shelf[],
+  to?: string,
+) {
+  const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
+  const fill = (wh: string, qty: number) => room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
+  for (const { wh, qty } of held) if (wh) fill(wh, qty)
+  const open = shelves.filter(({ wh }) => !to || wh === to)
+  for (const each of held)
+    for (const shelf of open) {
+      const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(shelf.wh)!)
+      if (qty <= 0) continue
+      fill(each.wh, -qty)
+      fill(shelf.wh, qty)
+      yield { each, shelf: { ...shelf, qty } }
+    }
+}
+
 export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
   const held = await batchesOf(change, sku)
-  const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
-  for (const { wh, qty } of held) if (wh) room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
-  const open = shelves.filter(({ wh }) => !to || wh === to)
-  for (const batch of held.slice()) {
-    for (const { wh, loc } of open) {
-      const qty = Math.min(batch.qty, -(room.get(batch.wh) ?? 0), room.get(wh)!)
-      if (qty <= 0) continue
-      room.set(batch.wh, round(room.get(batch.wh)! + qty, 6))
-      room.set(wh, round(room.get(wh)! - qty, 6))
-      await movePart(change, batch, held, { wh, loc, qty })
-    }
-  }
+  for (const { each, shelf } of displaced(held.slice(), shelves, to))
+    await movePart(change, each, held, shelf)
 }
 
 /** A part of a batch joins what lies of it there already. */
@@ -256,7 +253,7 @@ export async function spoiltTotals({ sql, session }: InCompany) {
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }
 
-async function takeFrom(change: Booker, held: readonly Held[], wanted: number, rel: string) {
+async function takeFrom(change: Booker, held: readonly Held[], wanted: number, cause: Cause) {
   const { sql, session } = change
   const used = []
   let missing = wanted
@@ -265,51 +262,45 @@ async function takeFrom(change: Booker, held: readonly Held[], wanted: number, r
     const qty = Math.min(there, missing)
     missing = round(missing - qty, 6)
     await sql`update batches set qty = ${round(there - qty, 6)} where company = ${session.company} and id = ${id}`
-    await logMove(change, { sku, batch_no, qty: -qty, price, rel })
+    await logMove(change, { sku, batch_no, qty: -qty, price, ...cause })
     used.push({ batch_no, qty, price })
   }
   return used
 }
 
 /** So many goods of the batch never came. */
-export const takeOffBatch = async (
+export async function takeOffBatch(
   change: Booker,
-  { sku, batch_no, qty, rel }: Pick<BatchMove, 'sku' | 'batch_no' | 'qty' | 'rel'>,
-) =>
-  takeFrom(
-    change,
-    (await batchesOf(change, sku)).filter((each) => each.batch_no === batch_no),
-    qty,
-    rel,
-  )
+  { sku, batch_no, qty, ...cause }: Pick<BatchMove, 'sku' | 'batch_no' | 'qty'> & Cause,
+) {
+  const own = (await batchesOf(change, sku)).filter((each) => each.batch_no === batch_no)
+  return takeFrom(change, own, qty, cause)
+}
 
-/** A work order gives back this share of what it has drawn of a material: each batch has its own again. */
-export const returnToBatches = (change: Booker, wo: string, sku: string, share: number) =>
-  giveBack(change, { no: wo, sku, share, text: '%' })
-
-/** A paper was a mistake. Others may name it in their text, but only its own begin with its number. Answers what is back. */
-export const undoDraw = (change: Booker, { no, sku, wh }: { no: string; sku: string; wh: string }) =>
-  giveBack(change, { no, sku, wh, share: 1, text: `${no} %` })
-
-async function giveBack(
+/**
+ * Each batch has its goods again: what a paper has taken from the store `wh` by mistake, or else this share of what a work
+ * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number.
+ */
+export async function returnToBatches(
   change: Booker,
-  { no, sku, wh = '?', share, text }: { no: string; sku: string; wh?: string; share: number; text: string },
+  { no, sku, wh = '' }: { no: string; sku: string; wh?: string },
+  share = 1,
 ) {
   const { sql, session } = change
-  const drawn = await sql<{ batch_no: string; qty: number; price: number }>`
-    select batch_no, -sum(qty) as qty, max(price) as price from batch_moves
-    where company = ${session.company} and sku = ${sku} and rel like ${text}
-      and replace(' ' || rel || ' ', ${` ${no} `}, '') <> ' ' || rel || ' '
+  const drawn = await sql<{ batch_no: string; qty: number; price: number; record: string }>`
+    select batch_no, -sum(qty) as qty, max(price) as price, max(record) as record from batch_moves
+    where company = ${session.company} and sku = ${sku}
+      and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
     group by batch_no having sum(qty) < 0`
   const returned = drawn.map(({ qty, ...batch }) => ({ ...batch, sku, qty: round(qty * share, 6) }))
-  for (const { batch_no, qty: back, price } of returned) {
+  for (const each of returned) {
     // Its rest may have been sent back or scrapped since.
-    await sql`update batches set qty = qty + ${back},
+    await sql`update batches set qty = qty + ${each.qty},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
       where company = ${session.company} and id = (
-      select id from batches where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no}
+      select id from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
       order by case when wh = ${wh} then 0 else 1 end, id desc limit 1)`
-    await logMove(change, { sku, batch_no, qty: back, price, rel: `${no} 余料退回` })
+    await logMove(change, { ...each, rel: `${no} 余料退回` })
   }
   return returned
 }
@@ -317,11 +308,18 @@ async function giveBack(
 /** The batches that a material left the stores from for a work order, oldest first. */
 export async function batchesUsed({ sql, session }: InCompany, wo: string, sku = '') {
   const used = await sql<{ batch_no: string }>`
-    select batch_no, min(id) as first from batch_moves where company = ${session.company} and sku = ${sku} and qty < 0
-      and replace(' ' || rel || ' ', ${` ${wo} `}, '') <> ' ' || rel || ' '
+    select batch_no, min(id) as first from batch_moves
+    where company = ${session.company} and sku = ${sku} and record = ${wo} and qty < 0
     group by batch_no order by first`
   return used.map(({ batch_no }) => batch_no)
 }
+
+/** Who has got goods of a batch, and the work order that has made it. */
+export const usersOfBatch = ({ sql, session }: InCompany, batch_no: string) =>
+  sql<{ usedBy: string; sku: string }>`
+    select distinct record as "usedBy", sku from batch_moves
+    where company = ${session.company} and batch_no = ${batch_no} and record <> ''
+      and sku in (select sku from batches where company = ${session.company} and batch_no = ${batch_no})`
 
 /** What all batches of each code hold together. */
 export async function batchTotals({ sql, session }: InCompany) {
@@ -415,10 +413,16 @@ async function batchNumber(change: InCompany) {
   }
 }
 
-function logMove(
+const logMove = (
   { sql, session }: Booker,
-  { sku, batch_no, qty, price, rel }: Required<Omit<BatchMove, 'mat_name' | 'unit' | 'by' | 'at'>>,
-) {
-  return sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, handler, at)
-    values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${session.name}, ${timeText()})`
-}
+  {
+    sku,
+    batch_no,
+    qty,
+    price,
+    rel,
+    record = '',
+  }: Pick<BatchRow, 'sku' | 'batch_no' | 'qty' | 'price'> & Cause,
+) => sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, record, handler, at)
+  values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${record}, ${session.name},
+    ${timeText()})`

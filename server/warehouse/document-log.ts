@@ -18,22 +18,8 @@ type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoa
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
-  const {
-    kind,
-    mat,
-    sku,
-    qty,
-    unit,
-    loc,
-    wh = '',
-    by,
-    rel,
-    vid = '',
-    at = momentOf(change),
-    st,
-    undo = '',
-    cost = 0,
-  } = document
+  const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
+  const { wh = '', vid = '', at = momentOf(change), undo = '', cost = 0 } = document
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
@@ -44,22 +30,34 @@ export async function addDocument(change: Writing, document: NewDocument) {
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
 }
 
-/** What the newest document of this movement tells has given way to another one, so it can't be taken back any more. */
-export const settleDocument = (
+/**
+ * What the newest document of this movement tells has given way to another one, so it can't be taken back any more. Answers
+ * the `undo` of its movement.
+ */
+export async function settleDocument(
   { sql, session }: InCompany,
   { sku, wh, qty, rel }: Pick<StockDocument, 'sku' | 'wh' | 'qty' | 'rel'>,
-) =>
-  sql`update stock_docs set undo = '' where company = ${session.company} and id = (
-    select max(id) from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
-      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '')`
+) {
+  const [document] = await sql<{ id: number; undo: string }>`
+    select id, undo from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
+      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '' order by id desc limit 1`
+  if (document)
+    await sql`update stock_docs set undo = '' where company = ${session.company} and id = ${document.id}`
+  return document?.undo ?? ''
+}
 
-/** The documents of these codes whose `rel` is exactly that text, newest first. */
-export async function documentsAbout({ sql, session }: InCompany, skus: readonly string[], rel: string) {
+/** The documents of these codes that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
+export async function documentsOf(
+  { sql, session }: InCompany,
+  skus: readonly string[],
+  { undo, text }: { undo: string; text: string },
+) {
   const papers = await Promise.all(
     skus.map(
       (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
         select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
-        where company = ${session.company} and sku = ${sku} and rel = ${rel} order by id desc`,
+        where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
+        order by id desc`,
     ),
   )
   return papers.flat()

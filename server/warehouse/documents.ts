@@ -178,36 +178,7 @@ onUndo('hand', (change, _, papers) => moveBack(change, papers, { as: 'hand', vid
 type Total = { total: number }
 type Columns = Omit<StockDocument, 'by'> & { handler: string; undo: string }
 
-function documentOf({
-  id,
-  no,
-  kind,
-  mat,
-  sku,
-  qty,
-  unit,
-  loc,
-  wh,
-  handler,
-  rel,
-  at,
-  st,
-  undo,
-}: Columns): StockDocument {
-  return {
-    id,
-    no,
-    kind,
-    mat,
-    sku,
-    qty,
-    unit,
-    loc,
-    wh,
-    by: handler,
-    rel,
-    at,
-    st,
-    undoable: undo ? true : undefined,
-  }
+function documentOf({ handler: by, undo, ...row }: Columns): StockDocument {
+  const { id, no, kind, mat, sku, qty, unit, loc, wh, rel, at, st } = row
+  return { id, no, kind, mat, sku, qty, unit, loc, wh, by, rel, at, st, undoable: undo ? true : undefined }
 }

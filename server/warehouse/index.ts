@@ -22,10 +22,11 @@ import { movingGoods, transfers } from './transfers'
 import { uninvoicedTables } from './uninvoiced'
 import { undoing } from './undoing'
 import {
-  batchesAtTheirGoods,
   batchesWithinStores,
   forgetLineSideLines,
+  goodsAtTheirStores,
   oneLineForAll,
+  recordsOfBatches,
   valueStock,
 } from './upgrades'
 import { valueTables } from './values'
@@ -62,9 +63,11 @@ export const warehouse: Subsystem<WarehouseApi> = {
   upgrades: {
     forgetLineSideLines,
     batchesWithinStores,
-    batchesAtTheirGoods,
+    batchesAtTheirGoods: goodsAtTheirStores,
     valueStock,
     oneLineForAll,
+    goodsAtTheirStores,
+    recordsOfBatches,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

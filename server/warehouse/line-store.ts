@@ -1,6 +1,7 @@
 /** What becomes of material that was laid at the line for a work order. */
 import { round } from '../../api/money'
 import { LINE_STORE } from '../../api/warehouse/rules'
+import { numbersIn } from '../../api/warehouse/wanted'
 import { freeFor, sharesFor, sharesOf } from './shares'
 import { bookStock, type Booker } from './stock'
 import { stockAt } from './stock-rows'
@@ -38,13 +39,13 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
 }
 
 /**
- * Frees material that somebody takes off the line by hand. Where `rel` names work orders, that is theirs. Otherwise the
+ * Frees material that somebody takes off the line by hand. Where the typed `rel` names work orders, that is theirs. Otherwise the
  * work orders give only what the free material there doesn't cover.
  */
 export async function freeAtLine(change: Booker, sku: string, qty: number, rel = '') {
   const row = await stockAt(change, sku, LINE_STORE)
   const shares = await sharesOf(change, sku)
-  const named = shares.filter(({ wo }) => rel.includes(wo))
+  const named = shares.filter(({ wo }) => numbersIn(rel).includes(wo))
   for (const { wo } of named) await giveBack(change, wo, { sku, qty })
   for (const { wo } of shares) {
     const lacking = row ? round(qty - (await freeFor(change, row)), 6) : 0

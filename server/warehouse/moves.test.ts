@@ -6,7 +6,7 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { freeAtLine, giveBack, useUp } from './line-store'
 import { MATERIALS } from './materials'
-import { batchesFollow, type Booker, bookStock, type Movement, type StockLine } from './stock'
+import { goodsFollow, type Booker, bookStock, type Movement, type StockLine } from './stock'
 import { stockNamed } from './stock-rows'
 
 const app = await shareTestApp()
@@ -151,7 +151,7 @@ test('after any road, documents explain each store, batches fit into it, and the
     inside(async (change) => {
       const lines = [{ wh: from, qty: -qty }, { wh: to, qty }] // prettier-ignore
       await bookStock(change, lines.map((line) => ({ sku: 'M', ...line })), { as: 'transit', rel: '' }) // prettier-ignore
-      await batchesFollow(change, 'M')
+      await goodsFollow(change, 'M')
       carried[from]! -= qty
       carried[to]! += qty
     })

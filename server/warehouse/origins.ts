@@ -6,6 +6,7 @@
 import { round } from '../../api/money'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { displaced, type Shelf } from './batches'
 
 /** The origin of what lay in the stores before anybody noted it. */
 export const BEFORE = '?'
@@ -22,23 +23,51 @@ export const originTables = [
   create index goods_uses_by_origin on goods_uses (company, origin);
   insert into goods_origins (company, id, sku, wh, origin, batch_no, qty)
     select company, place, sku, wh, '${BEFORE}', '', qty from stock where qty > 0 and wh <> 'WH-05'`,
+  // What came first leaves first. A part that gets a batch, or lies in another store, keeps its age.
+  `alter table goods_origins add column age bigint not null default 0;
+  update goods_origins set age = id`,
 ]
 
 interface Left {
   id: number
+  age: number
   wh: string
   origin: string
   batch_no: string
   qty: number
 }
 
+/** The oldest first. */
 const leftOf = ({ sql, session }: InCompany, sku: string) => sql<Left>`
-  select id, wh, origin, batch_no, qty from goods_origins
-  where company = ${session.company} and sku = ${sku} and qty > 0 order by id`
+  select id, age, wh, origin, batch_no, qty from goods_origins
+  where company = ${session.company} and sku = ${sku} and qty > 0 order by age, id`
 
-const add = ({ sql, session }: InCompany, sku: string, { id, wh, origin, batch_no, qty }: Left) =>
-  sql`insert into goods_origins (company, id, sku, wh, origin, batch_no, qty)
-    values (${session.company}, ${id}, ${sku}, ${wh}, ${origin}, ${batch_no}, ${qty})`
+const add = (
+  { sql, session }: InCompany,
+  sku: string,
+  { age, wh, origin, batch_no, qty }: Omit<Left, 'id'>,
+) =>
+  sql`insert into goods_origins (company, id, age, sku, wh, origin, batch_no, qty)
+    values (${session.company}, ${newId()}, ${age}, ${sku}, ${wh}, ${origin}, ${batch_no}, ${qty})`
+
+/** Takes so much of these goods, in their order, and answers the parts. */
+async function takeFrom({ sql, session }: InCompany, goods: readonly Left[], wanted: number) {
+  const parts: Left[] = []
+  for (const each of goods) {
+    const qty = Math.min(each.qty, wanted)
+    if (qty <= 0) continue
+    wanted = round(wanted - qty, 6)
+    each.qty = round(each.qty - qty, 6)
+    await sql`update goods_origins set qty = ${each.qty} where company = ${session.company} and id = ${each.id}`
+    parts.push({ ...each, qty })
+  }
+  return parts
+}
+
+const inFront = (goods: readonly Left[], isFirst: (each: Left) => boolean) => [
+  ...goods.filter(isFirst),
+  ...goods.filter((each) => !isFirst(each)),
+]
 
 interface Goods {
   sku: string
@@ -50,7 +79,7 @@ interface Goods {
 export const noteArrival = (
   change: InCompany,
   { sku, ...goods }: Goods & Pick<Left, 'origin' | 'batch_no'>,
-) => add(change, sku, { id: newId(), ...goods })
+) => add(change, sku, { age: newId(), ...goods })
 
 interface Leaving extends Goods {
   /** The batches that they were taken from, as far as they had any. */
@@ -62,24 +91,17 @@ interface Leaving extends Goods {
 
 /** Goods that leave a store: those of their batches, then the oldest that lie there, then the oldest of any store. */
 export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, usedBy, paper }: Leaving) {
-  const left = await leftOf(change, sku)
-  const unnamed = left.filter(({ batch_no }) => !batch_no)
+  const left = inFront(await leftOf(change, sku), (each) => each.wh === wh)
   const uses = new Map<string, number>()
   let missing = qty
-  async function take(from: readonly Left[], wanted: number) {
-    for (const each of from) {
-      const taken = Math.min(each.qty, wanted, missing)
-      if (taken <= 0) continue
-      each.qty = round(each.qty - taken, 6)
-      missing = round(missing - taken, 6)
-      wanted = round(wanted - taken, 6)
-      uses.set(each.origin, round((uses.get(each.origin) ?? 0) + taken, 6))
-      await setLeft(change, each)
+  async function take(from: readonly Left[], wanted = missing) {
+    for (const part of await takeFrom(change, from, Math.min(wanted, missing))) {
+      missing = round(missing - part.qty, 6)
+      uses.set(part.origin, round((uses.get(part.origin) ?? 0) + part.qty, 6))
     }
   }
   for (const used of batches) await take(left.filter(({ batch_no }) => batch_no === used.batch_no), used.qty) // prettier-ignore
-  const here = unnamed.filter((each) => each.wh === wh)
-  for (const from of [here, unnamed, left]) if (missing) await take(from, missing)
+  await take(inFront(left, ({ batch_no }) => !batch_no))
   if (missing) uses.set('', round((uses.get('') ?? 0) + missing, 6))
   const { sql, session } = change
   for (const [origin, used] of uses)
@@ -87,29 +109,25 @@ export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, us
       values (${session.company}, ${newId()}, ${sku}, ${origin}, ${usedBy}, ${paper}, ${used})`
 }
 
-const setLeft = ({ sql, session }: InCompany, { id, qty }: Left) =>
-  sql`update goods_origins set qty = ${qty} where company = ${session.company} and id = ${id}`
+/** Goods that were carried to another store lie there, those without a batch before the others. */
+export async function moveOrigins(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
+  const left = inFront(await leftOf(change, sku), ({ batch_no }) => !batch_no)
+  for (const { each, shelf } of displaced(left, shelves, to))
+    for (const part of await takeFrom(change, [each], shelf.qty))
+      await add(change, sku, { ...part, wh: shelf.wh })
+}
 
 /**
  * A movement by hand gives way to a record's own, or that of a `record` is taken back. What it had taken lies in front
  * again, so that whoever comes next takes the very same; what it had brought is gone. Answers of which batches.
  */
 export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, record = '') {
-  const { sql, session } = change
-  let missing = Math.abs(qty)
-  const gone: Pick<Left, 'batch_no' | 'qty'>[] = []
   if (qty < 0) {
-    const newest = (await leftOf(change, sku)).toReversed()
-    for (const each of [...newest.filter(({ origin }) => origin === record), ...newest]) {
-      const taken = Math.min(each.qty, missing)
-      missing = round(missing - taken, 6)
-      each.qty = round(each.qty - taken, 6)
-      if (!taken) continue
-      await setLeft(change, each)
-      if (each.batch_no) gone.push({ batch_no: each.batch_no, qty: taken })
-    }
-    return gone
+    const newest = inFront((await leftOf(change, sku)).toReversed(), ({ origin }) => origin === record)
+    return (await takeFrom(change, newest, -qty)).filter(({ batch_no }) => batch_no)
   }
+  const { sql, session } = change
+  let missing = qty
   const uses = await sql<{ id: number; origin: string; qty: number }>`
     select id, origin, qty from goods_uses where company = ${session.company} and used_by = ${record} and sku = ${sku}
     order by id desc limit 20`
@@ -118,11 +136,11 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, rec
     if (!back) continue
     missing = round(missing - back, 6)
     // Below all others, and so the first to be taken.
-    await add(change, sku, { id: -newId(), wh, origin, batch_no: '', qty: back })
+    await add(change, sku, { age: -newId(), wh, origin, batch_no: '', qty: back })
     if (id)
       await sql`update goods_uses set qty = ${round(used - back, 6)} where company = ${session.company} and id = ${id}`
   }
-  return gone
+  return []
 }
 
 /**
@@ -143,28 +161,16 @@ type Named = Omit<Goods, 'wh'> & { batch_no: string }
 
 /** Goods that lie there already belong to the batch from now on. */
 export const nameBatch = async (change: InCompany, goods: Named) =>
-  nameEach(change, goods, await meant(change, goods), newId)
+  nameEach(change, goods, await meant(change, goods))
 
 /** What `noteUndone` has just put in front of the others belongs to its batch again. */
-export async function nameReturned(change: InCompany, goods: Named) {
-  const unnamed = (await leftOf(change, goods.sku)).filter(({ id, batch_no }) => id < 0 && !batch_no)
-  await nameEach(change, goods, unnamed, () => -newId())
-}
+export const nameReturned = async (change: InCompany, goods: Named) =>
+  nameEach(change, goods, (await leftOf(change, goods.sku)).filter(isReturned))
 
-async function nameEach(
-  change: InCompany,
-  { sku, qty, batch_no }: Named,
-  goods: readonly Left[],
-  nextId: () => number,
-) {
-  let missing = qty
-  for (const each of goods) {
-    const named = Math.min(each.qty, missing)
-    if (!named) break
-    missing = round(missing - named, 6)
-    await setLeft(change, { ...each, qty: round(each.qty - named, 6) })
-    await add(change, sku, { ...each, id: nextId(), batch_no, qty: named })
-  }
+const isReturned = ({ age, batch_no }: Left) => age < 0 && !batch_no
+
+async function nameEach(change: InCompany, { sku, qty, batch_no }: Named, goods: readonly Left[]) {
+  for (const part of await takeFrom(change, goods, qty)) await add(change, sku, { ...part, batch_no })
 }
 
 /** The purchases that brought the goods of a batch which are left. */
@@ -194,12 +200,4 @@ export async function usersOf({ sql, session }: InCompany, origin: string) {
   return sql<{ usedBy: string; sku: string }>`
     select distinct used_by as "usedBy", sku from goods_uses
     where company = ${session.company} and origin = ${origin} and used_by <> '' and qty > 0`
-}
-
-/** The work orders that a batch was issued to, or that have made it, as its movements name them. */
-export async function usersOfBatch({ sql, session }: InCompany, batch_no: string) {
-  const moves = await sql<{ rel: string }>`
-    select distinct rel from batch_moves where company = ${session.company} and batch_no = ${batch_no}
-      and sku in (select sku from batches where company = ${session.company} and batch_no = ${batch_no})`
-  return moves.flatMap(({ rel }) => /\b(?:WO|MO)-[\w-]+/.exec(rel)?.[0] ?? [])
 }

@@ -28,7 +28,7 @@ import { tellGoodsLeft } from './goods-left'
 import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { freeFor, moveShare } from './shares'
-import { BEFORE, noteArrival, noteLeaving, noteUndone } from './origins'
+import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { priceOf, takeFirstPrice } from './prices'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
@@ -155,31 +155,32 @@ export interface Booker extends InCompany {
 /**
  * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
- * Where somebody else, or another screen, has just moved the same, the user is asked first. `replaced` are the texts of
- * the movements that have given way to this one.
+ * Where somebody else, or another screen, has just moved the same, the user is asked first. `replaced` names the movements
+ * that have given way to this one, by their `undo`.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid, vendor } = movement
   if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
+  const settled = []
+  for (const move of replaced) settled.push(await settleDocument(change, move))
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
   const hadLeft = replaced.some(({ qty }) => qty < 0)
   if (hadLeft) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
+  const no = movement.no ?? (log && lines.length ? await documentNumber(change) : '')
   const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
   for (const [at, line] of lines.entries()) {
     const stands = there.has(line.sku) && { qty: 0, batch: undefined }
     const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
     const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
-    booked.push(await bookLine(change, own, movement))
+    booked.push(await bookLine(change, own, { ...movement, no }))
   }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
-  let { no = '' } = movement
   for (const { row, moved, cost = 0 } of log && !movement.undoes ? booked : []) {
     if (!row || !moved || isBookedByStore(row, moved, booked)) continue
-    no ||= await documentNumber(change)
     const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
     const { name: mat, sku, unit, wh } = row
     const { loc = row.loc, st = `已${kind}` } = movement
@@ -201,7 +202,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
-  return { lines: booked, vno: voucher?.vno, replaced: replaced.map((move) => move.rel) }
+  return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
@@ -251,7 +252,6 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
       short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
     }
   })
-  for (const move of moves) await settleDocument(change, move)
   const as = reason as Movement['as']
   await bookStock({ ...change, entry: undefined }, lines, {
     as,
@@ -270,8 +270,11 @@ async function bookLine(
   line: StockLine & { version: number },
   movement: Movement,
 ): Promise<Booked> {
-  const { as, no, rel: why, order } = movement
-  const rel = `${no ?? ''} ${why}`.trim()
+  const { as, no, rel: why, order, serves, shipment } = movement
+  const rel = `${no} ${why}`.trim()
+  const record = shipment ?? serves?.no ?? ''
+  // What is bought is for nobody yet.
+  const cause = { rel, record: as === 'purchase' ? '' : record }
   const { sku, wh, short, batch, wo, version } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const rows = await rowsOf(change, sku)
@@ -323,7 +326,7 @@ async function bookLine(
       ? await drawBatches(change, {
           sku,
           qty: -converted,
-          rel,
+          ...cause,
           wh,
           batch: typeof batch === 'number' ? batch : undefined,
           held: batches,
@@ -332,23 +335,22 @@ async function bookLine(
       : []
   const made =
     typeof batch === 'object'
-      ? await receiveBatch(change, { ...batch, sku, qty: converted, wh, rel }, row)
+      ? await receiveBatch(change, { ...batch, ...cause, sku, qty: converted, wh }, row)
       : undefined
-  if (converted && wh !== LINE_STORE && !stays)
-    await noteOrigin(change, { sku, wh, qty: converted, batched: line.batched }, { drawn, made }, movement)
+  const goods = { sku, wh, qty: converted, batched: line.batched, record }
+  if (converted && wh !== LINE_STORE && !stays) await noteOrigin(change, goods, { drawn, made }, movement)
   return { row, moved, converted, batch: made }
 }
 
 /** Keeps where goods have come from, and for whom they leave. */
 async function noteOrigin(
   change: Booker,
-  { batched, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'>,
+  { batched, record, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'> & { record: string },
   { drawn, made = '' }: { drawn: { batch_no: string; qty: number }[]; made?: string },
-  { as, no: paper = '', rel, serves, shipment, undoes }: Movement,
+  { as, no: paper = '', rel, serves, undoes }: Movement,
 ): Promise<unknown> {
-  const record = serves?.no ?? ''
   if (batched === 'undone') {
-    const gone = await noteUndone(change, goods, shipment ?? record)
+    const gone = await noteUndone(change, goods, record)
     // Somebody may have given them a batch since.
     for (const part of undoes ? gone : []) await takeOffBatch(change, { ...part, sku: goods.sku, rel })
     return
@@ -357,7 +359,7 @@ async function noteOrigin(
   if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
   if (goods.qty < 0) {
     const leaving = { ...goods, qty: -goods.qty, batches: drawn }
-    return noteLeaving(change, { ...leaving, usedBy: shipment ?? record, paper })
+    return noteLeaving(change, { ...leaving, usedBy: record, paper })
   }
   const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
   const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
@@ -375,10 +377,10 @@ export async function stored(reading: InCompany, rows: readonly StockRow[]) {
 }
 
 /**
- * Lets the batches follow goods that have changed their place: to the warehouse that received them, or the transfer that
- * carries them, where it is known.
+ * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
+ * transfer that carries them, where it is known.
  */
-export async function batchesFollow(change: InCompany, sku: string, to?: string) {
+export async function goodsFollow(change: InCompany, sku: string, to?: string) {
   const rows = await rowsOf(change, sku)
   const shelves = []
   for (const row of rows)
@@ -389,6 +391,7 @@ export async function batchesFollow(change: InCompany, sku: string, to?: string)
     if (moving.sku === sku)
       shelves.push({ wh: no, loc: '调拨在途', qty: await inUnitOfRow(change, qty, { sku, unit }, rows[0]) })
   await moveBatches(change, sku, shelves, to)
+  await moveOrigins(change, sku, shelves, to)
 }
 
 /** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */

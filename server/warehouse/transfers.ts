@@ -16,7 +16,7 @@ import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
-import { batchesFollow, bookStock } from './stock'
+import { goodsFollow, bookStock } from './stock'
 import { stockAt } from './stock-rows'
 import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
@@ -59,7 +59,7 @@ export const transfers: Endpoints<TransfersApi> = {
         rel: `调拨发出 ${transfer.no}`,
         serves: { kind: 'transfer' },
       })
-      await batchesFollow(change, sku, transfer.no)
+      await goodsFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(
@@ -107,7 +107,7 @@ export const transfers: Endpoints<TransfersApi> = {
           no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
         })
       } else await STOCK_TRANSFERS.put(change, arrived)
-      await batchesFollow(change, sku, toWh)
+      await goodsFollow(change, sku, toWh)
       if (!left) await settleNoticesOf(change, '调拨', no)
       return null
     },

@@ -19,6 +19,7 @@ const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 
 await books.buy(vendor, steel, 9500, 9, 'WH-01')
 // Some of it is used already, and its invoice hasn't come.
 await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
+await post('/inv/batch/in', { sku: steel, qty: 9000, batch_no: 'L1' })
 // A stand is put together from blanks, which lie at the line, and steel.
 const { sku: blank } = await post(
   '/mat/save',
@@ -136,6 +137,17 @@ const roads: Record<string, Road> = {
   领料: [
     () => order('production'),
     ({ wo: no }: Order) => post('/prod/wo/pick', { no, sku: steel, wh: 'WH-01', qty: 100, by: '' }),
+  ],
+  工单领料: [
+    // Once its materials were issued, a work order knows their names.
+    async () => {
+      const own = await made('chain')
+      await (
+        await undoNewest()
+      )()
+      return own
+    },
+    ({ wo_id }: Order) => post('/wo/issue', { wo_id }),
   ],
   发料: [() => request(''), ({ no }) => post('/floor/pick/issue', { no })],
   '发料（给工单）': [

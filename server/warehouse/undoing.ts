@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
 import { dayInBooks } from '../finance/ledger/balances'
-import { undoDraw } from './batches'
+import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
@@ -142,7 +142,7 @@ export async function moveBack(
       }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    for (const goods of qty > 0 ? await undoDraw(change, { no, sku, wh }) : [])
+    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh }) : [])
       await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })

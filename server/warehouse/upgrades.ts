@@ -8,7 +8,7 @@ import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
 import { materialsByCode } from './materials'
 import { priceOf } from './prices'
-import { batchesFollow, stored } from './stock'
+import { goodsFollow, stored } from './stock'
 import { lineStock, rowsOf, stockByCode, stockRows } from './stock-rows'
 import { inUnitOfRow } from './stock-units'
 import { revalue } from './values'
@@ -50,10 +50,20 @@ export const batchesWithinStores: Upgrade = async (change) => {
   }
 }
 
-/** Batches once stayed in their warehouse when a part of the goods was moved to another one. */
-export const batchesAtTheirGoods: Upgrade = async (change) => {
+/** Batches, and later origins, once stayed in their warehouse when a part of the goods was moved to another one. */
+export const goodsAtTheirStores: Upgrade = async (change) => {
   if (isDemoCompany(change)) return
-  for (const sku of (await batchTotals(change)).keys()) await batchesFollow(change, sku)
+  for (const sku of (await stockByCode(change)).keys()) await goodsFollow(change, sku)
+}
+
+/** For whom a batch had moved was once told by its text alone. */
+export const recordsOfBatches: Upgrade = async ({ sql, session: { company } }) => {
+  const moves = await sql<{ id: number; rel: string }>`
+    select id, rel from batch_moves where company = ${company} and record = '' and rel <> ''`
+  for (const { id, rel } of moves) {
+    const [record] = /\b(?:WO|MO)-[\w-]+|(?<=销售发货 )[\w-]+/.exec(rel) ?? []
+    if (record) await sql`update batch_moves set record = ${record} where company = ${company} and id = ${id}`
+  }
 }
 
 /** The stock's value begins at the master's prices. */

@@ -5,8 +5,8 @@ import type { WorkOrderState } from '../../../api/production/states'
 import type { ChainWorkStatus } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, orderOf } from '../../sales/orders/chain-store'
-import { drawnFor } from '../../sales/orders/records'
-import { documentsAbout } from '../../warehouse/document-log'
+import { issuedFor } from '../../sales/orders/records'
+import { documentsOf } from '../../warehouse/document-log'
 import { chainedOf } from './chained'
 import { PICKS } from './records'
 
@@ -17,7 +17,9 @@ export async function chainedTrace(reading: InCompany, no = '') {
   if (!work) return undefined
   const order = await orderOf(reading, work.order_id)
   const { sku, unit } = goodsOf(order, work.item)
-  const [received] = await documentsAbout(reading, [sku], `完工入库 ${no}`)
+  const last = work.reports.findLastIndex(({ good_qty }) => good_qty)
+  const finish = { undo: `finish ${work.id}/${last}`, text: `完工入库 ${no}` }
+  const [received] = await documentsOf(reading, [sku], finish)
   const workOrder: Omit<WorkOrder, 'team' | 'matDone' | 'inDone' | 'at'> = {
     no,
     order: order.order_no,
@@ -35,11 +37,7 @@ export async function chainedTrace(reading: InCompany, no = '') {
     ops: [],
   }
   // Its materials leave the store by one paper, and what its steps took besides has picks like any other.
-  const issued = await documentsAbout(
-    reading,
-    work.mats.map((need) => need.sku),
-    drawnFor(no),
-  )
+  const issued = await issuedFor(reading, work, [...new Set(work.mats.map((need) => need.sku))])
   const papers = [...groupBy(issued, (paper) => paper.no).values()].map((items) => {
     const { no, by, at } = items[0]!
     return { no, by, at, items: items.map(({ mat: name, ...item }) => ({ ...item, name })) }

@@ -115,7 +115,7 @@ whoHasGoods({
       costs: pick.costs && [cost || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
-    for (const goods of await returnToBatches(change, no, sku, qty / held.qty))
+    for (const goods of await returnToBatches(change, { no, sku }, qty / held.qty))
       await nameReturned(change, goods)
     return row
   },

@@ -17,14 +17,11 @@ export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' 
   return SHIPMENTS.put(change, { ...shipment, no, at: dayOf(change) })
 }
 
-/** What the stock's documents say of a shipment. */
-export const shipmentText = (no: string, cus: string) => `销售发货 ${no} · ${cus}`
-
-/** These movements have turned out to be the goods that leave now, so their shipments never were. */
+/** What has given way to the goods that leave now was no shipment of its own. */
 export async function dropShipments(change: InCompany, replaced: readonly string[]) {
-  for (const text of replaced) {
-    const [, no] = /^销售发货 (S-\d+) · /.exec(text) ?? []
-    if (no) await SHIPMENTS.remove(change, no)
+  for (const movement of replaced) {
+    const [name, no = ''] = movement.split(' ')
+    if (name === 'shipment') await SHIPMENTS.remove(change, no)
   }
 }
 

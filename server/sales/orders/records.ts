@@ -4,12 +4,14 @@ import { round } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES, SELLING } from '../../../api/sales/orders/duties'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, type List, list } from '../../base/lists'
+import { documentsOf } from '../../warehouse/document-log'
 import { CUSTOMERS } from '../customers/parties'
 import { demoInvoices, demoPayments, demoShipments } from './demo'
 import { ORDERS } from './orders'
@@ -58,8 +60,12 @@ export const CHAIN_WORK = list('chainWorkOrders', {
   open: ({ status }) => WO_STATES[status].open === true,
 })
 
-/** By these words, the stock's documents say what such a work order has drawn. */
-export const drawnFor = (wo_no: string) => `工单领料 ${wo_no}`
+/** The documents by which a work order's own materials have left the stores. */
+export const issuedFor = (
+  reading: InCompany,
+  { id, wo_no }: Pick<ChainWorkOrder, 'id' | 'wo_no'>,
+  skus: readonly string[],
+) => documentsOf(reading, skus, { undo: `issue ${id}`, text: `工单领料 ${wo_no}` })
 
 /** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
 export async function newestAndOpen<Row>(reading: InCompany, rows: List<Row>, asked: string | undefined) {

@@ -27,7 +27,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
 import { linesServed, orderShipped } from './dispatch'
 import { goodsOf } from './chain-store'
-import { addShipment, asMade, dropShipments, shipmentText } from './goods'
+import { addShipment, asMade, dropShipments } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -38,14 +38,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
     right: { module: ['mes', 'erp'] },
     async run(reading) {
-      return (await shipmentsWith(reading, reading.query)).map(({ no, cus, qty, at, wh, loc }) => ({
-        no,
-        cus,
-        qty,
-        at,
-        wh,
-        loc,
-      }))
+      const found = await shipmentsWith(reading, reading.query)
+      return found.map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
     },
   },
 
@@ -195,7 +189,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     no: paper,
     by,
     loc: `${wh} ${loc}`,
-    rel: shipmentText(isShared ? cited : no, cus),
+    rel: `销售发货 ${isShared ? cited : no} · ${cus}`,
     shipment: isShared ? undefined : no,
     serves: { kind: 'sale', no: cited || undefined, party: shipment.party },
     undo: isShared ? `delivery ${cited}` : `shipment ${no}`,

@@ -80,3 +80,31 @@ test('goods left over from a work order are found in the trace of the customer w
     expect(rows.map((row: { no: string }) => row.no).sort()).toEqual(['WO-乙', 'WO-甲'])
   }
 })
+
+test('goods that are sold as they were bought are followed by their batch, too', async () => {
+  const buyer = await app.database.change(async ({ sql }) => {
+    const change = { sql, session }
+    for (const batch_no of ['HK-01', 'HK-02']) {
+      const line = {
+        sku: 'T-1',
+        wh: 'WH-02',
+        qty: 10,
+        unit: '罐',
+        fresh: { name: '海苔' },
+        batch: { batch_no },
+      }
+      const serves = { kind: 'purchase', no: 'PO-1' } as const
+      await bookStock(change, [{ ...line, paid: 100 }], { as: 'purchase', rel: '到货', serves })
+    }
+    return addCustomer(change, { name: '渔港小卖部' })
+  })
+  const goods = { sku: 'T-1', whId: 'WH-02', loc: '', qtyN: 10, qty: '10 罐', amount: 0 }
+  const body = { party: buyer!.id, order: '', ...goods, carrier: '', st: '已发货', confirmed: true }
+  await app.call('POST /sales/shipment/save', { token, body })
+  const reached = async (lot: string) =>
+    (await app.call(`GET /prod/wo/names?kw=${lot}`, { token })).data!.sent!.map(
+      ({ cus }: { cus: string }) => cus,
+    )
+  expect(await reached('HK-01')).toEqual(['渔港小卖部'])
+  expect(await reached('HK-02')).toEqual([])
+})

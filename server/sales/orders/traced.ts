@@ -4,7 +4,8 @@
  */
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
-import { originsFor, usersOf, usersOfBatch } from '../../warehouse/origins'
+import { usersOfBatch } from '../../warehouse/batches'
+import { originsFor, usersOf } from '../../warehouse/origins'
 import { SHIPMENTS } from './records'
 
 /** A shipment's goods leave the store for itself, or for its order. */
@@ -16,24 +17,30 @@ const originsOf = async (
   return own.length || !order ? own : originsFor(reading, { usedBy: order, sku, paper: '' })
 }
 
-/**
- * Newest first. The order's own shipments are among them, unless their goods are known to come from another work order.
- */
+/** The order's own shipments are among them, unless their goods are known to come from another work order. */
 export async function shipmentsWith(
   reading: InCompany,
   { order = '', wo = '' }: { order?: string; wo?: string },
 ) {
-  const found = new Map<string, Shipment>()
+  const own = []
   for (const shipment of order ? await SHIPMENTS.all(reading, { of: order }) : []) {
     const origins = wo ? (await originsOf(reading, shipment)).filter(Boolean) : []
-    if (!origins.length || origins.includes(wo)) found.set(shipment.no, shipment)
+    if (!origins.length || origins.includes(wo)) own.push(shipment)
   }
-  for (const { usedBy, sku } of wo ? await usersOf(reading, wo) : []) {
+  return shipmentsTo(reading, wo ? await usersOf(reading, wo) : [], own)
+}
+
+/** By which shipments goods have left for these, newest first: an order's goods leave by its own. */
+async function shipmentsTo(
+  reading: InCompany,
+  users: readonly { usedBy: string; sku: string }[],
+  others: readonly Shipment[] = [],
+) {
+  const found = new Map(others.map((each) => [each.no, each]))
+  for (const { usedBy, sku } of users) {
     const own = await SHIPMENTS.get(reading, usedBy)
-    const sent = own
-      ? [own]
-      : (await SHIPMENTS.all(reading, { of: usedBy })).filter((each) => each.sku === sku)
-    for (const shipment of sent) found.set(shipment.no, shipment)
+    const sent = own ? [own] : await SHIPMENTS.all(reading, { of: usedBy })
+    for (const shipment of sent) if (own || shipment.sku === sku) found.set(shipment.no, shipment)
   }
   return [...found.values()].sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : b.no.localeCompare(a.no)))
 }
@@ -56,12 +63,12 @@ export async function workShippedAs(reading: InCompany, wanted: string) {
  * shipments that took what these made.
  */
 export async function wayOfLot(reading: InCompany, lot: string) {
-  const origins = new Set([lot, ...(await usersOfBatch(reading, lot))])
-  const shipments = new Map<string, Shipment>()
+  const users = [...(await usersOfBatch(reading, lot)), ...(await usersOf(reading, lot))]
+  const origins = new Set([lot])
   // Those that are found on the way are followed too.
-  for (const origin of origins) {
-    for (const shipment of await shipmentsWith(reading, { wo: origin })) shipments.set(shipment.no, shipment)
-    for (const { usedBy } of await usersOf(reading, origin)) origins.add(usedBy)
+  for (const { usedBy } of users) {
+    if (!origins.has(usedBy)) users.push(...(await usersOf(reading, usedBy)))
+    origins.add(usedBy)
   }
-  return { origins, shipments: [...shipments.values()] }
+  return { origins, shipments: await shipmentsTo(reading, users) }
 }

@@ -10,12 +10,11 @@ import { dependOn } from '../../org/endings'
 import { heldFor } from '../../production/orders/given-back'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { returnToBatches } from '../../warehouse/batches'
-import { documentsAbout } from '../../warehouse/document-log'
 import { bookStock } from '../../warehouse/stock'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { orderOf } from './chain-store'
 import { productsIn } from './chain-work'
-import { CHAIN_WORK, drawnFor } from './records'
+import { CHAIN_WORK, issuedFor } from './records'
 
 dependOn('workOrder', {
   async find(reading, no) {
@@ -55,7 +54,7 @@ dependOn('workOrder', {
       serves: { kind: 'work', no, rest: true },
       told: true,
     })
-    for (const { sku, ofHeld } of materials) await returnToBatches(change, no, sku, ofHeld)
+    for (const { sku, ofHeld } of materials) await returnToBatches(change, { no, sku }, ofHeld)
     const kept = mats.map(({ sku }) => 1 - (materials.find((each) => each.sku === sku)?.ofIssued ?? 0))
     await CHAIN_WORK.put(change, {
       ...work,
@@ -75,7 +74,7 @@ async function unusedOf(reading: InCompany, work: ChainWorkOrder, sku: string, s
     .map((mat, at) => ({ ...mat, cost: matCosts?.[at] ?? 0 }))
     .filter((mat) => mat.sku === sku)
   const [issued, cost] = [sum(own, (mat) => mat.issued_qty), sum(own, (mat) => mat.cost)]
-  const papers = await documentsAbout(reading, [sku], drawnFor(no))
+  const papers = await issuedFor(reading, work, [sku])
   const unit = papers[0]?.unit ?? ''
   const held = await heldFor(reading, no, { sku, unit })
   const unused = round(sum(own, (mat) => mat.need_qty) * share - held.back, 3)
