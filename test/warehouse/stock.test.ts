@@ -56,6 +56,14 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await tap(keeper, '提交盘点单')
   await agree(keeper, '牛皮纸 <120g> -2')
   await agree(keeper, '已通知沈海棠审批')
+  // What was rejected needn't be typed once more.
+  await owner.send('POST /wms/count/reject', { no: 'PD-1100', reason: '请重盘' })
+  await tap(keeper, '返回多仓库')
+  await tap(keeper, '库存盘点')
+  await tap(keeper, '修改重报')
+  await tap(keeper, '提交盘点单')
+  await agree(keeper, '牛皮纸 <120g> -2')
+  await agree(keeper, '已通知沈海棠审批')
 
   const [desk, floor] = [await owner.open('go=wms', { size: 'desktop' }), await worker.open('go=wms')]
   for (const page of [desk, floor]) {
@@ -65,7 +73,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   }
   expect(await floor.getByRole('button', { name: '通过' }).count()).toBe(0)
   await tap(desk, '通过')
-  await agree(desk, '通过盘点单 PD-1100？')
+  await agree(desk, '通过盘点单 PD-1101？')
   await agree(desk, '已通过，库存已调整')
   await desk.getByRole('cell', { name: '47 卷' }).waitFor()
 

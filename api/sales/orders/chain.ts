@@ -165,8 +165,15 @@ export const Delivery = Adding(
     confirmed: Type.Optional(Type.Boolean()),
   }),
 )
-/** `wh` is the store that gives all the material; without it, each comes from whichever has it. */
-export const ChainIssue = Type.Object({ wo_id: Id, wh: Type.Optional(Text('仓库', 20)) })
+/**
+ * `wh` is the store that gives all the material; without it, each comes from whichever has it. With `part`, what is short is
+ * issued as far as it is there, and the rest another time.
+ */
+export const ChainIssue = Type.Object({
+  wo_id: Id,
+  wh: Type.Optional(Text('仓库', 20)),
+  part: Type.Optional(Type.Boolean({ title: '先领现有的' })),
+})
 export const Finish = Adding(
   { done_qty: Figure('已完工') },
   Type.Object({

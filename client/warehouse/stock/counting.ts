@@ -1,5 +1,6 @@
 /** What somebody has counted and not submitted yet. A count takes hours, so the device keeps it, whatever its user does. */
 import { typedNumber } from '../../../api/numbers'
+import type { StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { keep, refill } from '../../shell/storage/lists'
@@ -35,6 +36,15 @@ export function enter(held: Shelved, text: string) {
   drop((each) => each.place === place)
   if (!text.trim()) return
   COUNTED.push({ place, wh: held.wh, sys: held.qty, real: text })
+  COUNTED.save()
+}
+
+/** What was found comes back into the fields, as after a rejection for one line that is to be counted anew. */
+export function enterAgain({ diffs }: StockCount) {
+  drop(({ place }) => diffs.some((diff) => keyOf(diff) === place))
+  COUNTED.push(
+    ...diffs.map(({ wh, sku, sys, real }) => ({ place: keyOf({ wh, sku }), wh, sys, real: String(real) })),
+  )
   COUNTED.save()
 }
 

@@ -25,7 +25,16 @@ import { backTo, c, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { compareAgain, COUNTED, enter, forget, forgetWaiting, shelf, type Shelved } from './counting'
+import {
+  compareAgain,
+  COUNTED,
+  enter,
+  enterAgain,
+  forget,
+  forgetWaiting,
+  shelf,
+  type Shelved,
+} from './counting'
 import { amount, named } from './pieces'
 import { rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
@@ -76,6 +85,11 @@ export async function vWhCheck() {
       soughtText(asDrawn(`${name}\n${sku}\n${loc}`)).includes(wanted),
     )
   }
+  const again = (count: StockCount) => {
+    enterAgain(count)
+    head.set({ wh: count.wh })
+    document.querySelector('.wms-count')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  }
   const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK)).then(draw)
 
   const draw = (): void =>
@@ -105,7 +119,7 @@ export async function vWhCheck() {
           ]),
           actionBar(button('提交盘点单', submit, shelf(head.draft.wh).length ? 'main' : '')),
         ]),
-        card('历史盘点单', history(refresh)),
+        card('历史盘点单', history(refresh, again)),
       ),
     )
   draw()
@@ -130,8 +144,11 @@ function difference({ qty, real }: Shelved) {
 
 const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'green', 已驳回: 'red' }
 
-function history(refresh: () => unknown) {
+function history(refresh: () => unknown, again: (count: StockCount) => unknown) {
   function decisions(count: StockCount) {
+    const newest = STOCK_COUNTS.findLast(({ wh }) => wh === count.wh)
+    if (count === newest && COUNT_STATES[count.st].rejected && may('wms.edit'))
+      return link('修改重报', () => again(count))
     if (!COUNT_STATES[count.st].undecided || !may({ role: 'manager', module: 'wms', edit: true }))
       return undefined
     const no = ['驳回', () => reject(count, refresh)] as const

@@ -24,7 +24,7 @@ import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
 import { refuseIfGivenBack } from '../../production/orders/given-back'
-import { toIssue } from '../../production/orders/picks'
+import { issueFor, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
@@ -32,7 +32,7 @@ import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
-import { usableRowsOf } from '../../warehouse/taken'
+import { takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { matsOf } from './chain-making'
@@ -83,7 +83,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: MAKING,
     body: ChainIssue,
     async run(change) {
-      const { wo_id, wh: only } = change.body
+      const { wo_id, wh: only, part } = change.body
       const work = await workOf(change, wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
@@ -91,6 +91,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!work.mats.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const needs = await toIssue(change, work)
+      const some = part ? await issueHeld(change, work, needs, only) : 0
+      if (some) {
+        await audit(change, '工单领料', `${work.wo_no} ${some} 项（部分）`)
+        return { issued: some }
+      }
       const wanted = needs.filter(({ qty }) => qty)
       const costs = await takeGoods(
         change,
@@ -130,7 +135,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const { wo_id, bad_qty } = change.body
       const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
-      if (work.mats.length && !work.issued) refuse('该工单尚未领料，请先领料')
+      const isSupplied = work.issued || (await PICKS.count(change, work.wo_no)) > 0
+      if (work.mats.length && !isSupplied) refuse('该工单尚未领料，请先领料')
       const qty = round(change.body.good_qty, 6)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
@@ -156,10 +162,27 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         '工单完工',
         [work.wo_no, qty, bad_qty && `不良 ${bad_qty}`, batch_no].filter(Boolean).join(' '),
       )
-      const isSupplied = work.issued || (await PICKS.all(change, { of: work.wo_no })).length > 0
       return { batch_no, unissued: !isSupplied || undefined }
     },
   },
+}
+
+/** Issues what is there of these materials, and answers of how many it was anything. */
+async function issueHeld(
+  change: Acting,
+  { wo_no }: ChainWorkOrder,
+  needs: Awaited<ReturnType<typeof toIssue>>,
+  only?: string,
+) {
+  let issued = 0
+  for (const { sku, qty: wanted } of needs) {
+    const rows = (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only)
+    const lines = await takenByDate(change, rows, Math.min(wanted, heldIn(rows)), RAW_STORE)
+    for (const { wh, qty } of lines)
+      await issueFor(change, wo_no, { row: rows.find((row) => row.wh === wh)!, qty: -qty })
+    if (lines.length) issued++
+  }
+  return issued
 }
 
 onUndo('issue', async (change, id, papers) => {

@@ -220,6 +220,31 @@ test('a workshop that fills in no optional field takes ten orders to their payme
   expect([state('应收账款'), state('库存成本')]).toEqual(['na', 'ok'])
 })
 
+test('what is there of the material is issued, its part is finished, and the rest follows', async () => {
+  const { post, get, sell } = await openDairy(7111)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  const arrive = (qty: number) =>
+    post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-01', qty, loc: '', rel: '', by: '' })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 1, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const { id: order_id } = await sell('酸奶', 100)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  const issue = (part = false) => post('/wo/issue', { wo_id, part })
+  const work = async () => (await get('/wo/list')).list[0]
+  await expect(issue(true)).rejects.toThrow('库存不足')
+  await arrive(60)
+  await expect(issue()).rejects.toThrow('鲜奶 需 100，现有 60')
+  expect(await issue(true)).toEqual({ issued: 1 })
+  expect(await work()).toMatchObject({ status: 1, unissued: true })
+  await post('/wo/finish', { wo_id, good_qty: 60, bad_qty: 0 })
+  await arrive(50)
+  await issue()
+  await post('/wo/finish', { wo_id, good_qty: 40, bad_qty: 0 })
+  expect(await work()).toMatchObject({ status: 2, unissued: false })
+  expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ issued_qty: 100, stock: 10 }])
+})
+
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
   const { inside, post, get, sell } = await openDairy(7105)
   await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })

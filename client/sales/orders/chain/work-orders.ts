@@ -8,7 +8,7 @@ import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
-import { isMeant, sheet } from '../../../kit/dialogs'
+import { ask, isMeant, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
 import { fmt, kpi, kpis, progress, tinted } from '../../../kit/figures'
@@ -61,7 +61,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
               button('领料', () => issueMaterials(id, reload), 'small main'),
             )
           : nothing,
-        open && !unissued
+        open && (!unissued || status === WO.making)
           ? ifMay(
               MAKING,
               button('完工', () => finishWorkOrder({ id, done_qty, qty, unit }, reload), 'small main'),
@@ -82,9 +82,19 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
 
 async function issueMaterials(wo_id: number, next: Reload) {
   const detail = await loaded(apiGet(`/wo/detail?id=${wo_id}`))
-  const wh = detail && (await askStoreOf(detail.mats.map(({ sku }) => sku)))
+  if (!detail) return undefined
+  const needs = detail.mats.map((mat) => ({ ...mat, missing: rest(mat.need_qty, mat.issued_qty) }))
+  const short = needs.filter(({ missing, stock }) => stock < missing)
+  const part = short.length > 0 && needs.some(({ missing, stock }) => missing && stock)
+  const lacking = short.map(
+    ({ mat_name, sku, missing, stock, unit }) =>
+      `${mat_name || sku} 还需 ${fmt(missing)} ${unit}，库存 ${fmt(stock)} ${unit}`,
+  )
+  if (part && !(await ask(`${lacking.join('\n')}\n\n先领现有的？缺的到货后再领。`, '先领现有的')))
+    return undefined
+  const wh = await askStoreOf(needs.map(({ sku }) => sku))
   if (wh === undefined) return undefined
-  return saved(apiPost('/wo/issue', { wo_id, wh }), {
+  return saved(apiPost('/wo/issue', { wo_id, wh, part }), {
     done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
     failed: '领料失败',
     next,
