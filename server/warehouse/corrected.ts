@@ -146,13 +146,15 @@ async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', 
   }
 }
 
+const FACTS = ['goods', 'qty', 'record'] as const
+
 /** A paper by hand may have told of whatever moves goods, but not of these. */
 const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', 'sampling'])
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
  * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
- * taken the mistake back may change two.
+ * taken the mistake back may change two, and enter a rest in parts.
  */
 function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
   const { reason, is_in, qty } = entered
@@ -161,10 +163,10 @@ function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>
     mistake.reason === reason || (reasons.includes('hand') && !reasons.some((as) => NO_GOODS.has(as)))
   if (!isAlike) return 0
   const isSoon = mistake.user_id === user && mistake.at > Date.now() - HOUR / 2
-  if (mistake.is_rest && !(isSoon && qty <= mistake.qty)) return 0
-  const known = (['goods', 'qty', 'record', 'worker'] as const).filter(
-    (fact) => mistake[fact] || entered[fact],
-  )
+  if (mistake.is_rest && !(isSoon ? qty <= mistake.qty : qty === mistake.qty)) return 0
+  // A report on a whole order doesn't tell whose work it was.
+  const facts = mistake.worker && entered.worker ? [...FACTS, 'worker' as const] : FACTS
+  const known = facts.filter((fact) => mistake[fact] || entered[fact])
   const common = known.filter((fact) => mistake[fact] === entered[fact]).length
   const others = known.length - common
   if (mistake.is_in !== is_in) return known.length === 2 && !others ? common : 0
