@@ -78,13 +78,14 @@ export function gateFault({ receipts }: OrderFile) {
 
 /**
  * `need` is what is to be paid now, and `used` the document that the register names for the invoice. The supplier whose
- * `payments` have used it is paid by it until its amount is reached.
+ * `payments` have used it is paid by it until its amount is reached. `order` is the one that is to be paid.
  */
 export function purchaseInvoiceFault(
   invoice: PurchaseInvoice,
   need: number,
   used?: string | null,
   payments: readonly Payment[] = [],
+  order?: string,
 ): InvoiceFault | undefined {
   const { img, date, amt } = invoice
   if (!img.length) return { title: '发票照片未上传', detail: '请上传对方开具的发票照片（1-3 张）后再验真。' }
@@ -97,7 +98,10 @@ export function purchaseInvoiceFault(
     return { ...fault, detail: fault.rule ? details[fault.rule] : fault.detail }
   }
   const [first, left] = invoiceLeft(payments, invoice.no)
-  if (used && !(left > 0)) return usedInvoice(used)
+  if (used && !(left > 0)) {
+    const payer = paidBy(payments, invoice.no).find(({ amt, moved = 0 }) => exceeds(amt, moved))
+    return usedInvoice(payer?.no ?? used, payer?.po === order ? undefined : payer?.po)
+  }
   if (first && exceeds(Math.abs(first.invoice.amt - amt), 0)) {
     const detail = `付款单 ${first.no} 登记的这张发票是 ${yuan(first.invoice.amt)}，请核对发票金额。`
     return { title: '发票金额不一致', detail }
@@ -109,9 +113,12 @@ export function purchaseInvoiceFault(
   return { title: '发票金额不足', detail }
 }
 
+const paidBy = (payments: readonly Payment[], no: string) =>
+  payments.filter(({ invoice }) => invoice.no === plainInvoiceNo(no))
+
 /** The first payment by that invoice, and what it leaves for further ones. */
 export function invoiceLeft(payments: readonly Payment[], no: string) {
-  const own = payments.filter(({ invoice }) => invoice.no === plainInvoiceNo(no))
+  const own = paidBy(payments, no)
   const first = own.at(-1)
   const used = sum(own, ({ amt, moved = 0 }) => amt - moved)
   return [first, first ? round(first.invoice.amt - used) : 0] as const
@@ -124,8 +131,12 @@ export const withoutOverpaid = (payments: readonly Payment[], overpaid: readonly
     return over ? { ...payment, moved: round((payment.moved ?? 0) + over.amt) } : payment
   })
 
-export function usedInvoice(used: string): InvoiceFault {
-  return { title: '发票已被使用', detail: `该发票号已用于付款单 ${used}，同一张发票不能重复报销。` }
+export function usedInvoice(used: string, other?: string): InvoiceFault {
+  const detail = `该发票号已用于付款单 ${used}，同一张发票不能重复报销。`
+  const swapped = other
+    ? `\n它付清了 ${other} 的货。两单的发票用反了的，本单用 ${other} 的那张发票付款即可。`
+    : ''
+  return { title: '发票已被使用', detail: detail + swapped }
 }
 
 export function prepaymentFault({ supId, amt, proof }: NewPrepayment) {

@@ -138,6 +138,8 @@ export interface Prepayment {
   serial: string
   proof: string[]
   paidAt?: string
+  /** It was paid by this invoice for goods that never came. Whichever order turns out to have them takes both. */
+  invoice?: string
   /** The prepayment of which this is a refund. */
   refunds?: string
 }

@@ -23,7 +23,9 @@ export function invoiceForm(
 ) {
   const need = openAmount(orderFigures(file))
   // One that was paid in part is likely to be paid on.
-  const begun = payments.find(({ invoice }) => invoiceLeft(payments, invoice.no)[1] > 0)?.invoice
+  const begun = payments.find(
+    ({ invoice, moved }) => !moved && invoiceLeft(payments, invoice.no)[1] > 0,
+  )?.invoice
   const pay = begun ? Math.min(need, invoiceLeft(payments, begun.no)[1]) : need
   const check = invoiceCheck<PurchaseInvoice>({
     typed(): PurchaseInvoice {
@@ -31,7 +33,13 @@ export function invoiceForm(
       return { type, code, no: plainInvoiceNo(no), date, amt, img }
     },
     faultOf: (invoice, used) =>
-      purchaseInvoiceFault(invoice, entry.draft.pay ?? need, used, withoutOverpaid(payments, file.overpaid)),
+      purchaseInvoiceFault(
+        invoice,
+        entry.draft.pay ?? need,
+        used,
+        withoutOverpaid(payments, file.overpaid),
+        file.order.no,
+      ),
     passes: (invoice) => passed(invoice, file.order.sup),
     read(no): string {
       entry.set({ no, date: dayText() })

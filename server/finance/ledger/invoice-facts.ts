@@ -32,6 +32,7 @@ export async function knownOf(
     ...(await paymentsSoFar(reading, prepaidAtHub)),
     assets: await assetsToInvoice(reading),
     awaited: await awaitedGoods(reading),
+    givenUp: await givenUpGoods(reading),
     claims,
     expenseOn,
   }
@@ -42,7 +43,18 @@ async function awaitedGoods(reading: InCompany) {
     .filter(({ st }) => PURCHASE_STATES[st].awaited)
     .map(({ vendor, qty, got, price = 0 }) => ({ who: vendor, worth: rest(qty, got) * price }))
   const ofHub = (await awaitedByHub(reading)).map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
-  const suppliers = groupBy([...ofStore, ...ofHub], ({ who }) => foldedName(who))
+  return bySupplier([...ofStore, ...ofHub])
+}
+
+const givenUpGoods = async (reading: InCompany) =>
+  bySupplier(
+    (await purchased(reading))
+      .filter(({ at }) => at >= dayText(-NEAR))
+      .map(({ vendor, ordered = 0, qty, price = 0 }) => ({ who: vendor, worth: rest(ordered, qty) * price })),
+  )
+
+function bySupplier(goods: readonly { who: string; worth: number }[]) {
+  const suppliers = groupBy(goods, ({ who }) => foldedName(who))
   return new Map([...suppliers].map(([who, own]) => [who, toCents(sum(own, ({ worth }) => worth))]))
 }
 

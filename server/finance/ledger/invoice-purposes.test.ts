@@ -325,12 +325,13 @@ test('an invoice that comes before its ordered goods waits for them', async () =
 })
 
 test.each([
-  ['as ordered', 3000, 390, 10],
-  ['as ordered, also for the last sheet', 3000, 390, 1],
-  ['dearer', 3100, 403, 10],
+  ['as ordered', 3000, 390, 10, false],
+  ['as ordered, also for the last sheet', 3000, 390, 1, false],
+  ['dearer', 3100, 403, 10, false],
+  ['as ordered, whose rest is given up', 3000, 390, 10, true],
 ])(
   'an invoice for a whole order, %s, waits for the goods that are still to come',
-  async (_, amount, tax, last) => {
+  async (_, amount, tax, last, isGivenUp) => {
     const { enter, offers, book, ends, post, inside, ...books } = await opened()
     const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
     const supplier_id = await books.supplier('金桥钢材')
@@ -347,6 +348,12 @@ test.each([
     const whole = await enter('金桥钢材', amount - 1000, tax - 130)
     expect((await offers())[0][0]).toBe('等其余的货入库后入账')
     expect(await book([whole])).toMatchObject({ created: 0 })
+    if (isGivenUp) {
+      await post('/pur/order/end', { iid })
+      expect((await offers())[0][0]).toContain('多开了 ¥1,130')
+      expect(await book([whole])).toMatchObject({ created: 0 })
+      return
+    }
     await arrive(last)
     expect(await book([whole])).toMatchObject({ created: 1 })
     expect(await ends()).toEqual({ 1403: amount + 20, 2221: -tax - 2.6, 1002: -amount - tax - 22.6 })

@@ -56,6 +56,8 @@ export interface Known {
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
   /** By supplier: what ordered goods cost that are still to come. */
   awaited: ReadonlyMap<string, number>
+  /** The same of what was given up lately. */
+  givenUp: ReadonlyMap<string, number>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): SubjectCode
@@ -197,7 +199,15 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
   const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
   const awaited = isForGoods ? [{ ...taxOnly, key: 'awaited', text, waits: true as const }] : []
+  const givenUp = known.givenUp.get(foldedName(seller)) ?? 0
+  const isTooMuch =
+    toCome === undefined &&
+    unexplained > 0 &&
+    open + sum(toSeller, ({ cents }) => cents) > 0 &&
+    (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
+  const more = `多开了 ${roundedYuan(toYuan(unexplained))}：其余的货不再到，等供应商换票后入账`
   const all: Purpose[] = [
+    ...(isTooMuch ? [{ ...taxOnly, key: 'tooMuch', text: more, waits: true as const }] : []),
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
     ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),

@@ -183,6 +183,33 @@ test('what was paid for goods that were another order’s pays for that one, by 
   await books.expectAlike()
 })
 
+test('its invoice takes the money along where the first order was ended, and back where that has the goods after all', async () => {
+  const [first, second] = [await order(), await order()]
+  const mistaken = await receive(first, 50)
+  await pay((await request(first, '70000001', 1000)).no, 1000)
+  await undo(mistaken, 50)
+  await post('/pur/po/end', { no: first })
+  keep(month, { 1123: 1000, 2202: -1000 })
+  await books.expectAlike()
+
+  const others = await receive(second, 50)
+  const given = await request(second, '70000001', 1000)
+  expect(given).toMatchObject({ offset: 1000 })
+  await undo(others, 50)
+  await books.expectAlike()
+  const third = await order()
+  await receive(third, 50)
+  const { no, offset } = await request(third, '70000001', 1000)
+  expect(offset).toBe(1000)
+  keep(month, { 1123: -1000, 2202: 1000 })
+  await pay(no, 0)
+  await books.expectAlike()
+  // Whoever has swapped two invoices reads which one to take.
+  await post('/pur/pay/withdraw', { no: given.no })
+  await receive(second, 10)
+  await expect(request(second, '70000001', 200)).rejects.toThrow(`本单用 ${third} 的那张发票`)
+})
+
 test('accepted goods go back to their supplier, before and after they are paid for', async () => {
   const po = await order()
   await receive(po, 100)

@@ -1,12 +1,11 @@
 /** Nothing more of an order will come. */
-import { rest } from '../../../api/purchasing/amounts'
-import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
+import { orderLines } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { fileOf, saveOrder } from './records'
-import { keepOverpaid } from './requests'
+import { fileOf, overpaidOf, saveOrder } from './records'
+import { freeOverpaid } from './requests'
 
 /**
  * Says that what hasn't arrived of an order is no longer awaited. `mayCome`: goods that were on the road by then can still be
@@ -20,10 +19,8 @@ export async function endHubOrder(change: Acting, no: string, mayCome = false) {
   const lines = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
   order.ended = { date: dayText(), by: change.session.name, mayCome }
   order.st = '不再到货'
-  // A receipt was corrected after its goods had been paid for.
-  const { payable, settled } = orderFigures(file)
-  const credit = rest(settled, payable)
-  if (credit) await keepOverpaid(change, order, credit)
   await saveOrder(change, file)
+  // A receipt was corrected after its goods had been paid for.
+  for (const overpaid of overpaidOf(file)) await freeOverpaid(change, overpaid)
   await audit(change, '采购不再到货', `${order.no} ${lines.join('、')}`)
 }

@@ -58,7 +58,7 @@ import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
 import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
-import { keepPictures } from '../../shell/files'
+import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
 import {
@@ -109,7 +109,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
       const overpaid = await overpaidBeside(change, file.order)
       const earlier = withoutOverpaid(await paymentsTo(change, file.order.supId), overpaid)
-      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier)
+      const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier, po)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
       const [begun] = invoiceLeft(earlier, typed.no)
       // Once its first part was paid, 发票管理 may have booked its tax.
@@ -120,7 +120,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const { supId, sup } = file.order
       const { type, code, date } = typed
       const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
-      if (!begun) await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
+      if (!begun) await useInvoice(change, { ...invoice, sup, used: no }, (used) => usedInvoice(used))
       const payment = await SUPPLIER_PAYMENTS.put(change, {
         no,
         po,

@@ -169,17 +169,19 @@ export async function overpaidBeside(reading: InCompany, { no, supId }: Order) {
   const orders = await reading.sql<{ no: string }>`select no from hub_orders
     where company = ${reading.session.company} and sup_id = ${supId} and no <> ${no} and paid > payable`
   const overpaid: Overpaid[] = []
-  for (const { no: po } of orders) {
-    const file = await fileOf(reading, po)
-    const { payable, settled } = orderFigures(file)
-    let left = rest(settled, payable)
-    for (const { no: payment, st, amt, moved = 0, invoice } of file.payments) {
-      const over = PAYMENT_STATES[st].paid ? Math.min(left, rest(amt, moved)) : 0
-      if (over) overpaid.push({ payment, po, invoice: invoice.no, amt: over })
-      left = rest(left, over)
-    }
-  }
+  for (const { no: po } of orders) overpaid.push(...overpaidOf(await fileOf(reading, po)))
   return overpaid
+}
+
+/** What was paid for an order, and none of its accepted goods needs. */
+export function overpaidOf(file: OrderFile) {
+  const { payable, settled } = orderFigures(file)
+  let left = rest(settled, payable)
+  return file.payments.flatMap(({ no: payment, po, st, amt, moved = 0, invoice }): Overpaid[] => {
+    const over = PAYMENT_STATES[st].paid ? Math.min(left, rest(amt, moved)) : 0
+    left = rest(left, over)
+    return over ? [{ payment, po, invoice: invoice.no, amt: over }] : []
+  })
 }
 
 /** What the hub has accepted of a supplier's goods and hasn't paid yet. */

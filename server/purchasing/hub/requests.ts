@@ -82,9 +82,13 @@ export async function followReceipts(change: Acting, file: OrderFile): Promise<O
   return { ...file, payments }
 }
 
-/** What was paid ahead for an order is a part of its payment, so nobody pays it again. */
+/** It was paid ahead for the same order, or by the same invoice for goods that never came. */
+const isFor = (payment: Payment) => (prepaid: Prepayment) =>
+  prepaid.po === payment.po || prepaid.invoice === payment.invoice.no
+
+/** Nobody pays again what was paid ahead. */
 export async function offsetOwn(change: InCompany, payment: Payment) {
-  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(({ po }) => po === payment.po)
+  const prepaid = (await PREPAYMENTS.all(change, { of: payment.supId })).filter(isFor(payment))
   const amt = Math.min(cashOf(payment), prepaidBalance(prepaid))
   return amt > 0 ? offsetBy(change, payment, prepaid.toReversed(), amt) : payment
 }
@@ -92,25 +96,26 @@ export async function offsetOwn(change: InCompany, payment: Payment) {
 /** What another order has overpaid by the same invoice is a prepayment for this one. */
 export async function takeOverpaid(change: Acting, payment: Payment, overpaid: readonly Overpaid[]) {
   let left = cashOf(payment)
-  for (const { payment: no, po, amt } of overpaid.filter(({ invoice }) => invoice === payment.invoice.no)) {
-    const taken = Math.min(left, amt)
-    if (taken <= 0) break
-    left = round(left - taken)
-    const earlier = await paymentOf(change, no)
-    await SUPPLIER_PAYMENTS.put(change, { ...earlier, moved: round((earlier.moved ?? 0) + taken) })
-    const file = await fileOf(change, po)
-    await keepOverpaid(change, file.order, taken, payment.po)
-    await saveOrder(change, file)
+  for (const each of overpaid.filter(({ invoice }) => invoice === payment.invoice.no)) {
+    const amt = Math.min(left, each.amt)
+    if (amt <= 0) break
+    left = round(left - amt)
+    await freeOverpaid(change, { ...each, amt }, payment.po)
   }
   return offsetOwn(change, payment)
 }
 
 /** What an order has overpaid is there for the supplier's next bill, or for that of the order `to`. */
-export async function keepOverpaid(change: Acting, order: Order, amt: number, to = order.no) {
-  const memo = `${order.no} 多付的货款`
-  const why = { way: '多付货款', serial: '', memo, summary: `${memo} ${order.sup}` }
+export async function freeOverpaid(change: Acting, { payment, po, invoice, amt }: Overpaid, to = po) {
+  const earlier = await paymentOf(change, payment)
+  await SUPPLIER_PAYMENTS.put(change, { ...earlier, moved: round((earlier.moved ?? 0) + amt) })
+  const file = await fileOf(change, po)
+  const { order } = file
+  const memo = `${po} 多付的货款`
+  const why = { way: '多付货款', serial: '', memo, invoice, summary: `${memo} ${order.sup}` }
   await keepCredit(change, { ...order, no: to }, amt, why)
   order.credited = round((order.credited ?? 0) + amt)
+  await saveOrder(change, file)
 }
 
 export async function offsetBy(
@@ -132,7 +137,7 @@ export async function offsetBy(
 async function giveBackOffset(change: InCompany, payment: Payment, amt: number): Promise<Payment> {
   if (amt <= 0) return payment
   const all = await PREPAYMENTS.all(change, { of: payment.supId })
-  const isOwn = ({ po }: Prepayment) => po === payment.po
+  const isOwn = isFor(payment)
   const drawnFrom = ({ no, used, refunds }: Prepayment) =>
     refunds ? 0 : round(used + sum(all, (each) => (each.refunds === no ? each.amt : 0)))
   let left = amt
@@ -155,7 +160,7 @@ export async function keepCredit(
   change: Acting,
   { no: po, supId, sup }: Order,
   amt: number,
-  { summary, ...why }: Pick<Prepayment, 'way' | 'serial' | 'memo'> & { summary: string },
+  { summary, ...why }: Pick<Prepayment, 'way' | 'serial' | 'memo' | 'invoice'> & { summary: string },
 ) {
   const no = await PREPAYMENTS.newKey(change, monthly('PRE'))
   const by = change.session.name

@@ -46,8 +46,8 @@ export const PURCHASES = list('purchases', {
 
 /** The lines that suppliers have, or will have once they are approved. */
 export const purchased = PURCHASES.derived(
-  ({ iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, got, back, price }) => {
-    return { iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, got, back, price }
+  ({ iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, ordered, got, back, price }) => {
+    return { iid, oid, no, vid, vendor, at, st, sku, mat, unit, qty, ordered, got, back, price }
   },
 )
 
