@@ -9,6 +9,7 @@ import { hoursOfEquipment, unitsOfShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
 import { sumMonths } from './structure/process-logs'
+import { tellersOfReports } from './told'
 
 export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
   endpoints: {},
@@ -23,5 +24,6 @@ export const production: Subsystem<ProductionApi> = joinedTopics(structure, floo
     unitsOfMonths: sumMonths,
     countsOfReports,
     pricesOfMonths: sumMonths,
+    tellersOfReports,
   },
 })

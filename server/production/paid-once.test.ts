@@ -219,6 +219,34 @@ test('an order without operations: the worker’s pieces of the whole order are 
   }
 })
 
+test('pieces of the whole order that turn out to be those of a step that is paid by the hour earn its pay', async () => {
+  const { post, dispatch, again, standing, get } = await newPlant([{ mode: '计时', rate: 30, stdH: 1000 }])
+  const no = await dispatch('货架', 100)
+  const report = { wo_no: no, op_id: 0, op_seq: 0, op_name: '', good_qty: 40, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  expect(await standing(no)).toEqual([40, 4.8])
+  await again('扫码报工', 40, no)
+  expect(await standing(no)).toEqual([40, 120])
+})
+
+test('整单报工 and a step’s report without a name, entered by two leaders, count the same pieces once', async () => {
+  const { post, rt, orderFor, again, standing, ways } = await newPlant()
+  ways.生产报工 = (qty, wo) =>
+    post('/proc/report', { rt, step: 1, qty, wo, by: { id: '', name: '' } }, 'manager')
+  const no = await orderFor(300)
+  await ways.整单报工(40, no)
+  expect(await again('生产报工', 60, no)).toEqual([expect.stringContaining('只计多出的 20件')])
+  expect(await again('整单报工', 20, no)).toEqual([expect.stringMatching(/陈国梁 已报过.*20件/)])
+  expect(await standing(no)).toEqual([60, 0])
+  // The worker's own report of them pays.
+  expect(await again('扫码报工', 60, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([60, 30])
+  expect(await again('整单报工', 10, no)).toEqual([])
+  expect(await standing(no)).toEqual([70, 30])
+})
+
 test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {
   const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(100)

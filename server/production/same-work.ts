@@ -9,8 +9,7 @@ import type { Worker } from '../../api/production/floor/steps'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import { DAY, shortTime } from '../../api/times'
-import { firstIdAt } from '../base/ids'
+import { shortTime } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame, isToldApart } from '../base/twins'
 import { memberById } from '../org/people'
@@ -31,7 +30,7 @@ import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
 import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { payFor } from './wages'
-import { workMovesSince } from './work-moves'
+import { reportedLately, toldMost, toldOf, untold } from './told'
 import type { Named, Target } from './work-target'
 
 /**
@@ -91,12 +90,12 @@ interface Entered {
   inputs: readonly StepInput[]
 }
 
-/** So many of the entered pieces stand there already, by the newest of some earlier reports. */
-export interface Known {
+/** So many of the entered pieces stand in earlier reports already. */
+export interface Earlier {
+  /** The newest of them. */
   log: ProcessLog
   qty: number
-  /** In which reports they stand, where those note that they were told of twice. */
-  within?: Record<string, number>
+  within: Record<string, number>
   /** What those reports haven't taken of the material that the worker names. */
   named?: StepInput[]
 }
@@ -106,8 +105,7 @@ export async function reportedBefore(
   change: Booker & { entry?: Entry },
   target: Target,
   entered: Entered,
-): Promise<Known | undefined> {
-  if (!entered.by) return askIfPaid(change, target, entered)
+): Promise<Earlier | undefined> {
   return (await sameWork(change, target, entered)) ?? madeByOthers(change, target, entered)
 }
 
@@ -118,41 +116,36 @@ export async function reportedBefore(
 async function madeByOthers(
   change: Booker & { entry?: Entry },
   { order, at }: Target,
-  { qty, unit, goesOn, dispatch }: Entered,
-): Promise<Known | undefined> {
-  if (!order || !at || !dispatch) return undefined
+  { by, qty, unit, goesOn, dispatch }: Entered,
+): Promise<Earlier | undefined> {
+  if (!by || !order || !at || !dispatch) return undefined
   const { logs, room } = await paidAt(change, order, at)
   const others = logs.filter(({ wo }) => wo !== dispatch.no)
-  const isAsked = room < qty && others.length > 0
+  const newest = others.at(-1)
   const drops = !room && !goesOn
-  if (!isAsked || !(await isReported(change, others, { unit, rest: room, drops }))) return undefined
-  return { log: others.at(-1)!, qty: round(qty - room, 6) }
+  if (room >= qty || !newest || !(await isReported(change, others, { unit, rest: room, drops })))
+    return undefined
+  const same = round(qty - room, 6)
+  return { log: newest, qty: same, within: { [newest.no]: same } }
 }
 
-/** Pieces may be told of again after a weekend. */
-const LATELY = 4 * DAY
-
 /**
- * The pieces that other people, or other screens, have reported for this worker at this step, and that weren't told twice
- * yet: the user is asked whether they are among the new ones. It doesn't matter in which portions and on which of the last
- * days either has told of them.
+ * The pieces that other people, or other screens, have reported, and of which this one hasn't told yet: the user is asked
+ * whether they are among the new ones. It doesn't matter in which portions and on which of the last days either tells of them.
  */
 async function sameWork(
   change: Booker & { entry?: Entry },
   target: Target,
   entered: Entered,
-): Promise<Known | undefined> {
+): Promise<Earlier | undefined> {
   const { by, qty, filedBy, dispatch } = entered
-  const { road } = change.entry ?? {}
-  if (!road || !by?.id || !qty) return undefined
+  if (!change.entry || !qty) return undefined
+  const { road } = change.entry
   // What nobody has reported on a dispatch is other work than what has counted on one.
   const isRest = dispatch?.of === 'step'
   const others: ProcessLog[] = []
-  const since = { step: target.key, worker: by.id, id: firstIdAt(Date.now() - LATELY) }
-  for (const { report } of (await workMovesSince(change, since)).toReversed()) {
-    const log = (await PROCESS_LOGS.get(change, report))!
-    const isOwn = log.filedBy === filedBy && log.road === road
-    if (isOwn || !toldOnce(log).qty || (isRest && log.dispatch)) continue
+  for (const log of (await likelyLogs(change, target, by)).toReversed()) {
+    if (!untold(log, { filedBy, road }) || (isRest && log.dispatch)) continue
     if (await isOfOther(change, log, target, isRest)) continue
     if (await isToldApart(change, idOf(log, filedBy))) break
     others.unshift(log)
@@ -160,38 +153,48 @@ async function sameWork(
   return others.length ? askWhether(change, target, others, entered) : undefined
 }
 
-/** The pieces of a report that nobody else has told of as well. */
-const toldOnce = (log: ProcessLog) => ({ ...log, qty: round(log.qty - (log.again ?? 0), 6) })
+/** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
+async function likelyLogs(reading: InCompany, { order, key }: Target, by?: Worker): Promise<ProcessLog[]> {
+  if (by) return by.id ? reportedLately(reading, { step: key, worker: by.id }) : []
+  const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
+  // What a report without a worker had counted before stands there.
+  return logs
+    .filter((log) => log.step === WHOLE_ORDER || keyOf(log) === key)
+    .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))
+}
 
 /** Asks whether these pieces are among the new ones, and notes it. */
 async function askWhether(
   change: Booker & { entry?: Entry },
   target: Target,
   logs: readonly ProcessLog[],
-  { qty, unit, filedBy: teller, goesOn, inputs }: Entered,
-): Promise<Known | undefined> {
-  const known = logs.map(toldOnce)
-  const same = Math.min(qty, piecesOf(known, unit))
+  { by, qty, unit, filedBy, goesOn, inputs }: Entered,
+): Promise<Earlier | undefined> {
+  const teller = { filedBy, road: change.entry?.road }
+  const others = logs.map((log) => ({ ...log, qty: untold(log, teller) }))
+  const same = Math.min(qty, piecesOf(others, unit))
   let left = same
-  const parts = known.flatMap((each, at) => {
-    const there = piecesOf([each], unit)
+  const parts = others.flatMap((log) => {
+    const there = piecesOf([log], unit)
     const taken = Math.min(left, there)
     left = round(left - taken, 6)
-    return taken ? { log: logs[at]!, qty: (each.qty * taken) / there, taken } : []
+    return taken ? { log, qty: (log.qty * taken) / there, taken } : []
   })
   async function note({ sql }: Pick<Booker, 'sql'>) {
-    const toldBy = { filedBy: teller, road: change.entry?.road }
     const own = { ...change, sql }
     for (const { log, qty, taken } of parts) {
-      const told = { ...log, again: round((log.again ?? 0) + qty, 6), toldBy }
+      const found = (await PROCESS_LOGS.get(own, log.no))!
+      const told = toldOf(found, { ...teller, qty, isUnpaid: by ? undefined : true })
       await PROCESS_LOGS.put(own, told)
-      if (log.unset && log.step === WHOLE_ORDER) await payAtStep(own, target, told, { qty, taken, unit })
+      const fresh = round(toldMost(told) - toldMost(found), 6)
+      if (fresh && log.unset && log.step === WHOLE_ORDER)
+        await payAtStep(own, target, told, { qty: fresh, taken: (taken * fresh) / qty, unit })
     }
   }
   const named = await untaken(change, inputs, parts)
   const drops = same === qty && !goesOn && !named.length
-  if (!(await isReported(change, known, { unit, rest: round(qty - same, 6), teller, drops, note })))
-    return undefined
+  const asked = { unit, rest: round(qty - same, 6), teller: filedBy, drops, note }
+  if (!same || !(await isReported(change, others, asked))) return undefined
   await note(change)
   const within = Object.fromEntries(parts.map(({ log, taken }) => [log.no, taken]))
   return { log: logs.at(-1)!, qty: same, within, named }
@@ -208,13 +211,14 @@ async function payAtStep(
   { qty, taken, unit }: { qty: number; taken: number; unit: string },
 ) {
   const pay = await payFor(change, { at, op, name, unit, qty: taken, day: log.date })
-  if (pay.unset || pay.mode !== '计件') return
+  if (pay.unset) return
   const before = await payFor(change, { name: '', unit: log.unit, qty })
-  const rate = round(log.rate + (pay.rate * taken - before.rate * qty) / log.qty, 6)
-  const wage = round(rate * log.qty)
-  const { unset, unpaid } = log.again === log.qty ? pay : log
+  const wage = round(log.wage + pay.wage - before.wage)
+  // Only what was done at one step alone can have its terms, such as time pay.
+  const isAll = toldMost(log) === log.qty
+  const rate = isAll && pay.mode !== '计件' ? pay.rate : round(wage / log.qty, 6)
   await dropLog(change, log, { keepsPlace: true })
-  await keepLog(change, { ...log, rate, wage, unset, unpaid }, log.no)
+  await keepLog(change, { ...log, ...(isAll && pay), rate, wage, unset: isAll ? undefined : true }, log.no)
   await payOnOrder(change, log.order ?? log.wo, { op: 0, wage: round(wage - log.wage), hours: 0 })
 }
 
@@ -272,32 +276,19 @@ const unpaidReport = async (reading: InCompany, no: string, key: string) =>
 export async function countedUnpaid(
   change: Booker & { entry?: Entry },
   { order, op, at, name, key }: Target,
-  { qty, unit, isSame }: Pick<Entered, 'qty' | 'unit'> & { isSame?: boolean },
+  { qty, unit, corrects }: Pick<Entered, 'qty' | 'unit'> & { corrects?: ProcessLog },
 ): Promise<{ report: ProcessLog; qty: number } | undefined> {
   if (!order || !qty) return undefined
   const found = await unpaidReport(change, order.no, key)
   const unpaid = found ? await unpaidAt(change, order, { op, at, name: name || WHOLE_ORDER }, unit) : 0
-  if (!found || unpaid <= 0 || unpaid === Infinity) return undefined
-  return isSame || (await isReported(change, [found], { unit: found.unit }))
-    ? { report: found, qty: Math.min(qty, unpaid) }
-    : undefined
-}
-
-/** Asks whoever reports pieces without a worker about those that workers have reported since the last such report. */
-async function askIfPaid(
-  change: Booker & { entry?: Entry },
-  { order, key }: Target,
-  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
-): Promise<Known | undefined> {
-  if (!order) return undefined
-  const logs = (await PROCESS_LOGS.all(change, { of: order.no })).filter(
-    (log) => log.step === WHOLE_ORDER || keyOf(log) === key,
-  )
-  const since = newAtStep(logs.slice(logs.findLastIndex((log) => log.by === NOBODY) + 1))
-  const same = Math.min(qty, piecesOf(since, unit))
-  if (!same || !(await isReported(change, since, { unit, rest: round(qty - same, 6), drops: same === qty })))
-    return undefined
-  return { log: since.at(-1)!, qty: same }
+  if (!found || unpaid === Infinity) return undefined
+  // What such a report has told of later, it hasn't counted.
+  const told = corrects ? toldMost(corrects, 'unpaid') : 0
+  const counted = Math.min(unpaid, round(qty - told, 6))
+  const isSame =
+    corrects?.known ||
+    (counted > 0 && (told > 0 || (await isReported(change, [found], { unit: found.unit }))))
+  return isSame ? { report: found, qty: Math.max(0, counted) } : undefined
 }
 
 /** The reports without the pieces that one without a worker had counted at their step before. */

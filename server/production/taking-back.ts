@@ -3,7 +3,7 @@
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
 import type { Stored } from '../../api/lists'
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { figureText } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
@@ -30,6 +30,7 @@ import { payOnOrder } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
+import { sharedAnew, wholeOf } from './told'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
 import { moveInDay, moveOthers } from './recounted-days'
@@ -52,21 +53,18 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
   if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
-  // Others of the pieces that were reported stand in colleagues' reports.
-  const elsewhere = sum(Object.values(found.within ?? {}))
-  const { log, qty } = leftOf(found, Math.max(0, round(right - elsewhere, 6)), session.user)
-  const [was, now] = [sum([found.qty, elsewhere]), sum([qty, Math.min(right, elsewhere)])]
   const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
+  const { log, qty } = await sharedAnew(own, found, moves, { right, user: session.user })
+  const [was, now] = [wholeOf(found), wholeOf({ ...log, qty })]
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   await replace(own, log, moves, qty)
   await takeWhatLacked(own, moves)
-  await tellLess(own, found, right)
   // Others may only have been paid for pieces that it had counted.
-  const since = log.by !== NOBODY ? [] : await PROCESS_LOGS.all(own, { of: log.order ?? log.wo })
-  for (const each of since.filter(({ known }) => known)) {
+  const since = before ? await PROCESS_LOGS.all(own, { of: before.no }) : []
+  for (const each of since.filter(({ no, known }) => known && no !== found.no)) {
     const theirs = await workMovesOf(own, each.no)
     if (theirs) await replace(own, each, theirs, each.qty)
   }
@@ -92,25 +90,6 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
   return { qty: now }
-}
-
-/** Fewer of the pieces that stand in other reports were told of twice. */
-async function tellLess(change: InCompany, { within = {}, filedBy }: Log, right: number) {
-  let left = right
-  for (const [no, told] of Object.entries(within)) {
-    const less = Math.max(0, told - left)
-    left = Math.max(0, left - told)
-    const log = await PROCESS_LOGS.get(change, no)
-    if (less && log?.again && log.toldBy?.filedBy === filedBy)
-      await PROCESS_LOGS.put(change, { ...log, again: Math.max(0, round(log.again - less, 6)) })
-  }
-}
-
-/** The pieces that somebody else has told of as well were made: they stay, as that user's report. */
-function leftOf(log: Log, right: number, user: number) {
-  const { toldBy, again = 0, filedBy, road } = log
-  if (!toldBy || [filedBy, user].includes(toldBy.filedBy) || again <= right) return { log, qty: right }
-  return { log: { ...log, ...toldBy, again: right, toldBy: { filedBy, road } }, qty: again }
 }
 
 /** The number of its work order, if any. */

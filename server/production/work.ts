@@ -121,8 +121,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   if (!part && !undrawn.length) return { log: same!.log, wo, uses: [], consumed: [], named: [], isSame: true }
   const work = part < 1 ? partOf(entered, part) : entered
   const entering = countedAt(at, work, order).qty
-  const isSame = work.corrects?.known !== undefined
-  const known = by && (await countedUnpaid(change, target, { qty: entering, unit, isSame }))
+  const known = by && (await countedUnpaid(change, target, { qty: entering, unit, corrects: work.corrects }))
   const room =
     entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
   const qty = Math.min(entering, round(room + (known?.qty ?? 0), 6))
@@ -191,9 +190,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       at: work.corrects?.at ?? timeText(),
       road: change.entry?.road ?? work.corrects?.road,
       counted: taken.counted,
-      again: work.corrects?.again && Math.min(work.corrects.again, qty),
-      toldBy: work.corrects?.toldBy,
-      within: same ? (same.within ?? { [same.log.no]: same.qty }) : work.corrects?.within,
+      told: work.corrects?.told,
+      within: same?.within ?? work.corrects?.within,
     },
     work.corrects?.no,
   )

@@ -44,9 +44,8 @@ export interface ProcessLog {
   apart?: true
   /** How many of its pieces reports without a worker had counted before: this one only pays for them. */
   known?: Known
-  /** How many of its pieces somebody else, or another screen, has told of as well, and who that was. They count once. */
-  again?: number
-  toldBy?: Pick<ProcessLog, 'filedBy' | 'road'>
+  /** Who else has told of its pieces, and of how many. They count once. */
+  told?: Told[]
   /** More pieces were reported with these, and stand in other reports: how many in which. */
   within?: Record<string, number>
   /** The day on which the worker's shift began. */
@@ -68,6 +67,16 @@ export interface ProcessLog {
   road?: string
   /** What it has counted on its work order; nothing where that took none of it. */
   counted?: Counted
+}
+
+/** Who enters reports, and by which request: a colleague, or another screen, may tell of the same pieces. */
+export type Teller = Pick<ProcessLog, 'filedBy' | 'road'>
+
+/** In the report's unit. */
+export interface Told extends Teller {
+  qty: number
+  /** It would have paid nobody. */
+  isUnpaid?: true
 }
 
 /** In the report's unit. A report on the whole order doesn't count in the day's sums of the steps before the last. */

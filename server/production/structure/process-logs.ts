@@ -79,15 +79,7 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, 
 export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace = false } = {}) {
   const { sql, session } = change
   const { no, rt, stepId, by, worker, qty, wage, unit } = log
-  const {
-    used: _used,
-    counted: _counted,
-    known: _known,
-    again: _again,
-    toldBy: _toldBy,
-    within: _within,
-    ...place
-  } = log
+  const { used: _used, counted: _counted, known: _known, told: _told, within: _within, ...place } = log
   if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, good: 0, finished: 0 })
   else await PROCESS_LOGS.remove(change, no)
   await addToMonth(change, { ...log, qty: -qty, wage: -wage })

@@ -1,0 +1,118 @@
+/**
+ * A worker and a leader may both report everything, each in portions of their own. So each report notes who else has told of
+ * how many of its pieces, and within which others more of its own stand: they count once.
+ */
+import type { Stored } from '../../api/lists'
+import { round, sum } from '../../api/money'
+import type { ProcessLog, Teller, Told } from '../../api/production/structure/process-logs'
+import { DAY } from '../../api/times'
+import { firstIdAt } from '../base/ids'
+import type { InCompany } from '../base/lists'
+import type { Upgrade } from '../base/upgrades'
+import { PROCESS_LOGS } from './structure/process-logs'
+import { workMovesSince } from './work-moves'
+
+type Log = Stored<'procLogs'>
+
+/** Pieces may be told of again after a weekend. */
+const LATELY = 4 * DAY
+
+/** What was reported for a worker at a step in the last days. */
+export async function reportedLately(reading: InCompany, at: { step: string; worker: string }) {
+  const moves = await workMovesSince(reading, { ...at, id: firstIdAt(Date.now() - LATELY) })
+  const logs = await Promise.all(moves.map(({ report }) => PROCESS_LOGS.get(reading, report)))
+  return logs.filter((log) => log !== undefined)
+}
+
+const isBy =
+  ({ filedBy, road }: Teller) =>
+  (other: Teller) =>
+    other.filedBy === filedBy && other.road === road
+
+/** How many of a report's pieces somebody hasn't told of. */
+export function untold(log: ProcessLog, teller: Teller) {
+  if (isBy(teller)(log)) return 0
+  return round(log.qty - (log.told?.find(isBy(teller))?.qty ?? 0), 6)
+}
+
+/** The report, once somebody has told of so many more of its pieces, or fewer. */
+export function toldOf<Log extends ProcessLog>(log: Log, { qty, ...teller }: Told): Log {
+  const all = log.told ?? []
+  const before = all.find(isBy(teller))?.qty ?? 0
+  const now = { ...teller, qty: Math.max(0, round(before + qty, 6)) }
+  const told = [...all.filter((each) => !isBy(teller)(each)), now].filter((each) => each.qty)
+  return { ...log, told: told.length ? told : undefined }
+}
+
+/** How many of its pieces somebody has told of, or a report that would have paid nobody. */
+export const toldMost = ({ told = [] }: ProcessLog, by: 'anybody' | 'unpaid' = 'anybody') =>
+  Math.max(0, ...told.map(({ qty, isUnpaid }) => (by === 'anybody' || isUnpaid ? qty : 0)))
+
+/** All that was reported with it, also what stands in others. */
+export const wholeOf = ({ qty, within = {} }: Pick<ProcessLog, 'qty' | 'within'>) =>
+  sum([qty, ...Object.values(within)])
+
+/**
+ * A report with the `right` number of pieces: how many of them stand in others, and how many it has to hold itself. What somebody
+ * else has told of as well was made, so it stays, as theirs.
+ */
+export async function sharedAnew(
+  change: InCompany,
+  log: Log,
+  at: { step: string; worker: string },
+  { right, user }: { right: number; user: number },
+): Promise<{ log: Log; qty: number }> {
+  const within = { ...log.within }
+  async function share(no: string, qty: number) {
+    within[no] = round((within[no] ?? 0) + qty, 6)
+    const other = await PROCESS_LOGS.get(change, no)
+    if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
+  }
+  const tellers = (log.told ?? []).filter(({ isUnpaid }) => !isUnpaid)
+  const lately = tellers.length ? (await reportedLately(change, at)).filter(({ no }) => no !== log.no) : []
+  // Whoever tells of its pieces as well has told of those that it lacked.
+  let more = round(right - wholeOf(log), 6)
+  for (const other of lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))) {
+    const qty = Math.min(more, untold(other, log))
+    if (qty > 0) await share(other.no, qty)
+    more = round(more - Math.max(0, qty), 6)
+  }
+  let tooMany = round(sum(Object.values(within)) - right, 6)
+  for (const no of Object.keys(within).toReversed()) {
+    const qty = Math.min(tooMany, within[no]!)
+    if (qty <= 0) break
+    await share(no, -qty)
+    tooMany = round(tooMany - qty, 6)
+  }
+  const qty = round(right - sum(Object.values(within)), 6)
+  const others = tellers.filter((each) => ![log.filedBy, user].includes(each.filedBy))
+  const most = others.toSorted((one, other) => other.qty - one.qty)[0]
+  const told = log.told?.map((each) => {
+    // Beside what a report without a worker had counted before.
+    const most = each.isUnpaid ? Math.max(0, qty - (log.known?.onOrder ?? 0)) : each.qty
+    return { ...each, qty: Math.min(each.qty, most) }
+  })
+  const now = { ...log, told, within: Object.keys(within).length ? within : undefined }
+  if (!most || most.qty <= qty) return { log: now, qty }
+  // They may have meant others of the pieces, unless these were never reported rightly.
+  let left = round(most.qty - qty, 6)
+  for (const other of right ? lately.filter(isBy(log)) : []) {
+    const moved = Math.max(0, Math.min(left, untold(other, most)))
+    if (moved) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(most), qty: moved }))
+    left = round(left - moved, 6)
+  }
+  if (!left) return { log: toldOf(now, { ...most, qty: qty - most.qty }), qty }
+  const theirs = toldOf({ ...now, ...tellerOf(most) }, { ...most, qty: -most.qty })
+  return { log: toldOf(theirs, { ...tellerOf(log), qty }), qty: round(qty + left, 6) }
+}
+
+const tellerOf = ({ filedBy, road }: Teller): Teller => ({ filedBy, road })
+
+/** Reports of an older version name one teller alone. */
+export const tellersOfReports: Upgrade = async (change) => {
+  const logs = (await PROCESS_LOGS.all(change)) as (Log & { again?: number; toldBy?: Teller })[]
+  const told = logs.flatMap(({ again, toldBy, ...log }) =>
+    again && toldBy ? [{ ...log, told: [{ ...toldBy, qty: again }] }] : [],
+  )
+  await PROCESS_LOGS.putAll(change, told)
+}
