@@ -215,12 +215,14 @@ async function tollWork(plant: Plant) {
   const done = { was: { out_qty: 0, status }, now: { out_qty: 100, status: '已完成' } }
   await post('/oem/orders/update', { id, ...done })
 }
-/** A receivable of ¥700 that no delivery has made. */
-async function typeBill(post: Plant['post']) {
+function typeCustomer(post: Plant['post']) {
   const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-  await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+  return post('/bizdata/customer/save', { ...untyped, n: '远山' })
+}
+/** A receivable of ¥700 that no delivery has made. */
+async function typeBill(post: Plant['post'], bill_date = dayText()) {
   const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
-  return post('/ar/save', { ...bill, bill_date: dayText(), due_date: dayText() })
+  return post('/ar/save', { ...bill, bill_date, due_date: dayText() })
 }
 const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
 const paidByBank = { way: '银行转账', at: '2026-12-31', note: '', confirmed: true }
@@ -357,8 +359,7 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     post('/prodreport/confirm', { id, action: 'reject' }),
   ),
   async 'a customer’s payment is taken back'({ post }) {
-    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-    const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山' })
+    const { id: party } = await typeCustomer(post)
     const { no } = await post('/sales/payment/save', { party, amount: 300, ...paidByBank })
     return () => post('/sales/payment/undo', { no })
   },
@@ -384,9 +385,18 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     return () => plant.post('/oem/bill', {})
   },
   async 'a receivable that was typed by mistake, and paid in part, is deleted'({ post }) {
+    await typeCustomer(post)
     const { id } = await typeBill(post)
     await post('/ar/receive', { id, amount: '300' })
     return () => post('/ar/del', { id })
+  },
+  async 'the cost of a machine is corrected whose depreciation is booked'({ post }) {
+    const texts = { spec: '', location: '', use_dept: '', keeper: '', dep_years: '', salvage_rate: '' }
+    const press = { name: '冲床', cat: 'machine', buy_date: '2026-11-05', ...texts }
+    const { id } = await post('/fin/asset/save', { ...press, origin_value: 120_000 })
+    await post('/fin/asset/depreciate', { period: '2026-12' })
+    return () =>
+      post('/fin/asset/save', { id, was: { origin_value: 120_000 }, now: { origin_value: 12_000 } })
   },
   async 'one of two payments is taken back'(plant) {
     await deliver(plant)
@@ -824,6 +834,7 @@ test('what turns out to be a mistake after its month was closed is taken off tha
   const trial = async () => (await get('/fin/trial?period=2026-12')).list
   const before = await trial()
   const { id: overhead } = await payOverhead(post, 500)
+  await typeCustomer(post)
   const { id: bill } = await typeBill(post)
   const kept = { location: '', use_dept: '', keeper: '', dep_years: '', salvage_rate: '' }
   const press = { name: '冲床', cat: 'machine', spec: '', buy_date: '2026-12-05', ...kept }
@@ -840,6 +851,32 @@ test('what turns out to be a mistake after its month was closed is taken off tha
   const ends = (list: any[]) => list.flatMap(({ code, end }) => (end ? [[code, end]] : []))
   const bought = [...ends(before), ['1601', 6000], ['1002', -6000]]
   expect(ends(await trial()).sort()).toEqual(bought.sort())
+})
+
+test('a typed receivable whose day moves to another month takes its sale along, and what was paid for it', async () => {
+  const play = async (company: number, day: string, typed?: string) => {
+    setClock('2026-12-31 10:00')
+    const plant = await openPlant(app, company)
+    const { post, get } = plant
+    await typeCustomer(post)
+    if (typed) await typeBill(post, typed)
+    await post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
+    await closeMonths(plant)
+    setClock('2027-01-03 10:00')
+    if (typed) {
+      const [{ id }] = (await get('/ar/list')).list
+      await post('/ar/save', { id, was: { bill_date: typed }, now: { bill_date: day } })
+    } else await typeBill(post, day)
+    await closeMonths(plant)
+    const months = []
+    for (const month of ['2026-12', '2027-01']) {
+      const { list } = await get(`/fin/trial?period=${month}`)
+      months.push(list.flatMap(({ code, end }: any) => (end ? [[code, end]] : [])))
+    }
+    return months
+  }
+  expect(await play(7986, '2027-01-02', '2026-12-31')).toEqual(await play(7987, '2027-01-02'))
+  expect(await play(7988, '2026-12-30', '2027-01-02')).toEqual(await play(7989, '2026-12-30'))
 })
 
 test('closing two months late gives the same books as closing each in time', async () => {

@@ -14,8 +14,8 @@ export function leading(text: string, ...screens: ScreenName[]): View {
 }
 
 /** The note of a field that has nothing to offer yet: the way to where its choices are entered comes first then. */
-export function enteredIn(place: string, screen: PlainScreen, choices: readonly unknown[]): View {
+export function enteredIn(what: string, screen: PlainScreen, choices: readonly unknown[]): View {
   if (choices.length) return undefined
   const open = to(screen)
-  return open ? button(`先建${place}`, open, 'small main') : `请先在「${place}」中建立`
+  return open ? button(`先建${what}`, open, 'small main') : `请先建立${what}`
 }

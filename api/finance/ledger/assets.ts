@@ -74,7 +74,11 @@ export interface AssetsApi {
   }
   /** With the names that the editor suggests. */
   'GET /fin/asset/cats': { data: { cats: AssetCategories; depts: string[]; people: string[] } }
-  'POST /fin/asset/save': { body: Saving<ById, AssetFields>; data: ById & { code: string } }
+  /** `corrected` counts the months whose depreciation was booked from another cost. */
+  'POST /fin/asset/save': {
+    body: Saving<ById, AssetFields>
+    data: ById & { code: string; corrected: number }
+  }
   'POST /fin/asset/del': { body: ById; data: null }
   /** `?period=` */
   'GET /fin/asset/dep': { data: { list: { asset_id: number; amount: number; acc_after: number }[] } }

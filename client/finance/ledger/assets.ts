@@ -163,7 +163,7 @@ function editAsset(
 
   const save = () =>
     saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
-      done: ({ code }) => `已保存 ${code}`,
+      done: ({ code, corrected }) => `已保存 ${code}${corrected ? `，并更正了 ${corrected} 个月的折旧` : ''}`,
       failed: '保存失败',
       next,
     })

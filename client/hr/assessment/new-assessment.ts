@@ -46,7 +46,8 @@ export async function vAssessNew() {
   state.v = 'assessnew'
   await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
   const types = typesInOrder()
-  if (!types.length) return c(page(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small'))))
+  if (!types.length)
+    return c(page(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small main'))))
   const assessing: Assessing = { types, entry: assessmentForm(types, () => draw(assessing)) }
   draw(assessing)
 }

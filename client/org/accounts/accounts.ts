@@ -54,9 +54,11 @@ async function reload() {
 
 function draw() {
   const wanted = view.query.trim().toLowerCase()
-  const found = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
+  const isWaiting = ({ st }: AccountRow) => ACCOUNT_STATES[st].waiting === true
+  const matching = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
+  const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
-  const waiting = ACCOUNTS.filter(({ st }) => ACCOUNT_STATES[st].waiting).length
+  const waiting = ACCOUNTS.filter(isWaiting).length
   c(
     page(
       head(),
@@ -113,7 +115,7 @@ const ROLE_COLOURS: Record<RoleText, Colour> = { 管理层: 'pur', 中层: 'blue
 function rowActions(account: AccountRow) {
   if (account.isOwner) return '主管理员'
   const choices = ACCOUNT_STATES[account.st].waiting
-    ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'link')
+    ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'small')
     : [
         account.id === myUser().id
           ? nothing

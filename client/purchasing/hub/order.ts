@@ -36,11 +36,12 @@ import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
-  const receive = ifMay(
-    ORDERING,
-    button('📥 录入验收', () => receiptForm(no)),
-  )
-  if (!may('prices')) return hubLock(receive)
+  const receive = (look?: 'main') =>
+    ifMay(
+      ORDERING,
+      button('📥 录入验收', () => receiptForm(no), look),
+    )
+  if (!may('prices')) return hubLock(receive())
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
@@ -90,7 +91,7 @@ export async function vPoDetail(no: string) {
               BUYING,
               button('不再到货', () => end(lines, no)),
             ),
-        mayCome ? receive : nothing,
+        mayCome ? receive(isDue ? undefined : 'main') : nothing,
         isDue ? pay : nothing,
       ),
     ),

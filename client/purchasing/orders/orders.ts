@@ -18,7 +18,7 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
-import { enteredIn, leading } from '../../shell/hints'
+import { enteredIn } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
 import { decidesOn, ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
@@ -214,7 +214,7 @@ export async function vPoNew() {
     sku: field.select('物料', materials, {
       value: chosen,
       required: true,
-      note: materials.length ? undefined : leading('还没有物料，请先在「原料档案」中建立', 'vMaterials'),
+      note: enteredIn('原料档案', 'vMaterials', materials),
     }),
     qty: field.number('数量', { value: 100 }),
     price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),

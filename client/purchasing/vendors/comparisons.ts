@@ -150,7 +150,7 @@ export async function vVendorRating() {
   state.v = 'po'
   const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
   if (!isDemoCompany()) {
-    const toQuality = button('📊 质量趋势', to('vQCTrend'), 'small')
+    const toQuality = button('📊 质量趋势', to('vQCTrend'), 'small main')
     return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
   }
   await ready([VENDORS])

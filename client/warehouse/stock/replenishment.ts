@@ -56,6 +56,7 @@ export async function vReplenish() {
       ),
       low.length
         ? [
+            missing.length ? nothing : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
             card(
               '需立即补货',
               table(
@@ -81,7 +82,7 @@ export async function vReplenish() {
               'wms.edit',
               missing.length
                 ? button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main')
-                : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
+                : nothing,
             ),
           ]
         : MATERIALS.length

@@ -21,7 +21,7 @@ import { countOf, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw } from '../../shell/routing'
+import { backTo, c, here, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount, named } from './pieces'
@@ -155,6 +155,7 @@ function transferForm(newest: { newest: number }) {
       stock: field.select('物料', stockChoices(movable), {
         required: '请选择物料',
         none: '— 选择物料 —',
+        note: movable.length ? undefined : button('先入库', to('vWNewDoc', '入库'), 'small main'),
       }),
       held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
       qty: field.number('调拨数量', {

@@ -10,8 +10,9 @@ import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { csvDownload } from '../../shell/reports'
-import { doNav } from '../../shell/routing'
+import { doNav, to } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { companysOwn } from '../../shell/storage/only-here'
 
 type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
 type Panel = [icon: string, title: string, figures: Figure[]]
@@ -20,6 +21,7 @@ export function vReportHome() {
   state.v = 'reporthome'
   drawUnlocked(
     { back: ['返回', () => doNav('mine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
+    companysOwn('📤 公司报表中心', to('vReports')),
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
     panels().map(([icon, title, figures]) => figuresCard(`${icon} ${title}`, figures)),
     notes(

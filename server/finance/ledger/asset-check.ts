@@ -7,7 +7,13 @@ import { monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { bearerOf, bookedCosts, notInBooks } from './asset-purchases'
-import { ACCUMULATED_DEPRECIATION, dueDepreciation, everyAsset, isHere, missedDepreciation } from './assets'
+import {
+  ACCUMULATED_DEPRECIATION,
+  dueDepreciation,
+  everyAsset,
+  isHere,
+  missedDepreciation,
+} from './depreciation'
 import { balancesOf, firstMonth } from './balances'
 
 const BANK = '1002'

@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
 import { dayText, daysBetween, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { everyAsset, isHere } from './assets'
+import { everyAsset, isHere } from './depreciation'
 
 /** Days between an asset's purchase and the invoice or the payment for it. */
 const NEAR = 93

@@ -189,7 +189,17 @@ describe('fixed assets', () => {
       { asset_id: 1, amount: 1152, acc_after: 2304 },
     ])
     const cheaper = { id: 1, was: { origin_value: 86_400 }, now: { origin_value: 2000 } }
-    expect(await call('POST /fin/asset/save', cheaper)).toMatchObject({
+    // A cost that was mistyped is corrected in the months that were charged for it.
+    expect((await call('POST /fin/asset/save', cheaper)).data).toMatchObject({ corrected: 2 })
+    expect((await call('GET /fin/asset/dep?period=2013-03')).data!.list).toEqual([
+      { asset_id: 1, amount: 26.67, acc_after: 53.34 },
+    ])
+    expect(await vouchersOf('2013-03')).toMatchObject([{ debit: 26.67, credit: 26.67 }])
+    const dearer = { id: 1, was: { origin_value: 2000 }, now: { origin_value: 86_400 } }
+    expect((await call('POST /fin/asset/save', dearer)).data).toMatchObject({ corrected: 2 })
+    expect(
+      await call('POST /fin/asset/save', { id: 1, was: { salvage_rate: 4 }, now: { salvage_rate: 99 } }),
+    ).toMatchObject({
       msg: '应计折旧总额不能小于已计提的 ¥2304',
     })
 

@@ -55,7 +55,8 @@ export async function postSaleChange(change: Acting, bill: Bill, cents: number, 
   return postDifference(change, bill, cents, date)
 }
 
-function postDifference(change: Acting, bill: Bill, cents: number, date?: string) {
+/** What was sold is worth so much more in the books. */
+export function postDifference(change: Acting, bill: Bill, cents: number, date?: string) {
   const { id, party, customer, order_no } = bill
   const summary = `${cents < 0 ? '冲减' : '调增'}应收 ${order_no} ${customer}`
   const own = { party: { id: party, name: customer }, names: { bill: id } }

@@ -28,7 +28,7 @@ import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../cust
 import { typedFigure } from '../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
 import { type Bill, billOf, openReceivables, receivablesOf, shownBill, billLabel } from './bill-rows'
-import { changeBill, dayOfSale, postOtherCustomer, postSaleChange, saleKey } from './bills'
+import { changeBill, dayOfSale, postDifference, postOtherCustomer, postSaleChange, saleKey } from './bills'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
@@ -98,6 +98,28 @@ async function bookNewCustomer(change: Acting, before: Bill, after: Bill) {
   const day = await dayOfSale(change, before)
   await postOtherCustomer(change, before, after, day)
   return day
+}
+
+/**
+ * The accountant has added a typed bill to the books of its month. Where its day moves to another month, so does the sale, and what
+ * was paid before is an advance until then. Answers the former day.
+ */
+async function bookNewMonth(change: Acting, before: Bill, after: Bill) {
+  const [from, to] = [before.bill_date, after.bill_date]
+  if (!to || from.slice(0, 7) === to.slice(0, 7) || (await voucherOf(change, saleKey(before.id))))
+    return undefined
+  const { amount, received, receipted } = before
+  const debtors = await balancesByParty(change, RECEIVABLE, from.slice(0, 7))
+  const added = debtors.get(foldedName(after.customer))?.debit ?? 0
+  if (added < amount - received + receipted || (await owedInBooks(change, before)) !== amount - received)
+    return undefined
+  // The accountant's own voucher is as much, and another event.
+  const own = { ...change, entry: undefined }
+  await postDifference(own, after, -amount, from)
+  await postDifference(own, after, amount, await dayInBooks(change, to))
+  after.received -= after.receipted
+  after.receipted = 0
+  return from
 }
 
 /**
@@ -237,7 +259,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const day = before && (await dayOfDifference(change, before, amount, typed.difference === 'today'))
       const voucher = before && (await bookNewAmount(change, before, amount, day))
       const moved = before && (await bookNewCustomer(change, before, bill))
-      await changeBill(change, before, bill, moved ?? (voucher && day))
+      const former = before && (await bookNewMonth(change, before, bill))
+      await changeBill(change, before, bill, former ?? moved ?? (voucher && day))
       // Somebody may have been asked to bill what the customer has got.
       if (!before && bill.party) await settleNoticesOf(change, '应收', bill.party)
       await audit(

@@ -81,7 +81,7 @@ export async function vOEELegacy() {
             '',
             empty(
               '设备台账没有停机与产量记录，OEE 按报工数据计算',
-              button('打开 OEE 看板', to('vOEE'), 'small'),
+              button('打开 OEE 看板', to('vOEE'), 'small main'),
             ),
           ),
       card('备件消耗记录', spareUseTable(uses, '暂无消耗', spares)),

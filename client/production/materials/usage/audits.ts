@@ -112,7 +112,7 @@ function newCheck(weights: readonly Weighed[]) {
       {
         value: steps.length ? 0 : undefined,
         none: !steps.length && '暂无产线',
-        note: enteredIn('车间产线配置', 'vLineSetup', steps),
+        note: enteredIn('产线', 'vLineSetup', steps),
       },
     ),
     mat: field.select('耗材', materials, {

@@ -20,7 +20,10 @@ const MEASURES = [
 const noFigures = () =>
   card(
     '',
-    empty('本页只有演示企业的示例数据，本企业的能耗请看能耗看板', button('能耗看板', to('vEnergy'), 'small')),
+    empty(
+      '本页只有演示企业的示例数据，本企业的能耗请看能耗看板',
+      button('能耗看板', to('vEnergy'), 'small main'),
+    ),
   )
 
 export function vEnergyAlert() {

@@ -1,8 +1,6 @@
 /** What the schedule and its stores have in common on the screen. */
-import { type Act, button, ways } from '../../../kit/buttons'
+import { button } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
-import { nothing } from 'lit-html'
-import { isDemoCompany } from '../../../shell/storage/lists'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { locked, page, type View } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
@@ -20,10 +18,6 @@ export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[])
       : page({ ...head, tools: onlyHere() }, ...parts),
   )
 }
-
-/** The way to the records that colleagues share. A real company looks for them first, and this device's own are few. */
-export const companysOwn = (text: string, open: Act) =>
-  isDemoCompany() || !open ? nothing : ways(button(text, open, 'main'))
 
 /** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */
 export function toastIfKept(isKept: boolean, text: string) {

@@ -56,7 +56,7 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
       lineId: field.select('生产线', lines, {
         value: preset ?? LINES[0]?.id,
         none: lines.length ? false : '暂无生产线',
-        note: enteredIn('车间产线配置', 'vLineSetup', lines),
+        note: enteredIn('产线', 'vLineSetup', lines),
       }),
       rt: field.select('生产产品', products, {
         value: ROUTINGS[0]?.code,

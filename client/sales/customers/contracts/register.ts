@@ -11,8 +11,8 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { worded } from '../../../shell/industry-words'
-import { c, nav } from '../../../shell/routing'
-import { onlyHere } from '../../../shell/storage/only-here'
+import { c, nav, to } from '../../../shell/routing'
+import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import {
@@ -40,6 +40,7 @@ export function vContractHome() {
         sub: '客户 · 金额 · 到期',
         tools: onlyHere(),
       },
+      companysOwn('📑 公司合同台账', to('vContracts')),
       kpis(
         kpi('合同总数', CONTRACTS.length),
         kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
