@@ -73,3 +73,7 @@ export const roughYuan = (amount: number) => inLargeUnit(amount).join(' ').trim(
 
 /** In ten thousands: 1,286,000 is "128.6". */
 export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)
+
+/** The smaller of two changes in one direction; 0 for those that go apart. */
+export const common = (one: number, other: number) =>
+  one * other > 0 ? Math.sign(one) * Math.min(Math.abs(one), Math.abs(other)) : 0

@@ -6,7 +6,6 @@ import { expect, test } from 'vitest'
 const BOTH_WAYS = [
   'approval, purchasing',
   'approval, sales',
-  'enterprise, shell',
   'equipment, production',
   'finance, production',
   'finance, purchasing',
@@ -14,7 +13,6 @@ const BOTH_WAYS = [
   'finance, warehouse',
   'hr, production',
   'messaging, org',
-  'messaging, shell',
   'production, sales',
   'purchasing, sales',
 ]

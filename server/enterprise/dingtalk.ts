@@ -24,7 +24,7 @@ import { logOrg } from '../org/log'
 import { onlyOneNamed } from '../org/people'
 import { fetchTyped } from '../outside/addresses'
 import { type DingTalk, openDingTalk } from '../outside/dingtalk'
-import { keepFile } from '../shell/files'
+import { keepFile } from '../base/files'
 
 export const dingTalkTables = [
   // `ding_people` remembers whose employee record a DingTalk account is. A `settled` approval isn't fetched again.

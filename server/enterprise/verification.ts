@@ -7,7 +7,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { encipher } from '../base/secrets'
 import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
-import { dropFile, keepFile } from '../shell/files'
+import { dropFile, keepFile } from '../base/files'
 import { hasOperator, tellOperator } from './operator'
 
 export const verificationTables = [

@@ -26,7 +26,7 @@ import { notify } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
 import { employeeByNo, employeesOf, ownRecord, scopeOf } from '../org/employees'
-import { keepPictures } from '../shell/files'
+import { keepPictures } from '../base/files'
 import { EDIT, personOf, READ } from './staff'
 
 export const ASSESSMENTS = list('assess', {

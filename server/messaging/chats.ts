@@ -16,7 +16,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { nameFormer } from '../org/employees'
 import { memberById } from '../org/people'
-import { checkStored, dropChatFile } from '../shell/files'
+import { checkStored, dropChatFile } from '../base/files'
 import { readNoticesOf } from './notices'
 
 export const chatsTables = [

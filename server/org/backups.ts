@@ -9,7 +9,7 @@ import type { Sql } from '../base/database'
 import { type Endpoints, LongEnvelope, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import { dropPieces, keepPieces, pieceReader } from '../base/pieces'
+import { dropPieces, keepPieces, pieceReader } from '../base/files'
 import { piecesOf } from '../base/replies'
 import { countSpace } from '../base/space'
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { dropFile, keepFile } from './files'
+import { dropFile, keepFile } from '../base/files'
 
 const app = await shareTestApp()
 const { staff } = app

@@ -4,7 +4,7 @@ import type { ListChanges } from '../../api/lists'
 import { findCaller } from '../base/caller'
 import { type Acting, list, type List, sources } from '../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { deleting, saving } from './plain-lists'
+import { deleting, saving } from '../base/plain-lists'
 
 interface Memo {
   id: number

@@ -6,9 +6,9 @@ import { findCaller } from '../base/caller'
 import { openDatabase } from '../base/database'
 import { COMPANY, freshDatabase, shareTestApp } from '../testing/app'
 import { backupsTables } from '../org/backups'
-import { pieceReader } from '../base/pieces'
 import { piecesOf } from '../base/replies'
-import { copyChatFile, dropFile, filesTables, findFile, firstTables, keepFile } from './files'
+import { copyChatFile, dropFile, findFile, keepFile, pieceReader } from '../base/files'
+import { filesTables, firstTables } from './files'
 
 const app = await shareTestApp()
 const bytes = randomBytes(3_500_000)

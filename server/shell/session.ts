@@ -1,14 +1,12 @@
 /** Accounts, companies, memberships and sessions: how people enter, change companies, and leave. */
 import {
   Accept,
-  type Company,
   type Invite,
   Login,
   Pick,
   type ServerRole,
   type SessionApi,
   Switch,
-  type User,
 } from '../../api/shell/session'
 import type { Device } from '../../api/shell/session'
 import { countAttempt, countFailure } from '../base/attempts'
@@ -20,6 +18,7 @@ import { hashPassword } from '../base/passwords'
 import { issueTicket, redeemTicket } from '../base/tickets'
 import { notify } from '../messaging/notices'
 import { takePhone } from '../org/phones'
+import { profileOf } from '../org/profile'
 import { linkRecords } from '../org/record-links'
 import { signOut } from '../base/sign-outs'
 import { proveCode, spendCode } from '../base/sms-codes'
@@ -285,35 +284,6 @@ export async function openSession(sql: Sql, user: number, company: number, devic
   await rememberDevice(sql, user, device_id)
   await sql`update members set entered_at = ${now} where company = ${company} and user_id = ${user}`
   return { token, ...(await profileOf(sql, user, company)) }
-}
-
-export async function profileOf(
-  sql: Sql,
-  user: number,
-  company: number,
-): Promise<{ user: User; company: Company }> {
-  const [row] = await sql<
-    Omit<User, 'id' | 'mustChange'> & {
-      must_change: number
-      see_price: number
-      c_name: string
-      short: string
-      logo: string
-      industry: string
-      platform: number
-    }
-  >`
-    select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-      coalesce(m.new_phone, '') as "newPhone", u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform,
-      coalesce(r.status, 0) as realname, case when r.status = 2 then r.name else '' end as "realnameName"
-    from members m join users u on u.id = m.user_id join companies c on c.id = m.company
-    left join real_names r on r.user_id = m.user_id
-    where m.company = ${company} and m.user_id = ${user}`
-  const { must_change, see_price, c_name, short, logo, industry, platform, ...person } = row!
-  return {
-    user: { id: user, ...person, mustChange: must_change === 1, seePrice: see_price === 1 },
-    company: { id: company, name: c_name, shortName: short, logo, industry, isPlatform: platform === 1 },
-  }
 }
 
 function membershipsOf(sql: Sql, user: number) {

@@ -187,18 +187,11 @@ export interface Correction {
   priced?: boolean
 }
 
-/** Who bears a correction: the goods in stock, each order in production, and what is sold and used. */
-export interface Bearers {
-  stock: number
-  orders: { order: string; cents: number }[]
-  gone: number
-}
-
 /**
- * Corrects the cost of goods in stock, and tells who else bears how much. It belongs to the voucher that `correctedBy` names
- * afterwards.
+ * Corrects the cost of goods. Answers how much those in stock bear, and each order in production; the rest is borne by what is
+ * sold and used. It belongs to the voucher that `correctedBy` names afterwards.
  */
-export async function correctCost(change: InCompany, correction: Correction): Promise<Bearers> {
+export async function correctCost(change: InCompany, correction: Correction) {
   const { cents, bought, vids, invoiced, priced } = correction
   const { sql, session } = change
   await sql`delete from stock_uninvoiced where company = ${session.company}
@@ -220,12 +213,9 @@ export async function correctCost(change: InCompany, correction: Correction): Pr
     const changed = { bought: row.cents * taken - dearer, cents: isGone(row) ? 0 : part }
     await noteCorrected(change, { ...row, ...changed })
   }
-  const { stock = 0, ...orders } = Object.fromEntries(borne)
-  return {
-    stock,
-    orders: Object.entries(orders).map(([order, own]) => ({ order, cents: own })),
-    gone: cents - sum([...borne.values()]),
-  }
+  const stock = borne.get(STOCK)!
+  borne.delete(STOCK)
+  return { stock, orders: borne }
 }
 
 /** Of the tax that comes back, this is for goods that never came: nothing waits for them any more. */

@@ -22,7 +22,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { INDUSTRIES } from '../shell/industries'
 import { cardsOf, labelsOf } from '../shell/industry-words'
-import { dropFile, keepFile } from '../shell/files'
+import { dropFile, keepFile } from '../base/files'
 import type { Teller, Waiting } from '../base/subsystem'
 import { boardOf, todoReminder } from './todos'
 

@@ -16,7 +16,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
-import { deleting } from '../../shell/plain-lists'
+import { deleting } from '../../base/plain-lists'
 import { CHANGING, PATROL_FORMS, PATROL_POINTS } from './records'
 
 const MOST_CHECKS = 100

@@ -22,7 +22,7 @@ import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { activeMembers } from '../../org/people'
-import { dropFile, keepFile } from '../../shell/files'
+import { dropFile, keepFile } from '../../base/files'
 import { raiseRectifications } from './findings'
 import { checkManages, isNamed, maySee, PATROL_LOG, PATROL_POINTS, PATROL_TASKS } from './records'
 

@@ -18,7 +18,7 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
-import { keepPictures } from '../../shell/files'
+import { keepPictures } from '../../base/files'
 import { departmentChoices, itemNamed } from './records'
 
 const READERS = { module: ['fin', 'report'] } satisfies Right

@@ -18,7 +18,7 @@ import { paidBefore, refuseGone, withPurposes } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
-import { postVoucher } from './vouchers'
+import { postVoucher, type VoucherLine } from './vouchers'
 
 type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -27,7 +27,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
     right: EDIT,
     async run(reading) {
       const open = (await openInvoices(reading)).filter(isBookable)
-      const { all, ...figures } = await toBook(reading, open, usesIn(reading.query.uses))
+      const { all, now: _, ...figures } = await toBook(reading, open, usesIn(reading.query.uses))
       const list = all.map(({ invoice: { id, number, seller, total }, purposes, purpose }) => {
         const choices = purposes.map(({ key, text }) => ({ key, text }))
         return { id, number, seller, total, purposes: choices, chosen: purpose.key }
@@ -47,28 +47,20 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       return { newest, pays, why: isNewer ? '刚有新的付款登记' : `这次要付的金额变为 ${yuan(pays)}` }
     },
     async run(change) {
-      const { all } = await toBook(change, await openOnes(change), change.body.uses)
+      const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body.uses)
       refuseGone(all)
-      const open = all.filter(({ purpose }) => !purpose.waits)
-      const [first] = open
+      const [first] = now
       if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
-      const lines = []
-      for (const { invoice, purpose } of open) {
+      const lines: VoucherLine[] = []
+      for (const { invoice, purpose } of now) {
         lines.push(...(await linesFor(change, invoice, purpose)))
         await correctedBy(change, invoice.id)
       }
-      const posted =
-        lines.length > 0
-          ? await postVoucher(change, {
-              source: 'expense',
-              summary: `发票入账 ${first.invoice.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
-              attach: open.length,
-              names: { invoice: first.invoice.id },
-              lines,
-              seen: true,
-            })
-          : undefined
-      for (const { invoice, purpose } of open) {
+      const { number, id } = first.invoice
+      const head = { source: 'expense', attach: now.length, names: { invoice: id }, seen: true } as const
+      const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
+      const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
+      for (const { invoice, purpose } of now) {
         const paidBy = purpose.paid?.voucher ?? 0
         // What was paid with no tax to deduct is booked by its payment.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
@@ -78,8 +70,8 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
           where company = ${change.session.company} and id = ${invoice.id}`
       }
       const vno = posted?.vno ?? first.purpose.paid!.vno
-      await audit(change, '发票入账', `${open.length} 张 ${vno}`)
-      return { created: open.length, vno, total: sum(open, paidNow), msg: '' }
+      await audit(change, '发票入账', `${now.length} 张 ${vno}`)
+      return { created: now.length, vno, total, msg: '' }
     },
   },
 }
@@ -87,23 +79,22 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
 const openOnes = async (change: InCompany & { body: { ids: number[] } }) =>
   (await chosen(change, change.body.ids)).filter(isBookable)
 
-/** In yuan. What was paid ahead has left the bank already. */
-const paidNow = ({ purpose: { pays, ahead } }: ReturnType<typeof withPurposes>[number]) =>
-  toYuan(pays - (ahead?.cents ?? 0))
-
-/** What these invoices are for, and how much of them is paid and deducted now. */
+/** What these invoices are for, which of them are booked now, and how much is paid and deducted with them. */
 async function toBook(reading: InCompany, invoices: FinanceInvoice[], uses?: Uses) {
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
     subjects.get(itemId) ?? expenseSubject(category)
   const all = withPurposes(invoices, await knownOf(reading, invoices, expenseOn), uses)
+  const now = all.filter(({ purpose }) => !purpose.waits)
   const payments = all.flatMap(({ purposes }) => purposes.map(({ paid }) => paid?.voucher ?? 0))
   return {
     all,
+    now,
     newest: payments.reduce((one, other) => Math.max(one, other), 0),
-    pays: sum(all, paidNow),
-    tax: toYuan(sum(all, ({ purpose }) => (purpose.waits ? 0 : purpose.tax))),
-    waiting: all.filter(({ purpose }) => purpose.waits).length,
+    // What was paid ahead has left the bank already.
+    pays: toYuan(sum(now, ({ purpose: { pays, ahead } }) => pays - (ahead?.cents ?? 0))),
+    tax: toYuan(sum(now, ({ purpose }) => purpose.tax)),
+    waiting: all.length - now.length,
   }
 }
 

@@ -1,7 +1,7 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { sum, toCents } from '../../../api/money'
+import { common, sum, toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { correctCost, correctedBy, type Correction, undoCorrection } from '../../warehouse/uninvoiced'
 import { heldInWork } from './automatic'
@@ -42,18 +42,17 @@ export async function linesFor(
 /** Books the difference where goods have cost more in the end than their order said, or less (below 0). */
 export async function postPriceGap(
   change: Posting,
-  gap: { dearer: number; bought: number; date: string; summary: string; party: { id: string; name: string } },
+  {
+    dearer,
+    bought,
+    ...head
+  }: Record<'dearer' | 'bought', number> &
+    Record<'date' | 'summary', string> & { party: Record<'id' | 'name', string> },
 ) {
-  const { dearer, bought, date, summary, party } = gap
-  const price = { cents: toCents(dearer), bought: toCents(bought), vids: [party.id], priced: true }
-  const cost = await costLines(change, price)
-  const { id } = await postVoucher(change, {
-    source: 'purchase',
-    date,
-    summary,
-    party,
-    lines: [...cost, { code: PAYABLE, credit: toCents(dearer) }],
-  })
+  const [cents, vids] = [toCents(dearer), [head.party.id]]
+  const cost = await costLines(change, { cents, bought: toCents(bought), vids, priced: true })
+  const lines = [...cost, { code: PAYABLE, credit: cents }]
+  const { id } = await postVoucher(change, { ...head, source: 'purchase', lines })
   await correctedBy(change, id)
 }
 
@@ -72,9 +71,8 @@ export async function taxOffStock(
   before: readonly VoucherLine[] = [],
 ) {
   const grown = (...codes: SubjectCode[]) => balanceOn(lines, ...codes) - balanceOn(before, ...codes)
-  const [tax, off] = [grown(TAX_PAYABLE), -grown('1403', '1405')]
-  if (tax * off <= 0) return
-  const within = Math.sign(tax) * Math.min(Math.abs(tax), Math.abs(off))
+  const within = common(grown(TAX_PAYABLE), -grown('1403', '1405'))
+  if (!within) return
   const month = date.slice(0, 7)
   // An edit adds to what the voucher had corrected, or takes some of it back.
   const cents = (await undoCorrection(change, id, month)) - within
@@ -88,13 +86,9 @@ export async function taxOffStock(
   const { stock, working, inWork } = await corrected(change, { cents, bought, vids, invoiced: cents < 0 })
   await correctedBy(change, id, month, cents - stock - inWork)
   if (!inWork) return
-  const head = {
-    source: 'purchase',
-    key: besideKey(id),
-    date,
-    summary: `${summary} 在产品的进项税额`.trim(),
-  } as const
-  await postVoucher(change, { ...head, lines: [{ code: '1403', debit: -inWork }, ...working] })
+  const head = { source: 'purchase', key: besideKey(id), date } as const
+  const beside: VoucherLine[] = [{ code: '1403', debit: -inWork }, ...working]
+  await postVoucher(change, { ...head, summary: `${summary} 在产品的进项税额`.trim(), lines: beside })
 }
 
 export async function removeBeside(change: Posting, voucher: number) {
@@ -119,7 +113,7 @@ async function costLines(change: Posting, correction: Correction): Promise<Vouch
 async function corrected(change: Posting, correction: Correction) {
   const { stock, orders } = await correctCost(change, correction)
   const working: VoucherLine[] = []
-  for (const { order, cents } of orders) {
+  for (const [order, cents] of orders) {
     // An order can't give back more than production still holds for it: somebody may have carried it over by hand.
     const held = Math.max(0, await heldInWork(change, order))
     working.push({ code: '5001', debit: Math.max(cents, -held), memo: order })

@@ -12,7 +12,7 @@ import {
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { sum, toYuan } from '../../../api/money'
+import { common, sum, toYuan } from '../../../api/money'
 import { closingDay, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -191,10 +191,6 @@ const isByHand = ({ cause }: Part) => cause === 'hand'
 
 /** The account that bears a part. What was moved by hand goes to the one that the accountant has chosen. */
 const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => (cause === 'hand' ? chosen! : BEARERS[cause][1])
-
-/** The smaller of two changes in one direction; 0 for those that go apart. */
-const common = (one: number, other: number) =>
-  one * other > 0 ? Math.sign(one) * Math.min(Math.abs(one), Math.abs(other)) : 0
 
 /**
  * What vouchers written by hand since the last settlement have changed in the material, by month and the account on their

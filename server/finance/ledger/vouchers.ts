@@ -133,16 +133,23 @@ export async function postVoucher(change: Posting, given: VoucherDraft): Promise
 export async function giveWay(
   change: Posting,
   twin: Twin,
-  draft: Pick<VoucherDraft, 'summary' | 'lines'>,
+  { summary, lines }: Pick<VoucherDraft, 'summary' | 'lines'>,
   post: () => Promise<Posted>,
 ) {
-  const paid = await invoicesPaidBy(change, twin, draft.lines)
-  await takeOut(change, twin, `重复登记，由「${draft.summary}」代替`, twin.restOf)
+  const { sql, session } = change
+  const bears = ({ code, debit }: StoredLine) =>
+    debit > 0 && lines.some((line) => line.code === code && line.debit)
+  // Where their price moves to another account, they stay, and are open again with it.
+  const paid = (await linesOf(change, twin.id)).some(bears)
+    ? await sql<{ id: number }>`update fin_invoices set paid_by = 0
+        where company = ${session.company} and paid_by = ${twin.id} and paid_cents = ${twin.paid} returning id`
+    : []
+  await takeOut(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
   const posted = await post()
-  for (const invoice of paid)
-    await change.sql`update fin_invoices set paid_by = ${posted.id},
+  for (const { id } of paid)
+    await sql`update fin_invoices set paid_by = ${posted.id},
         voucher = case when voucher = 0 then ${posted.id} else voucher end
-      where company = ${change.session.company} and id = ${invoice}`
+      where company = ${session.company} and id = ${id}`
   return posted
 }
 
@@ -171,19 +178,6 @@ async function takeOut(
       where company = ${session.company} and paid_by = ${voucher.id} and paid_cents <> ${voucher.paid ?? 0}`
   }
   await takeBack(change, voucher, summary)
-}
-
-/**
- * Takes the invoices off a voucher that had paid them, for the one that takes its place. Where their price moves to another
- * account, they stay, and are open again with it.
- */
-async function invoicesPaidBy(change: Posting, { id, paid }: Twin, lines: VoucherLine[]) {
-  const { sql, session } = change
-  const bearers = (await linesOf(change, id)).filter(({ debit }) => debit > 0)
-  if (!bearers.some(({ code }) => lines.some((line) => line.code === code && line.debit))) return []
-  const invoices = await sql<{ id: number }>`update fin_invoices set paid_by = 0
-    where company = ${session.company} and paid_by = ${id} and paid_cents = ${paid} returning id`
-  return invoices.map((invoice) => invoice.id)
 }
 
 /** A voucher's lines in their order. */

@@ -10,7 +10,7 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { keepFile } from '../../shell/files'
+import { keepFile } from '../../base/files'
 import { officeDevices, sampleDevices } from './park'
 import { named, peopleOf } from './people'
 

@@ -9,7 +9,7 @@ import { Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { declared } from '../../base/edits'
 import { list } from '../../base/lists'
-import { deleting } from '../../shell/plain-lists'
+import { deleting } from '../../base/plain-lists'
 import { audit } from '../../base/audit'
 
 /** Who publishes announcements also writes their templates. */

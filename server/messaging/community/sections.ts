@@ -6,7 +6,7 @@ import { Id, Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import { deleting } from '../../shell/plain-lists'
+import { deleting } from '../../base/plain-lists'
 import { audit } from '../../base/audit'
 
 const FIRST = [

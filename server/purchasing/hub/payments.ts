@@ -58,7 +58,7 @@ import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
 import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
-import { keepPictures } from '../../shell/files'
+import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoiced } from '../../warehouse/uninvoiced'
 import {

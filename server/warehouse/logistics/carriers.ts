@@ -4,7 +4,7 @@ import { holds } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { checkedName } from '../../org/people'
-import { deleting, saving } from '../../shell/plain-lists'
+import { deleting, saving } from '../../base/plain-lists'
 import { demoCarriers } from './demo'
 
 export const CARRIERS = list('carriers', {

@@ -3,10 +3,10 @@ import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../api/edits'
 import type { Stamps } from '../../api/lists'
 import { Saving } from '../../api/schemas'
-import { declared } from '../base/edits'
-import { refuse, type Right } from '../base/endpoints'
-import type { Acting, List } from '../base/lists'
-import { audit } from '../base/audit'
+import { declared } from './edits'
+import { refuse, type Right } from './endpoints'
+import type { Acting, List } from './lists'
+import { audit } from './audit'
 
 interface Plain<Row> {
   right: Exclude<Right, 'everyone'>
