@@ -193,6 +193,8 @@ test('its invoice takes the money along where the first order was ended, and bac
   await books.expectAlike()
 
   const others = await receive(second, 50)
+  const { overpaid } = await get(`/pur/po/detail?no=${second}`)
+  expect(overpaid).toContainEqual({ payment: '', po: first, invoice: '70000001', amt: 1000 })
   const given = await request(second, '70000001', 1000)
   expect(given).toMatchObject({ offset: 1000 })
   await undo(others, 50)
