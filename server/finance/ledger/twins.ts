@@ -143,12 +143,7 @@ async function askOfSlips(change: Posting, { date = dayText() }: VoucherDraft, n
 function beyond(lines: Line[], codes: readonly string[], net: number) {
   const amountOf = ({ code, debit, credit }: Line) => (codes.includes(code) ? debit - credit : 0)
   const own = lines.find((line) => amountOf(line) === net) ?? lines.find((line) => amountOf(line) / net > 1)
-  const others = lines.flatMap((line) => {
-    if (line !== own) return line
-    const { debit, credit } = line
-    const rest = amountOf(line) - net
-    return rest ? { ...line, debit: debit && rest, credit: credit && -rest } : []
-  })
+  const others = lines.flatMap((line) => (line === own ? less(line, net) : line))
   const exact = others.find(({ debit, credit }) => credit - debit === net)
   let left = net
   return others.flatMap((line) => {
@@ -156,9 +151,14 @@ function beyond(lines: Line[], codes: readonly string[], net: number) {
     if ((exact && line !== exact) || against * net <= 0) return line
     const taken = Math.sign(net) * Math.min(Math.abs(left), Math.abs(against))
     left -= taken
-    const rest = against - taken
-    return rest ? { ...line, debit: line.debit && -rest, credit: line.credit && rest } : []
+    return less(line, -taken)
   })
+}
+
+/** What the line holds beside so much on its debit side. */
+function less(line: Line, cents: number) {
+  const rest = line.debit - line.credit - cents
+  return rest ? { ...line, debit: line.debit && rest, credit: line.credit && -rest } : []
 }
 
 /** The vouchers with a line of this amount on one of the accounts, newest first. */
@@ -170,7 +170,7 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   const monthAt = (days: number) => dayAt(days).slice(0, 7)
   const [one = '', two = one, three = one] = codes
   const always = codes === CASH_SUBJECTS || source === 'manual' ? 1 : 0
-  // A slip may be a part of what somebody has booked in one sum.
+  // A slip may be a part of what somebody has booked in one sum. Only their own words tell that it pays wages.
   const isWages = source === 'salary' || source === 'salary_pay' ? 1 : 0
   const side = Math.sign(net)
   return sql<Booked & { held: number; invoice: number }>`

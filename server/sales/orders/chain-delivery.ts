@@ -33,7 +33,7 @@ import { addShipment, heldIn, takeGoods } from './goods'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
-import { goodsOf, orderOf, productOf, storeOrder } from './chain-store'
+import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
   'POST /so/deliver': {
@@ -168,9 +168,7 @@ export async function asInStock(
       existing < needed ? { ...line, produced_qty: round(line.delivered_qty + parted(existing), 6) } : line,
     )
   }
-  const isOpen = order.status === SO.made && items.some(unmadeOf)
-  const status = isOpen ? SO.making : order.status
-  return { order: { ...order, items, status }, there, moving: moving.join('、') || undefined }
+  return { order: withProduced(order, items), there, moving: moving.join('、') || undefined }
 }
 
 /** Takes what is there for the order out of the stock, with a shipment for each line and store. */

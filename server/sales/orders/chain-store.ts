@@ -104,10 +104,21 @@ function soldOf(order: ChainOrder) {
   })
 }
 
-/** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
+/** The order with these lines. It waits only for its delivery once, and as long as, nothing of them is left to be made. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
-  const isMade = SO_STATES[order.status].unmade && !items.some(unmadeOf)
-  return { ...order, items, status: isMade ? SO.made : order.status }
+  const isMade = !items.some(unmadeOf)
+  const { unmade } = SO_STATES[order.status]
+  if (unmade && isMade) return { ...order, items, status: SO.made }
+  return { ...order, items, status: order.status === SO.made && !isMade ? SO.making : order.status }
+}
+
+/** Goods for the order turned out not to have come into a store. */
+export async function storeNotMade(change: InCompany, order: ChainOrder, items: OrderLine[]) {
+  if (items.some((line) => line.produced_qty < line.delivered_qty))
+    refuse(
+      '这批货已发给客户，不能撤回\n发货有误的，请先在「出入库管理」撤回发货；客户退回的，请开「入库单」登记',
+    )
+  await storeOrder(change, withProduced(order, items))
 }
 
 /** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */

@@ -13,8 +13,8 @@ import {
 import { PLANNING } from '../../../api/production/duties'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
-import { leftOf, unmadeOf } from '../../../api/sales/orders/rules'
-import { SO, WO, WO_STATES } from '../../../api/sales/orders/states'
+import { leftOf } from '../../../api/sales/orders/rules'
+import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -36,8 +36,7 @@ import { takenByDate, usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { matsOf } from './chain-making'
-import { goodsOf, orderOf, storeMade, storeOrder } from './chain-store'
-import { SENT_ALREADY } from './dispatch'
+import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
 import { CHAIN_WORK, newestAndOpen } from './records'
@@ -145,7 +144,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
-      const { unit } = order.items[work.item]!
+      const line = order.items[work.item]!
+      const { unit } = line
       // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
       const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
@@ -154,7 +154,6 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
-      const line = order.items[work.item]!
       const produced_qty = round(line.produced_qty + qty, 6)
       await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
@@ -223,10 +222,8 @@ onUndo('finish', async (change, record, papers) => {
   const order = await orderOf(change, order_id)
   const line = order.items[item]!
   // Before the goods leave, or their order would be thought to have lost them.
-  const items = order.items.with(item, { ...line, produced_qty: rest(line.produced_qty, good_qty) })
-  if (items[item]!.produced_qty < line.delivered_qty) refuse(SENT_ALREADY)
-  const isOpen = order.status === SO.made && items.some(unmadeOf)
-  await storeOrder(change, { ...order, items, status: isOpen ? SO.making : order.status })
+  const produced_qty = rest(line.produced_qty, good_qty)
+  await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
   await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
   const { sku, qty, unit } = goodsOf(order, item, good_qty)
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })

@@ -2,13 +2,17 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
+import { heldFor } from '../../production/orders/given-back'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { stockRowOf } from '../../warehouse/stock-rows'
 import { billedOf } from './dispatch'
+import { needsOf } from './product-bills'
 import { CHAIN_WORK } from './records'
 
 /**
@@ -53,32 +57,42 @@ export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: 
 export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
   sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)
 
-/** For each line, the pieces that have taken material, and what one of them has cost. */
+/** For each line and material, the pieces that the material is for, and what it has cost for one of them. */
 async function costsOf(reading: InCompany, order: ChainOrder) {
-  return [...groupBy(await worksOf(reading, order), (work) => work.item)].map(([item, works]) => {
-    const pieces = sum(works, (work) => work.pieces)
-    return { item, pieces, perOne: sum(works, ({ cost }) => cost) / pieces }
-  })
+  return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
+    (own) => {
+      const pieces = sum(own, (each) => each.pieces)
+      return { item: own[0]!.item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
+    },
+  )
 }
 
-/** The work orders that have taken material, with its cost and the pieces that it is for, in the unit of their line. */
-async function worksOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
-  const chained = (await CHAIN_WORK.all(reading, { of: id })).map((work) => ({
-    no: work.wo_no,
-    item: work.item,
-    pieces: WO_STATES[work.status].open ? work.qty : work.done_qty,
-    issued: sum(work.matCosts ?? []),
-  }))
-  const dispatched = (await WORKORDERS.all(reading)).flatMap((work) => {
-    const { no, order, item = 0 } = work
-    const line = order === order_no && items[item]
-    return line ? { no, item, pieces: pricedPieces(work) * perPiece(line), issued: 0 } : []
+/** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
+async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map((work) => {
+    const { wo_no: no, item, status, mats } = work
+    const isOpen = WO_STATES[status].open
+    return { no, item, isOpen, pieces: isOpen ? work.qty : work.done_qty, mats }
   })
-  const works = []
-  for (const { issued, ...work } of [...chained, ...dispatched]) {
-    const picked = (await PICKS.all(reading, { of: work.no })).flatMap(({ costs = [] }) => costs)
-    const cost = issued + sum(picked, (each) => each ?? 0)
-    if (cost && work.pieces) works.push({ ...work, cost })
+  const dispatched = (await WORKORDERS.all(reading)).flatMap((work) => {
+    const { no, order, item = 0, st } = work
+    const line = order === order_no && items[item]
+    const isOpen = WORK_ORDER_STATES[st].open
+    return line ? { no, item, isOpen, pieces: pricedPieces(work) * perPiece(line), mats: [] } : []
+  })
+  const needsFor = await needsOf(reading)
+  const found = []
+  for (const { no, item, isOpen, pieces, mats } of [...chained, ...dispatched]) {
+    const needs = (isOpen && needsFor(items[item]!, pieces)) || []
+    const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
+    for (const sku of new Set([...mats, ...picked].map((goods) => goods.sku))) {
+      const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
+      const { qty, cost } = await heldFor(reading, no, { sku, unit })
+      const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
+      // A part of the material is for as many pieces, and the others have taken none yet.
+      const part = need ? Math.min(1, qty / need) : 1
+      if (cost && pieces && part > 0) found.push({ item, sku, cost, pieces: pieces * part })
+    }
   }
-  return works
+  return found
 }

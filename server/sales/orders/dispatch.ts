@@ -21,7 +21,7 @@ import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/unit
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { weightOf } from '../../warehouse/weights'
-import { goodsOf, productOf, storeMade, storeOrder, withProduced } from './chain-store'
+import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
 import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
 
@@ -95,9 +95,6 @@ export async function orderReceived(
   await storeMade(change, order, items)
 }
 
-export const SENT_ALREADY =
-  '这批货已发给客户，不能撤回\n发货有误的，请先在「出入库管理」撤回发货；客户退回的，请开「入库单」登记'
-
 /** Goods of production turned out not to have come. */
 export async function orderNotReceived(
   change: InCompany,
@@ -107,10 +104,7 @@ export async function orderNotReceived(
   const row = await ORDERS.get(change, id)
   const order = row && (await chainOrderOf(change, row))
   if (!order || !isDispatched(order)) return
-  const items = withMade(order.items, -qty, item)
-  if (items.some((line) => line.produced_qty < line.delivered_qty)) refuse(SENT_ALREADY)
-  const status = order.status === SO.made && items.some(unmadeOf) ? SO.making : order.status
-  await storeOrder(change, { ...order, items, status })
+  await storeNotMade(change, order, withMade(order.items, -qty, item))
 }
 
 /**

@@ -55,7 +55,9 @@ export async function dayBack(reading: InCompany, { party, order_no, amount }: B
   return day.slice(0, 10) || dayText()
 }
 
-const labelOf = ({ cus, order, no }: Shipment) => `${cus} ${order || no}`
+/** By these words, the notices of what came back are found again where it turns out to be a mistake. */
+const toldOf = ({ cus, order, no }: Shipment, name: string, { qty, unit }: Goods) =>
+  `${cus} ${order || no} · ${name} ${qty} ${unit}`
 
 /** So much of a shipment's goods, in the unit in which they were sent; 0 where that can't be told. */
 async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, { qty, unit }: Goods) {
@@ -102,7 +104,7 @@ whoHasGoods({
       unit,
       qty,
     })
-    const goods = `${labelOf(shipment)} · ${name} ${qty} ${unit}`
+    const goods = toldOf(shipment, name, { qty, unit })
     if (isBilled)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
@@ -162,7 +164,7 @@ onUndo('return', async (change, no, papers) => {
   const billed = round(billedBack(before) - billedBack(shipment), 6)
   await noteReturned(change, shipment, -billed)
   const again = await billAgain(change, shipment, billed, at)
-  const goods = `${labelOf(before)} · ${mat} ${qty} ${unit}`
+  const goods = toldOf(before, mat, { qty, unit })
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
   const title = '↩ 客户退货登记有误，已撤回'

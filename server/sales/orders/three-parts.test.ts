@@ -63,12 +63,13 @@ test.each(['the chain', 'production'])(
       return post('/prod/wo/receive', { no: work.no, qty, wh: 'WH-02', loc: '', quality: '合格' })
     }
     const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '', order: work.no }
-    for (const qty of [100, 120, 80]) await post('/wms/doc/book', { ...paper, kind: '出库', qty })
-    keep(month, { 5001: 6000, 1403: -6000 })
+    const draw = (qty: number) => post('/wms/doc/book', { ...paper, kind: '出库', qty })
 
     const deliver = async (goods?: number[]) => (await post('/so/deliver', { order_id, goods })).amount
     const pay = (amount: number) =>
       post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note: '' })
+    await draw(100)
+    keep(month, { 5001: 2000, 1403: -2000 })
     await finish(10)
     expect(await deliver()).toBe(10_000)
     await pay(9000)
@@ -77,6 +78,8 @@ test.each(['the chain', 'production'])(
     await books.expectAlike()
 
     on(`${next}-02`)
+    await draw(120)
+    keep(next, { 5001: 2400, 1403: -2400 })
     await finish(12)
     expect(await deliver([7])).toBe(7000)
     keep(next, { 1122: 7000, 6001: -7000 })
@@ -100,6 +103,8 @@ test.each(['the chain', 'production'])(
     })
     keep(next, { 2203: -2000, 6001: 2000 })
 
+    await draw(80)
+    keep(next, { 5001: 1600, 1403: -1600 })
     for (const qty of [5, 5, 5]) await post('/wms/doc/book', { ...paper, kind: '入库', qty })
     keep(next, { 1403: 300, 5001: -300 })
     await finish(8)
