@@ -253,12 +253,16 @@ export async function countedElsewhere(
   { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
 ) {
   if (!change.entry || !at || !order) return undefined
-  for (const { order: other, isKnown } of await ordersAt(change, at)) {
-    if (!isKnown || other.no === order.no) continue
+  async function unpaidOn(other: Stored<'workOrders'>) {
     const report = await unpaidReport(change, other.no, key)
     const unpaid = report ? await unpaidAt(change, other, { at, name }, unit) : 0
-    if (unpaid >= qty && unpaid < Infinity && (await isReported(change, [report!], { unit: report!.unit })))
-      return other.no
+    return unpaid >= qty && unpaid < Infinity ? report : undefined
+  }
+  // What its own order has counted comes first.
+  if (await unpaidOn(order)) return undefined
+  for (const { order: other, isKnown } of await ordersAt(change, at)) {
+    const report = isKnown && other.no !== order.no ? await unpaidOn(other) : undefined
+    if (report && (await isReported(change, [report], { unit: report.unit }))) return other.no
   }
   return undefined
 }
