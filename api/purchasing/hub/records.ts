@@ -153,6 +153,7 @@ export interface OrderFile {
 
 /** What a payment has paid beyond the accepted goods of its order, as after a receipt that was another order's. */
 export interface Overpaid {
+  /** Empty where it is a prepayment by now. */
   payment: string
   po: string
   invoice: string

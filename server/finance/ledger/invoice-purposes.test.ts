@@ -350,7 +350,7 @@ test.each([
     expect(await book([whole])).toMatchObject({ created: 0 })
     if (isGivenUp) {
       await post('/pur/order/end', { iid })
-      expect((await offers())[0][0]).toContain('多开了 ¥1,130')
+      expect((await offers())[0][0]).toBe('等供应商换票：¥1,130 的货不再到')
       expect(await book([whole])).toMatchObject({ created: 0 })
       return
     }

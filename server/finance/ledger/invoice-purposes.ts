@@ -205,7 +205,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     unexplained > 0 &&
     open + sum(toSeller, ({ cents }) => cents) > 0 &&
     (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
-  const more = `多开了 ${roundedYuan(toYuan(unexplained))}：其余的货不再到，等供应商换票后入账`
+  const more = `等供应商换票：${roundedYuan(toYuan(unexplained))} 的货不再到`
   const all: Purpose[] = [
     ...(isTooMuch ? [{ ...taxOnly, key: 'tooMuch', text: more, waits: true as const }] : []),
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),

@@ -22,6 +22,7 @@ import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import {
   countOrders,
+  creditsBeside,
   fileOf,
   INBOUND_NOTES,
   orderByNumber,
@@ -104,7 +105,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       const order = await orderByNumber(reading, reading.query.no ?? '')
       if (!order) return null
       const notes = (await INBOUND_NOTES.all(reading, { of: order.no })).toReversed()
-      const overpaid = await overpaidBeside(reading, order)
+      const overpaid = [...(await overpaidBeside(reading, order)), ...(await creditsBeside(reading, order))]
       const supplier = await supplierOf(reading, order)
       return { ...(await fileOf(reading, order.no)), notes, overpaid, supplier }
     },

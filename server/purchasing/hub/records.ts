@@ -173,6 +173,14 @@ export async function overpaidBeside(reading: InCompany, { no, supId }: Order) {
   return overpaid
 }
 
+/** The same, where it is a prepayment by now, as the other order was ended. */
+export const creditsBeside = async (reading: InCompany, { no, supId }: Order) =>
+  (await PREPAYMENTS.open(reading)).flatMap((credit): Overpaid[] => {
+    const { invoice, po } = credit
+    const isOthers = invoice && credit.supId === supId && po !== no
+    return isOthers ? [{ payment: '', po, invoice, amt: balanceOf(credit) }] : []
+  })
+
 /** What was paid for an order, and none of its accepted goods needs. */
 export function overpaidOf(file: OrderFile) {
   const { payable, settled } = orderFigures(file)
