@@ -127,14 +127,9 @@ async function takenOffLine({ sql, session }: InCompany, no: string, sku: string
     select kind, wh, qty, rel from stock_docs
     where company = ${session.company} and sku = ${sku} and replace(rel, ${no}, '') <> rel
       and ((kind = '出库' and wh = ${LINE_STORE}) or (kind = '入库' and undo = 'hand'))`
-  const own = papers.filter(({ rel }) => numbersIn(rel).some((number) => number === no))
-  return Math.max(
-    0,
-    round(
-      sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty)),
-      6,
-    ),
-  )
+  const own = papers.filter(({ rel }) => numbersIn(rel).includes(no))
+  const left = sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty))
+  return Math.max(0, left)
 }
 
 onGivenBack((change, no, goods) =>

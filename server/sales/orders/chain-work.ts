@@ -144,7 +144,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
-      const { unit } = order.items[work.item]!
+      const line = order.items[work.item]!
+      const { unit } = line
       // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
       const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
@@ -153,7 +154,6 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
-      const line = order.items[work.item]!
       const produced_qty = round(line.produced_qty + qty, 6)
       await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
