@@ -193,9 +193,9 @@ test.each([
   ['扫码报工', '整单报工'],
   ['整单报工', '扫码报工'],
 ] as const)('%s of 6 for 24, then %s of all 24: the correction adds none', async (first, second) => {
-  const { inside, post, orderFor, again, standing, ways } = await newPlant()
+  const { inside, post, orderFor, again, standing } = await newPlant()
   const no = await orderFor(500)
-  await ways[first](6, no, 1)
+  await again(first, 6, no)
   expect(await again(second, 24, no)).toHaveLength(1)
   const [report] = await inside((change) => PROCESS_LOGS.all(change))
   await post('/proc/undo', { no: report!.no, qty: 24 }, 'manager')
