@@ -54,12 +54,15 @@ export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shif
 
 const correction = (log: Logged, reload: () => unknown) => link('撤回', () => correctReport(log, reload))
 
+/** Whoever has entered it, on the same day; later, and for others, a planner. */
+export const mayTakeBack = (entered: Parameters<typeof isOwnOfToday>[0]) =>
+  may(PLANNING) || (may('mes.edit') && isOwnOfToday(entered, myUser().id))
+
 /** For a table of the log of work. */
 export function undoColumn(
   reload: () => unknown,
 ): [heading: string, cell: (log: ProcessLog) => View, is: 'acts'] {
-  const isOwn = (log: ProcessLog) => may('mes.edit') && isOwnOfToday(log, myUser().id)
-  return ['操作', (log) => (may(PLANNING) || isOwn(log) ? correction(log, reload) : nothing), 'acts']
+  return ['操作', (log) => (mayTakeBack(log) ? correction(log, reload) : nothing), 'acts']
 }
 
 /** For a worker's report, which may still wait for its confirmation. */

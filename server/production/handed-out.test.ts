@@ -317,3 +317,24 @@ test('a line is free once colleagues have finished its work order, and goes on w
   await post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
   await post('/line/del', { id: lineId })
 })
+
+test('who has a dispatch of their own and one with their line fills the first and then the other', async () => {
+  const { post, get, rt, dispatch, order, ways } = await newPlant()
+  const wo = await dispatch('货架', 100)
+  const work = { rt, step: 2, qty: 40, hours: 0, plan: '', wo, members: [WORKER.id] }
+  const { no: own } = await post('/floor/dispatch/save', work)
+  const line = { name: '甲线', wsId: '', type: '', leader: LEADER, members: [WORKER] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', members: [WORKER], steps: [2] }
+  const toLine = await post('/line/dispatch', { lineId, rt, qty: 60, wo, ...terms })
+  const reported = async () => [
+    (await get('/lists/window?list=stepDispatches&key=' + own)).rows[0].reported,
+    (await get(`/lists/window?list=lineDispatches&key=${toLine.no}`)).rows[0].steps[0].done,
+  ]
+  await post('/line/dispatch/report', { no: toLine.no, seq: 2, qty: 15, by: WORKER })
+  expect(await reported()).toEqual([0, 15])
+  await ways.扫码报工(50, wo)
+  expect(await reported()).toEqual([40, 25])
+  await ways.工序报工(35, wo)
+  expect([await reported(), (await order(wo)).done]).toEqual([[40, 60], 100])
+})

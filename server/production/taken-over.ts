@@ -8,7 +8,7 @@ import { addedTo } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
-import { countOnOrder } from './work'
+import { countOnOrder } from './on-order'
 import { operationOf } from './work-target'
 
 /** How many of the newest line dispatches are looked through for those that name it. */
@@ -27,7 +27,7 @@ export async function takeOver(change: Booker, chained: ChainWorkOrder, to: stri
     const op = operationOf(order, { at, by })
     ops.set(log.step, op?.id ?? 0)
     const { date: day, unit, qty, bad, step: name } = log
-    await countOnOrder(change, order, { at, op, name }, { day, unit, qty, bad, wage: 0, hours: 0 })
+    await countOnOrder(change, order, { at, op, name }, { day, unit, qty, bad })
     await PROCESS_LOGS.put(change, log.order ? { ...log, order: to } : { ...log, wo: to })
   }
   for (const pick of await PICKS.all(change, { of: from })) await PICKS.put(change, { ...pick, wo: to })

@@ -3,22 +3,14 @@
  * with their wage, and moves the work order, the dispatches, the picked material and the day's sums by them.
  */
 import type { Stored } from '../../api/lists'
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
-import { isRunning, lastOf, sharesOf } from '../../api/production/orders/rules'
-import type { Consumed, Counted, Known, ProcessLog } from '../../api/production/structure/process-logs'
-import {
-  goodOutput,
-  operationsAt,
-  stepUnit,
-  batchAt,
-  inStepUnit,
-  inOrderUnit,
-} from '../../api/production/structure/routing-rules'
+import { isRunning } from '../../api/production/orders/rules'
+import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
+import { batchAt, goodOutput, inStepUnit, stepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
-import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { timeText } from '../../api/times'
-import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
+import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
 import type { Entry } from '../base/twins'
@@ -26,19 +18,18 @@ import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
-import { type AtStep, isLoggedAt, NOBODY, piecesOf } from './orders/at-step'
+import { countOn } from './on-order'
+import { type AtStep, NOBODY } from './orders/at-step'
 import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
-import { countReport, payOnOrder } from './orders/progress'
-import { countInPlace } from './orders/recount'
+import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
-import { moveOthers } from './recounted-days'
-import { countedElsewhere, countedUnpaid, newAtStep, reportedBefore } from './same-work'
+import { countedElsewhere, countedUnpaid, reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
-import { keepLog, PROCESS_LOGS } from './structure/process-logs'
+import { keepLog } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
-import { isLast, type Named, productOf, type Target, targetOf } from './work-target'
+import { type Named, type Target, targetOf } from './work-target'
 
 export interface Work extends Named {
   qty: number
@@ -90,110 +81,91 @@ export interface BookedWork {
 type Order = Stored<'workOrders'>
 
 export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
-  const { by, dispatch, record, named = [], filedBy = change.session.user } = given
+  const { by, dispatch, record, corrects, filedBy = change.session.user } = given
   const target = await targetOf(change, given)
-  const { order, op, at, name, key, wo = '' } = target
-  const { unit, bad, ...told } = countedAt(at, given, order)
-  const isForAny = by && !dispatch && !given.op && !given.corrects
-  const other = isForAny && (await countedElsewhere(change, target, { ...told, unit }))
+  const { order, chained, op, at, name, key, wo = '' } = target
+  const entered = countedAt(at, given, order)
+  const { unit, bad } = entered
+  const isForAny = by && !dispatch && !given.op && !corrects
+  const other = isForAny && (await countedElsewhere(change, target, entered))
   if (other) return bookWork(change, { ...given, wo: other })
+
   // Work that names its day stays there.
-  if (!given.day)
-    await askIfCorrected(change, [enteredWork({ step: key, wo, worker: by?.id, qty: told.qty })])
-  const entered = { ...given, day: given.day ?? change.entry?.day }
-  const pieces = (told.qty + bad) * piecesIn(unit)
-  const filed = { filedBy, filed: entered.day, unit: measureOf(unit), pieces }
-  const reportDay = await dayOfReport(change, { step: key, worker: by?.id, ...filed })
-  const { day } = reportDay
-  const goesOn = dispatch?.of === 'step' || entered.report !== undefined
-  const same = await reportedBefore(change, target, {
-    ...told,
-    by,
-    unit,
+  const worker = by?.id
+  if (!given.day) await askIfCorrected(change, [enteredWork({ step: key, wo, worker, qty: entered.qty })])
+  const reportDay = await dayOfReport(change, {
+    step: key,
+    worker,
     filedBy,
-    dispatch,
-    goesOn,
-    inputs: named,
+    filed: given.day ?? change.entry?.day,
+    unit: measureOf(unit),
+    pieces: (entered.qty + bad) * piecesIn(unit),
   })
-  const part = same ? Math.max(0, 1 - same.qty / told.qty) : 1
-  // What only this worker has used is drawn, though the pieces count no more.
-  const undrawn = same?.named ?? named
-  if (!part && !undrawn.length) return { log: same!.log, wo, uses: [], consumed: [], named: [], isSame: true }
-  const work = part < 1 ? partOf(entered, part) : entered
-  const entering = countedAt(at, work, order).qty
-  const known = by && (await countedUnpaid(change, target, { qty: entering, unit, corrects: work.corrects }))
-  const room =
-    entered.room === undefined ? Infinity : countedAt(at, { ...entered, qty: entered.room }, order).qty
-  const qty = Math.min(entering, round(room + (known?.qty ?? 0), 6))
-  if (entering && !qty) refuse('前道工序做好的都已报过，没有可报的数量')
+  const { day } = reportDay
+
+  const { earlier, work, named } = await withoutEarlier(change, target, { ...given, filedBy }, entered)
+  if (!work) return { log: earlier!.log, wo, uses: [], consumed: [], named: [], isSame: true }
+  const { qty, known } = await payable(change, target, work, unit)
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const { uses, used } = await takePicked(
-    change,
-    wo,
-    work.inputs ?? needsAt(at, { ...work, qty }),
-    work.corrects?.at,
-  )
-  const atLine = work.inputs
-    ? uses
-    : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
-  const { consumed, line } = await useAtLine(change, wo, { step: name, day }, atLine)
-
+  const { uses, used, consumed, line } = await useMaterial(change, target, { ...work, qty, day })
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
-  const counting = { day, unit, qty, bad, wage: pay.wage, hours, known, corrects: work.corrects }
-  const taken = await countOn(change, target, counting, record)
+  if (order) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage: pay.wage, hours })
+  if (chained) await payOn(change, chained, name, pay.wage, hours)
+  const onOrder = await countOn(change, target, { day, unit, qty, bad, known, corrects }, record)
   // Whoever corrects a report compares the order with what it was before that.
-  if (order && !work.corrects) await tellNext(change, order)
+  if (order && !corrects) await tellNext(change, order)
+
   // A step may count in sheets what leaves production as books.
-  const { product = { qty: piecesIn(unit), unit: measureOf(unit) } } = taken
-  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
-  const { good, finished } = await countInDay(
+  const { product = { qty: piecesIn(unit), unit: measureOf(unit) } } = onOrder
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: worker ?? '' }
+  const onDay = await countInDay(
     change,
     reportDay,
-    { ...taken, bad, unit, product },
+    { ...onOrder, bad, unit, product },
     { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh },
   )
 
-  const rt = at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER)
-  const stepId = at?.step.id ?? 0
-  const whose = { by: by?.name || NOBODY, worker: by?.id || undefined }
-  const until = work.corrects?.at
-  const on = by ? await countOnDispatches(change, { rt, stepId, qty, wo, until, ...whose }, dispatch?.of) : {}
+  const entry = {
+    rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
+    stepId: at?.step.id ?? 0,
+    qty,
+    by: by?.name || NOBODY,
+    worker: worker || undefined,
+  }
+  const counted = { ...entry, wo, until: corrects?.at }
+  const on = by ? await countOnDispatches(change, counted, dispatch?.of) : {}
   const [first] = Object.keys(on)
   const log = await keepLog(
     change,
     {
-      rt,
+      ...entry,
       wo: dispatch?.no ?? record?.no ?? (wo || '—'),
       order: dispatch && (wo || undefined),
-      stepId,
       seq: at?.step.seq ?? op?.seq ?? 1,
       step: name || WHOLE_ORDER,
       ...pay,
-      qty,
       unit,
       out: at && goodOutput(at.step, qty),
       bad,
-      good,
-      finished,
-      apart: taken.apart,
-      known: taken.known,
+      ...onDay,
+      apart: onOrder.apart,
+      known: onOrder.known,
       date: day,
-      ...whose,
       filedBy,
       report: work.report,
       used: Object.keys(used).length ? used : undefined,
       dispatch: dispatch?.no ?? first,
-      at: work.corrects?.at ?? timeText(),
-      road: change.entry?.road ?? work.corrects?.road,
-      counted: taken.counted,
-      told: work.corrects?.told,
-      within: same?.within ?? work.corrects?.within,
+      at: corrects?.at ?? timeText(),
+      road: change.entry?.road ?? corrects?.road,
+      counted: onOrder.counted,
+      told: corrects?.told,
+      within: earlier?.within ?? corrects?.within,
     },
-    work.corrects?.no,
+    corrects?.no,
   )
   // What another record has counted is taken back there.
   if (!record)
@@ -201,8 +173,8 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       ...row,
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
-      pieces: taken.moved,
-      finished: taken.finished,
+      pieces: onOrder.newAtStep,
+      finished: onOrder.finished,
       product,
       hours,
       dispatches: dispatch ? { ...on, [dispatch.no]: qty } : on,
@@ -210,7 +182,47 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       inputs: work.inputs,
       worked: work.hours || undefined,
     })
-  return { log, wo, uses, consumed, named: undrawn, dispatch: first }
+  return { log, wo, uses, consumed, named, dispatch: first }
+}
+
+/** The work without the pieces that others have reported, if anything is left of it, and the material still to be drawn. */
+async function withoutEarlier(
+  change: Booker & { entry?: Entry },
+  target: Target,
+  given: Work & { filedBy: number },
+  { qty, unit }: Pick<ProcessLog, 'qty' | 'unit'>,
+) {
+  const { by, dispatch, filedBy, report, named = [] } = given
+  const goesOn = dispatch?.of === 'step' || report !== undefined
+  const entered = { by, qty, unit, filedBy, dispatch, goesOn, inputs: named }
+  const earlier = await reportedBefore(change, target, entered)
+  if (!earlier) return { work: given, named }
+  // What only this worker has used is drawn, though the pieces count no more.
+  const { named: undrawn = named } = earlier
+  const part = Math.max(0, 1 - earlier.qty / qty)
+  return { earlier, work: part || undrawn.length ? partOf(given, part) : undefined, named: undrawn }
+}
+
+/** How many pieces are paid, and how many of them a report without a worker had counted before. */
+async function payable(change: Booker & { entry?: Entry }, target: Target, work: Work, unit: string) {
+  const { order, at } = target
+  const { by, room, corrects } = work
+  const { qty } = countedAt(at, work, order)
+  const known = by && (await countedUnpaid(change, target, { qty, unit, corrects }))
+  if (room === undefined) return { qty, known }
+  const most = countedAt(at, { ...work, qty: room }, order).qty + (known?.qty ?? 0)
+  if (qty && !most) refuse('前道工序做好的都已报过，没有可报的数量')
+  return { qty: Math.min(qty, round(most, 6)), known }
+}
+
+/** Uses what was picked for the work order, and what the worker has named of the line-side store. */
+async function useMaterial(change: Booker, { at, name, wo = '' }: Target, work: Work & { day: string }) {
+  const { inputs, day, corrects } = work
+  const { uses, used } = await takePicked(change, wo, inputs ?? needsAt(at, work), corrects?.at)
+  const atLine = inputs
+    ? uses
+    : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
+  return { uses, used, ...(await useAtLine(change, wo, { step: name, day }, atLine)) }
 }
 
 /** So much of the material. */
@@ -256,125 +268,6 @@ function countedAt(at: AtStep | undefined, { qty, bad = 0, unit: typed }: Work, 
     at && typed !== undefined ? [qty, bad].map((pieces) => inStepUnit(at, pieces, given)) : []
   if (own === undefined || good === undefined || spoilt === undefined) return { unit: given, qty, bad }
   return { unit: own, qty: good, bad: spoilt }
-}
-
-interface Reported {
-  day: string
-  unit: string
-  qty: number
-  bad: number
-  wage: number
-  hours: number
-  /** How many of these pieces have moved the work order before, and by which report. */
-  known?: { report: ProcessLog; qty: number }
-  /** The mistyped report in whose place it counts. */
-  corrects?: Stored<'procLogs'>
-}
-
-interface Taken {
-  /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
-  moved: number
-  finished: number
-  /** How much of the product one of that unit stands for, where the unit itself says something else. */
-  product?: Amount
-  /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
-  apart?: true
-  counted?: Counted
-  known?: Known
-}
-
-/** Counts on what the work belongs to. */
-async function countOn(
-  change: Booker,
-  target: Target,
-  report: Reported,
-  record: Work['record'],
-): Promise<Taken> {
-  const { order, chained, at, name } = target
-  if (order) return countOnOrder(change, order, target, report)
-  if (chained) await payOn(change, chained, name, report.wage, report.hours)
-  if (record) {
-    const { finished, op } = record
-    return { moved: report.qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
-  }
-  if (!at || !isLast(at)) return { moved: report.qty, finished: 0 }
-  const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
-  return { moved: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
-}
-
-/** What the order still lacks. A piece that is made good after its inspection was counted when it was made. */
-async function unmadeOf(
-  reading: InCompany,
-  { wo_no, qty, unit }: ChainWorkOrder,
-  at: AtStep,
-  counted: string,
-) {
-  const logs = await PROCESS_LOGS.all(reading, { of: wo_no })
-  const made = piecesOf(
-    logs.map((log) => ({ ...log, qty: log.finished })),
-    counted,
-    at,
-  )
-  return Math.max(0, round((inStepUnit(at, qty, unit) ?? Infinity) - made, 6))
-}
-
-/** Never counts above the order's plan. */
-export async function countOnOrder(
-  change: Booker,
-  order: Order,
-  { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, wage, hours, known: heard, corrects }: Reported,
-): Promise<Taken> {
-  const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
-  const fresh = round(qty - (heard?.qty ?? 0), 6)
-  const [good, spoilt, whole] = [inOrder(fresh), inOrder(bad), inReport(order.qty)]
-  const isConverted = good !== undefined && spoilt !== undefined && whole !== undefined
-  const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
-  const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
-  // Where the order has no operation for this step, only its last step moves the order.
-  const isCounted = isConverted && (!heard || fresh) && (op || isAtEnd)
-  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
-  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
-  const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
-  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
-  const product = whole && { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
-  if (corrects && counted && product) {
-    await payOnOrder(change, order.no, { op: counted.op, wage, hours })
-    const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
-    await moveOthers(change, others)
-    const unheard = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
-    return { ...own, moved: own.moved + unheard, product, counted, known }
-  }
-  const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day, wage, hours }
-  const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
-  if (!isCounted) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage, hours })
-  if (!isConverted) return { moved: qty, finished: 0, apart: true }
-  const finished = inReport(done ?? 0)!
-  if (!name) return { moved: finished, finished, product, counted }
-  // A report on the whole order counts for its last operation as well.
-  const logged = logs.filter(
-    (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
-  )
-  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
-  const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
-  const moved = Math.min(qty - (known?.atStep ?? 0), round(plan - piecesOf(newAtStep(logged), unit, at), 6))
-  return { moved: Math.max(0, moved), finished, product, counted, known }
-}
-
-/**
- * Converts a report's pieces to the unit in which an operation of the order is planned, and the order's to the
- * report's.
- */
-function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: string) {
-  // An operation with a larger plan than the order is planned in sheets, as the step counts them.
-  const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
-  if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
-  return {
-    inOrder: (pieces: number) =>
-      at ? inOrderUnit(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
-    inReport: (pieces: number) =>
-      at ? inStepUnit(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
-  }
 }
 
 /** What a step's routing says that this much work has used. */

@@ -13,6 +13,7 @@ import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { inTransit } from './in-transit'
+import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './stock-rows'
 import { MATERIALS } from './materials'
 
@@ -144,36 +145,7 @@ function names(text: string, no: string) {
   return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
 }
 
-/** What a warehouse holds of a material, in the unit of its batches. */
-export interface Shelf {
-  wh: string
-  loc: string
-  qty: number
-}
-
-/**
- * After goods have changed their warehouse, the first of the `held` ones that it can't hold any more lie in the warehouse
- * `to`, or where there is room if nobody knows where they went. Whoever asks moves each part before the next one.
- */
-export function* displaced<Each extends { wh: string; qty: number }>(
-  held: readonly Each[],
-  shelves: readonly Shelf[],
-  to?: string,
-) {
-  const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
-  const fill = (wh: string, qty: number) => room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
-  for (const { wh, qty } of held) if (wh) fill(wh, qty)
-  const open = shelves.filter(({ wh }) => !to || wh === to)
-  for (const each of held)
-    for (const shelf of open) {
-      const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(shelf.wh)!)
-      if (qty <= 0) continue
-      fill(each.wh, -qty)
-      fill(shelf.wh, qty)
-      yield { each, shelf: { ...shelf, qty } }
-    }
-}
-
+/** After goods have changed their warehouse, the first batches that one can't hold any more lie in another. */
 export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
   const held = await batchesOf(change, sku)
   for (const { each, shelf } of displaced(held.slice(), shelves, to))

@@ -6,7 +6,7 @@
 import { round } from '../../api/money'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import { displaced, type Shelf } from './batches'
+import { displaced, type Shelf } from './shelves'
 
 /** The origin of what lay in the stores before anybody noted it. */
 export const BEFORE = '?'

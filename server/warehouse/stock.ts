@@ -11,8 +11,6 @@ import { type InCompany, nextVersion } from '../base/lists'
 import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
-import { notify } from '../messaging/notices'
-import { holdersIn, seeingTo } from '../org/people'
 import {
   batchesOf,
   drawBatches,
@@ -24,18 +22,18 @@ import {
 } from './batches'
 import { askIfCorrected } from './corrected'
 import { addDocument, documentNumber, settleDocument } from './document-log'
-import { tellGoodsLeft } from './goods-left'
-import { inTransit, STOCK_TRANSFERS } from './in-transit'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { freeFor, moveShare } from './shares'
+import { shelvesOf, stored } from './shelves'
 import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { priceOf, takeFirstPrice } from './prices'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
+import { tellGoodsLeft, tellKeepers } from './telling'
 import { noteBought, noteLeft } from './uninvoiced'
 import { noteUnbooked, revalue, type Unbooked } from './values'
-import { KEEPING, keepersAmong, WAREHOUSES } from './warehouses'
+import { WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
 export interface StockLine {
@@ -207,58 +205,21 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
 export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
-  lines
-    .filter(({ qty }) => qty)
-    .map(({ sku, fresh, qty, unit }) => ({
-      as,
-      goods: sku || fresh?.name || '',
-      qty,
-      unit,
-      record: serves?.no,
-    }))
-
-/** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */
-async function tellKeepers(
-  change: Booker,
-  moves: readonly Booked[],
-  { rel, no, undoes }: Pick<Movement, 'rel' | 'no' | 'undoes'>,
-) {
-  const { user, name } = change.session
-  const stores = groupBy(moves, ({ row }) => row!.wh)
-  stores.delete(LINE_STORE)
-  if (!stores.size || !user) return
-  const members = await holdersIn(change)
-  if (seeingTo(members, KEEPING).includes(user)) return
-  for (const [id, own] of stores) {
-    const warehouse = (await WAREHOUSES.get(change, id))!
-    const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
-    const title = undoes ? '↩ 出入库单已撤回' : own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
-    const keepers = keepersAmong(members, warehouse).filter((keeper) => keeper !== user)
-    await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
-  }
-}
+  lines.flatMap(({ sku, fresh, qty, unit }) => {
+    const goods = sku || fresh?.name || ''
+    return qty ? { as, goods, qty, unit, record: serves?.no } : []
+  })
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
 async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {
   const [{ reason, order_no: order }] = moves as [Earlier]
-  const lines = moves.map(({ sku, wh, qty, unit }) => {
+  const lines = moves.map(({ sku, wh, qty, unit }): StockLine => {
     // What lies at the line may have been used by now.
-    return {
-      sku,
-      wh,
-      unit,
-      qty: -qty,
-      batched: 'undone' as const,
-      short: wh === LINE_STORE ? ('takeAll' as const) : undefined,
-    }
+    const short = wh === LINE_STORE ? 'takeAll' : undefined
+    return { sku, wh, unit, qty: -qty, batched: 'undone', short }
   })
   const as = reason as Movement['as']
-  await bookStock({ ...change, entry: undefined }, lines, {
-    as,
-    order,
-    rel: `并入 ${rel}`,
-    told: true,
-  })
+  await bookStock({ ...change, entry: undefined }, lines, { as, order, rel: `并入 ${rel}`, told: true })
 }
 
 /** What goes between the line and a store is in the store's document already. */
@@ -367,29 +328,12 @@ async function noteOrigin(
   return noteArrival(change, { ...goods, origin, batch_no: made })
 }
 
-/** What all stores hold of a code, with what is on its way between them, in the unit of its oldest row. */
-export async function stored(reading: InCompany, rows: readonly StockRow[]) {
-  const [oldest] = rows
-  if (!oldest) return 0
-  let total = await inTransit(reading, oldest)
-  for (const row of rows) if (row.wh !== LINE_STORE) total += await inUnitOfRow(reading, row.qty, row, oldest)
-  return round(total, 6)
-}
-
 /**
  * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
  * transfer that carries them, where it is known.
  */
 export async function goodsFollow(change: InCompany, sku: string, to?: string) {
-  const rows = await rowsOf(change, sku)
-  const shelves = []
-  for (const row of rows)
-    if (row.wh !== LINE_STORE)
-      shelves.push({ wh: row.wh, loc: row.loc, qty: await inUnitOfRow(change, row.qty, row, rows[0]) })
-  // What is on its way lies at its transfer, so that it arrives with its own batches.
-  for (const { no, qty, unit, ...moving } of await STOCK_TRANSFERS.open(change))
-    if (moving.sku === sku)
-      shelves.push({ wh: no, loc: '调拨在途', qty: await inUnitOfRow(change, qty, { sku, unit }, rows[0]) })
+  const shelves = await shelvesOf(change, await rowsOf(change, sku))
   await moveBatches(change, sku, shelves, to)
   await moveOrigins(change, sku, shelves, to)
 }

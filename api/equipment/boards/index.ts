@@ -59,6 +59,8 @@ export const NewMachineDay = Type.Object({
 export interface MachineDay extends Static<typeof NewMachineDay> {
   id: number
   date: string
+  /** The user who entered it; missing in older records. */
+  filedBy?: number
 }
 
 /** The factors and the OEE are percentages. */
@@ -83,7 +85,10 @@ export interface OeeBoard {
   /** Oldest first. */
   trend: { d: string; out: Amount[]; qual: number }[]
   /** Newest first. */
-  manual: Pick<MachineDay, 'id' | 'date' | 'machine' | 'plan_min' | 'down_min' | 'output' | 'unit'>[]
+  manual: Pick<
+    MachineDay,
+    'id' | 'date' | 'machine' | 'plan_min' | 'down_min' | 'output' | 'unit' | 'filedBy'
+  >[]
 }
 
 export interface BoardsApi {

@@ -1,9 +1,17 @@
 import { dayText } from '../../times'
-import type { ProcessLog } from './process-logs'
+
+interface Entered {
+  /** The user who entered it; missing in older records. */
+  filedBy?: number
+  date: string
+  at?: string
+  /** The report that a manager has confirmed. */
+  report?: number
+}
 
 /**
- * Whoever has mistyped a report may take it back by themselves on the same day. Later, and once a manager has confirmed it, a
+ * Whoever has mistyped something may take it back by themselves on the same day. Later, and once a manager has confirmed it, a
  * planner does.
  */
-export const isOwnOfToday = ({ filedBy, report, at }: ProcessLog, user?: number) =>
-  filedBy === user && !report && at?.startsWith(dayText()) === true
+export const isOwnOfToday = ({ filedBy, report, date, at = date }: Entered, user?: number) =>
+  filedBy === user && !report && at.startsWith(dayText())

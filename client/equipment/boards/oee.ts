@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { myUser } from '../../shell/company'
 import { leading } from '../../shell/hints'
 import { made, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
@@ -123,7 +124,7 @@ function downtimeRow(record: OeeBoard['manual'][number], reload: () => unknown) 
     title: machine,
     text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
     end: ifMay(
-      RECORDING,
+      record.filedBy === myUser().id ? RECORDING : { role: 'manager', ...RECORDING },
       takeBack(() => apiPost('/oee/undo', { id }), reload, ` ${machine} ${shortDay(date)} 的停机记录`),
     ),
   })

@@ -93,14 +93,18 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     trend: [{ d: dayText().slice(5), out: pieces(1500) }],
     manual: [{ machine: '#2' }],
   })
-  // Forty minutes were typed as 400. A colleague notices, and takes them back.
+  // Forty minutes were typed as 400. A leader notices, and takes them back.
   const before = (await get('/oee/board?days=14')).total
   await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 400, output: 0, good: 0 })
   const [stop] = (await get('/oee/board?days=14')).manual
   expect(stop).toMatchObject({ down_min: 400 })
-  const leader = await app.signIn('manager', OTHER_COMPANY)
-  const undo = () => app.call('POST /oee/undo', { token: leader, body: { id: stop.id } })
-  expect([(await undo()).ok, (await undo()).msg]).toEqual([true, '停机记录不存在，可能已撤回'])
+  const [worker, leader] = [
+    await app.signIn('staff', OTHER_COMPANY),
+    await app.signIn('manager', OTHER_COMPANY),
+  ]
+  const undo = (token: string) => app.call('POST /oee/undo', { token, body: { id: stop.id } })
+  expect((await undo(worker)).status).toBe(403)
+  expect([(await undo(leader)).ok, (await undo(leader)).msg]).toEqual([true, '停机记录不存在，可能已撤回'])
   expect((await get('/oee/board?days=14')).total).toEqual(before)
 
   await post('/fac/energy', { price: 0.8 })

@@ -12,7 +12,7 @@ import { dayText } from '../../../api/times'
 import { goodAmong, measureOf, piecesIn, together, type Tried } from '../../../api/warehouse/units'
 import { ById } from '../../../api/schemas'
 import { declared } from '../../base/edits'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -39,7 +39,13 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])
-      await MACHINE_DAYS.put(change, { ...entered, id: newId(), date: dayOf(change), machine })
+      await MACHINE_DAYS.put(change, {
+        ...entered,
+        id: newId(),
+        date: dayOf(change),
+        machine,
+        filedBy: change.session.user,
+      })
       await audit(change, '设备停机录入', `${machine} 停机 ${down_min} 分钟`)
       return null
     },
@@ -49,8 +55,9 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
     right: edit,
     body: ById,
     async run(change) {
-      const { id, machine, down_min, date } =
+      const { id, machine, down_min, date, filedBy } =
         (await MACHINE_DAYS.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
+      if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
       const what = `${machine} 停机 ${down_min} 分钟`
       await noteMistake(change, stopped(machine, down_min), { day: date, told: `停机记录（${what}）已撤回` })

@@ -2,14 +2,16 @@
  * Reported pieces count on their worker's open dispatches at that step, whichever screen they came from. So a dispatch
  * never shows paid work as still to do, and nobody is led to report or pay it again.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, takenInTurn } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
+import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
@@ -20,64 +22,83 @@ type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'
   until?: string
 }
 
-/** Counts on all dispatches but those of the kind that the caller moves itself. Answers how much on which. */
-export async function countOnDispatches(change: InCompany, log: Counted, moved?: 'line' | 'step') {
-  const [isTheirs, orders, lines] = await Promise.all([
-    isWorker(change, { id: log.worker ?? '', name: log.by }),
-    moved === 'step' ? [] : STEP_DISPATCHES.open(change),
-    moved === 'line' ? [] : LINES.all(change),
-  ])
-  const ofStep = await countOnSteps(change, log, isTheirs, orders)
-  const ofLine = await countOnLine(change, log, isTheirs, lines)
-  return { ...ofStep, ...ofLine }
+/**
+ * Counts on the worker's own dispatches, and on what was dispatched to their line. `on` is the kind of the one on which the report
+ * was made, which the caller moves itself. Answers how much on which.
+ */
+export async function countOnDispatches(change: InCompany, log: Counted, on?: 'line' | 'step') {
+  const isTheirs = await isWorker(change, { id: log.worker ?? '', name: log.by })
+  const own = (await STEP_DISPATCHES.open(change)).filter(
+    ({ rt, stepId, members, ...order }) =>
+      rt === log.rt && stepId === log.stepId && members.some(isTheirs) && !isOther(order, log),
+  )
+  const atLine = await atLineOf(change, log, isTheirs)
+  const areApart = atLine && (await needsBoth(change, log, own, atLine))
+  const counted = on === 'step' || (on && areApart) ? {} : await countOnSteps(change, own, log.qty)
+  const left = areApart ? round(log.qty - sum(Object.values(counted)), 6) : log.qty
+  if (!atLine || on === 'line' || (on && areApart) || left <= 0) return counted
+  await advance(change, atLine.dispatch, atLine.step, left)
+  return { ...counted, [atLine.dispatch.no]: left }
 }
 
 /** How many of a line's newest dispatches are looked through for the work order's. */
 const LATELY = 20
 
-type Theirs = Awaited<ReturnType<typeof isWorker>>
-
 /** Whether a dispatch was handed out for another work order than the one whose pieces are reported. */
 const isOther = ({ wo, date, at = date }: Pick<StepDispatch, 'wo' | 'date' | 'at'>, log: Counted) =>
   Boolean(wo && log.wo && wo !== log.wo) || (log.until !== undefined && at > log.until)
 
-/** Fills the worker's oldest step dispatches first, and those of the pieces' own work order before the others. */
-async function countOnSteps(change: InCompany, log: Counted, isTheirs: Theirs, orders: StepDispatch[]) {
-  const fitting = orders.filter(
-    (order) =>
-      order.rt === log.rt &&
-      order.stepId === log.stepId &&
-      order.members.some(isTheirs) &&
-      !isOther(order, log),
+/** Fills the oldest dispatches first, and those of the pieces' own work order before the others. */
+async function countOnSteps(change: InCompany, orders: StepDispatch[], qty: number) {
+  const inTurn = orders.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))
+  const counted = takenInTurn(
+    qty,
+    inTurn.map((order) => order.qty - order.reported),
   )
-  let left = log.qty
   const on: Record<string, number> = {}
-  for (const order of fitting.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))) {
-    const counted = Math.min(left, round(order.qty - order.reported, 6))
-    if (counted <= 0) continue
-    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted, 6) })
-    left = round(left - counted, 6)
-    on[order.no] = counted
+  for (const [at, order] of inTurn.entries()) {
+    if (!counted[at]) continue
+    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted[at], 6) })
+    on[order.no] = counted[at]
   }
   return on
 }
 
-/** Counts on what was dispatched to the worker's line for the pieces' work order, or else on what the line is making now. */
-async function countOnLine(change: InCompany, log: Counted, isTheirs: Theirs, lines: Line[]) {
-  for (const { id, cur, members } of lines) {
+interface AtLine {
+  dispatch: LineDispatch
+  step: LineDispatch['steps'][number]
+}
+
+/** What was dispatched to the worker's line for the pieces' work order, or else what the line is making now. */
+async function atLineOf(
+  reading: InCompany,
+  log: Counted,
+  isTheirs: Awaited<ReturnType<typeof isWorker>>,
+): Promise<AtLine | undefined> {
+  for (const { id, cur, members } of await LINES.all(reading)) {
     if (!members.some(isTheirs)) continue
-    const open = (await LINE_DISPATCHES.all(change, { of: id, newest: LATELY })).filter(
-      ({ st, rt, members }) => LINE_DISPATCH_STATES[st].open && rt === log.rt && members.some(isTheirs),
+    const open = (await LINE_DISPATCHES.all(reading, { of: id, newest: LATELY })).filter(
+      ({ st, rt, members, ...each }) =>
+        LINE_DISPATCH_STATES[st].open && rt === log.rt && members.some(isTheirs) && !isOther(each, log),
     )
-    const dispatch =
-      open.find((each) => each.wo && each.wo === log.wo && !isOther(each, log)) ??
-      open.find((each) => each.no === cur?.dp && !isOther(each, log))
+    const dispatch = open.find(({ wo }) => wo && wo === log.wo) ?? open.find(({ no }) => no === cur?.dp)
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
-    if (!dispatch || !step) continue
-    await advance(change, dispatch, step, log.qty)
-    return { [dispatch.no]: log.qty }
+    if (dispatch && step) return { dispatch, step }
   }
-  return {}
+  return undefined
+}
+
+/** Whether the work order needs what was dispatched to the worker and to their line: then they are different pieces. */
+async function needsBoth(
+  reading: InCompany,
+  { wo }: Counted,
+  own: readonly StepDispatch[],
+  { dispatch, step }: AtLine,
+) {
+  const order = wo && dispatch.wo === wo ? await WORKORDERS.get(reading, wo) : undefined
+  const planned = order && inUnit(order.qty, order.unit, dispatch.unit)
+  const given = sum(own, (each) => (each.wo === wo ? each.qty : 0))
+  return Boolean(planned && given && given + step.plan <= (planned * step.plan) / dispatch.qty)
 }
 
 /** Takes a mistyped report off the dispatches on which it has counted. What is missing there now is open again. */

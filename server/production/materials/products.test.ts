@@ -114,7 +114,8 @@ test('a table is put together from legs that were made at the line, whatever the
   expect(await get('/mat/cost-cards')).toMatchObject([{ semi: [{ name: '桌腿' }], aux: [] }])
 
   // Both were mistyped. The legs stay while a table stands on them.
-  const undoOutput = () => post('/lineside/output/undo', { no: output.no })
+  const undoOutput = (role?: 'staff') => post('/lineside/output/undo', { no: output.no }, role)
+  await expect(undoOutput('staff')).rejects.toThrow('需要')
   await expect(undoOutput()).rejects.toThrow('桌腿 只剩 4 条')
   await post('/asm/undo', { id: assembly.id })
   await undoOutput()

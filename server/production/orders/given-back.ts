@@ -20,7 +20,7 @@ import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
-import { PICKS, WORKORDERS } from './records'
+import { PICKS } from './records'
 
 /** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
@@ -77,9 +77,8 @@ whoHasGoods({
       const order = await eitherWorkOrder(reading, no)
       if (qty <= 0 || !order) continue
       const isNamed = named.some((each) => each.no === no) || undefined
-      const whose = (await WORKORDERS.get(reading, no))?.prod ?? (await chainedOf(reading, no))!.product_name
       const at = last.get(no) ?? ''
-      found.push({ no, order: order.order ?? '', whose, way: '退料', qty, unit, at, named: isNamed })
+      found.push({ no, order: order.order, whose: order.prod, way: '退料', qty, unit, at, named: isNamed })
     }
     return found
   },
@@ -127,14 +126,9 @@ async function takenOffLine({ sql, session }: InCompany, no: string, sku: string
     select kind, wh, qty, rel from stock_docs
     where company = ${session.company} and sku = ${sku} and replace(rel, ${no}, '') <> rel
       and ((kind = '出库' and wh = ${LINE_STORE}) or (kind = '入库' and undo = 'hand'))`
-  const own = papers.filter(({ rel }) => numbersIn(rel).some((number) => number === no))
-  return Math.max(
-    0,
-    round(
-      sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty)),
-      6,
-    ),
-  )
+  const own = papers.filter(({ rel }) => numbersIn(rel).includes(no))
+  const left = sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty))
+  return Math.max(0, left)
 }
 
 onGivenBack((change, no, goods) =>

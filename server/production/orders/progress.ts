@@ -89,9 +89,6 @@ export interface WorkReport {
   bad_qty?: number
   /** The day of the work; today without it. */
   wd?: string
-  /** What it has earned its worker, and in how many hours. */
-  wage?: number
-  hours?: number
 }
 
 /**
@@ -99,7 +96,7 @@ export interface WorkReport {
  * screens show one progress. Answers how many pieces it has finished, and nothing when the operation is gone.
  */
 export async function countReport(change: Booker, report: WorkReport) {
-  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText(), wage = 0, hours = 0 } = report
+  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText() } = report
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
@@ -109,8 +106,6 @@ export async function countReport(change: Booker, report: WorkReport) {
     ...started(reported(workOrder, op, good_qty, bad_qty)),
     reported: { ...workOrder.reported, [month]: pieces },
     last: wd,
-    wages: addedTo(workOrder.wages, op_id, wage),
-    hours: addedTo(workOrder.hours, op_id, hours),
   })
   return exact(now.done - workOrder.done)
 }

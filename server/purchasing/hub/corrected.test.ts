@@ -206,9 +206,9 @@ test('its invoice takes the money along where the first order was ended, and bac
   keep(month, { 1123: -1000, 2202: 1000 })
   await pay(no, 0)
   await books.expectAlike()
-  // Whoever has swapped two invoices reads which one to take.
-  await post('/pur/pay/withdraw', { no: given.no })
+  // The second one's own goods have another invoice. Whoever takes the wrong one reads which it is.
   await receive(second, 10)
+  expect(await payment(given.no)).toMatchObject({ amt: 0 })
   await expect(request(second, '70000001', 200)).rejects.toThrow(`本单用 ${third} 的那张发票`)
 })
 

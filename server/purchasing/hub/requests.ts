@@ -61,7 +61,9 @@ export async function followReceipts(change: Acting, file: OrderFile): Promise<O
   const news = []
   for (const payment of file.payments.toReversed()) {
     const { no, asked = payment.amt } = payment
-    const amt = isPaid(payment) ? payment.amt : Math.max(0, Math.min(asked, left))
+    const amt = isPaid(payment)
+      ? payment.amt
+      : Math.max(0, Math.min(asked, left, await invoicedFor(change, payment)))
     if (!isPaid(payment)) left = round(left - amt)
     if (amt === payment.amt) {
       payments.unshift(payment)
@@ -80,6 +82,13 @@ export async function followReceipts(change: Acting, file: OrderFile): Promise<O
   if (news.length)
     await tellBuyersAndPayers(change, '💳 付款单已按验收更正', `${po} ${sup} · ${news.join('；')}`, po)
   return { ...file, payments }
+}
+
+/** Its invoice may pay for another order's goods by now. */
+async function invoicedFor(reading: InCompany, payment: Payment) {
+  const all = await paymentsTo(reading, payment.supId)
+  const without = all.map((each) => (each.no === payment.no ? { ...each, amt: 0 } : each))
+  return invoiceLeft(without, payment.invoice.no)[1]
 }
 
 /** It was paid ahead for the same order, or by the same invoice for goods that never came. */

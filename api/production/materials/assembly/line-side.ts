@@ -51,6 +51,8 @@ export interface Assembly {
   toWh: string
   date: string
   by: string
+  /** The user who entered it; missing in older ones. */
+  filedBy?: number
   st: AssemblyState
   at: string
   /** Every material, with the warehouse that it left. A simple assembly has none. */
@@ -70,6 +72,7 @@ export interface LedgerRow extends Goods {
   note: string
   /** The key of the assembly that has used it. */
   assembly?: number
+  filedBy?: number
 }
 
 export const NewOutput = Adding(

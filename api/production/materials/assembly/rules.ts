@@ -149,15 +149,15 @@ export function semiLedger(
   outputs: readonly Stored<'semiLogs'>[],
   assemblies: readonly Stored<'assemblies'>[],
 ): LedgerRow[] {
-  const inflows = outputs.map(({ date, no, sku, name, qty, unit, note, by }): LedgerRow => {
-    return { date, type: 'in', no, sku, name, qty, unit, note: `${note || '半成品产出'} · ${by}` }
+  const inflows = outputs.map(({ date, no, sku, name, qty, unit, note, by, filedBy }): LedgerRow => {
+    return { date, type: 'in', no, sku, name, qty, unit, note: `${note || '半成品产出'} · ${by}`, filedBy }
   })
   const outflows = assemblies.flatMap((assembly) =>
     outflowsOf(assembly).map(({ sku, name, qty, unit }): LedgerRow => {
-      const { id, date, no, fg, st } = assembly
+      const { id, date, no, fg, st, filedBy } = assembly
       const note = `组装消耗 → ${fg.name}`
       const made = ASSEMBLY_STATES[st].made ? id : undefined
-      return { date, type: 'out', no, sku, name, qty: -qty, unit, note, assembly: made }
+      return { date, type: 'out', no, sku, name, qty: -qty, unit, note, assembly: made, filedBy }
     }),
   )
   return [...inflows, ...outflows].toSorted((a, b) => b.date.localeCompare(a.date))

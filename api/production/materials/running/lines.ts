@@ -32,6 +32,8 @@ export interface Downtime {
   to: string
   min: number
   by: string
+  /** The user who entered it; missing in older ones. */
+  filedBy?: number
   note: string
 }
 

@@ -30,6 +30,7 @@ import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { lowCodes, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
+import { mayTakeBack } from '../../mistyped'
 import { ROUTINGS } from '../../structure/records'
 import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
 import { seenOf } from '../../../kit/edits'
@@ -113,11 +114,15 @@ function outputTable(outputs: SemiOutput[]) {
   )
 }
 
-const undoOutput = ({ no }: { no: string }) =>
-  takeBack(() => apiPost('/lineside/output/undo', { no }), redraw, `半成品产出 ${no}`)
+type Entered = Parameters<typeof mayTakeBack>[0] & { no: string }
 
-const undoAssembly = ({ id, no }: { id: number; no: string }) =>
-  takeBack(() => apiPost('/asm/undo', { id }), redraw, `成品组装 ${no}`)
+const undoOutput = ({ no, ...entered }: Entered) =>
+  mayTakeBack(entered)
+    ? takeBack(() => apiPost('/lineside/output/undo', { no }), redraw, `半成品产出 ${no}`)
+    : nothing
+
+const undoAssembly = ({ id, no, ...entered }: Entered & { id: number }) =>
+  mayTakeBack(entered) ? takeBack(() => apiPost('/asm/undo', { id }), redraw, `成品组装 ${no}`) : nothing
 
 function assemblyTable(assemblies: Stored<'assemblies'>[]) {
   return table(
@@ -279,8 +284,8 @@ export async function vSemiLedger() {
             ['说明', ({ note }) => note],
             may('mes.edit') && [
               '操作',
-              ({ type, no, assembly: id }) =>
-                type === 'in' ? undoOutput({ no }) : id ? undoAssembly({ id, no }) : nothing,
+              ({ assembly: id, ...moved }) =>
+                moved.type === 'in' ? undoOutput(moved) : id ? undoAssembly({ ...moved, id }) : nothing,
               'acts',
             ],
           ],

@@ -1,6 +1,7 @@
 /** One step with its state and downtime, and the downtime of all lines. */
 import { html, nothing } from 'lit-html'
 import { percent, round, sum } from '../../../../api/money'
+import { PLANNING } from '../../../../api/production/duties'
 import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production/materials/running/rules'
 import type { Stored } from '../../../../api/lists'
 import { actions, button } from '../../../kit/buttons'
@@ -9,6 +10,7 @@ import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, empty, facts, notes, page } from '../../../kit/page'
 import { type Column, table } from '../../../kit/table'
+import { myUser } from '../../../shell/company'
 import { asStored } from '../../../shell/demo-words'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
@@ -34,8 +36,14 @@ const columns = (): (Column<Stored<'downtime'>> | false)[] => [
   ['说明', ({ note }) => note],
   may('mes.edit') && [
     '操作',
-    ({ id, reason, min }) =>
-      takeBack(() => apiPost('/mat/downtime/undo', { id }), redraw, ` ${reason} ${min} 分钟的停机记录`),
+    (stop) =>
+      may(PLANNING) || stop.filedBy === myUser().id
+        ? takeBack(
+            () => apiPost('/mat/downtime/undo', { id: stop.id }),
+            redraw,
+            ` ${stop.reason} ${stop.min} 分钟的停机记录`,
+          )
+        : nothing,
     'acts',
   ],
 ]

@@ -17,12 +17,14 @@ import {
   NewOutput,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
+import { PLANNING } from '../../../../api/production/duties'
+import { isOwnOfToday } from '../../../../api/production/structure/log-rules'
 import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { ById, ByNumber } from '../../../../api/schemas'
 import { dayText } from '../../../../api/times'
 import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../../api/warehouse/rules'
 import { together } from '../../../../api/warehouse/units'
-import { type Endpoints, refuse } from '../../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { newId } from '../../../base/ids'
 import { limitOf } from '../../../base/input'
@@ -241,6 +243,7 @@ export const lineSide: Endpoints<LineSideApi> = {
     body: ByNumber,
     async run(change) {
       const output = (await SEMI_OUTPUTS.get(change, change.body.no)) ?? refuse('产出记录不存在，可能已撤回')
+      if (!isOwnOfToday(output, change.session.user)) demand(change.session, PLANNING)
       const { no, sku, name, qty, unit, date, at = date } = output
       const goods = { id: 0, no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit, cost: 0 } as const
       const paper = { ...goods, rel: madeText(name), at, st: '', vid: '', undo: '' }
@@ -257,7 +260,9 @@ export const lineSide: Endpoints<LineSideApi> = {
     right: edit,
     body: ById,
     async run(change) {
-      const { id, no, date, fg } = await assemblyOf(change, change.body.id)
+      const assembly = await assemblyOf(change, change.body.id)
+      if (!isOwnOfToday(assembly, change.session.user)) demand(change.session, PLANNING)
+      const { id, no, date, fg } = assembly
       const papers = await papersOf(change, `assembled ${id}`, date)
       if (!papers) return refuse(`${no} 登记较早，不能撤回\n数量有误的，请按差额补一张入库单或出库单`)
       const own = { ...change, entry: undefined }
@@ -305,7 +310,15 @@ async function newAssembly(change: Acting, toWh: string) {
   const no = monthly('ASM')(
     await nextCount(change, 'assemblies', async () => (await ASSEMBLIES.count(change)) + 1),
   )
-  return { id: newId(), no, wo: '—', toWh, by: change.session.name, st: '已入库' as const }
+  return {
+    id: newId(),
+    no,
+    wo: '—',
+    toWh,
+    by: change.session.name,
+    filedBy: change.session.user,
+    st: '已入库' as const,
+  }
 }
 
 /** The line-side row of a good that was typed in. A new good gets a row, and a place in the register of costs. */

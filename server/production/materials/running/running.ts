@@ -15,10 +15,11 @@ import {
   NewState,
   type RunningApi,
 } from '../../../../api/production/materials/running/lines'
+import { PLANNING } from '../../../../api/production/duties'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { ById } from '../../../../api/schemas'
 import { dayText, timeText } from '../../../../api/times'
-import { type Endpoints, refuse } from '../../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
@@ -109,6 +110,7 @@ export const running: Endpoints<RunningApi> = {
         to,
         min,
         by: change.session.name,
+        filedBy: change.session.user,
         note,
       })
       if (min) await setState(change, line.id, step, '异常')
@@ -123,6 +125,7 @@ export const running: Endpoints<RunningApi> = {
     async run(change) {
       const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
       const { id, date, line, step, reason, min } = record
+      if (record.filedBy !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)
       const what = `${line} ${step} ${reason} ${min}分钟`
       await noteMistake(change, stopped(record), { day: date, told: `停机记录（${what}）已撤回` })
