@@ -64,6 +64,13 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
   return balances
 }
 
+/** What a month has debited and credited to a subject. */
+export async function movedIn({ sql, session }: InCompany, period: string, code: SubjectCode) {
+  const [moved] = await sql<Pick<Balance, 'debit' | 'credit'>>`select debit, credit from fin_totals
+    where company = ${session.company} and period = ${period} and code = ${code}`
+  return moved ?? { debit: 0, credit: 0 }
+}
+
 /** The month in which the books begin: that of the opening balances, else of the first voucher. */
 export async function firstMonth(reading: InCompany) {
   const { sql, session } = reading

@@ -65,13 +65,13 @@ async function leftToCarry(reading: InCompany, code: keyof typeof NAMES): Promis
 /** What each day has charged to the account for no order, and taken off it. */
 async function chargedDays({ sql, session: { company } }: InCompany, code: keyof typeof NAMES) {
   const days = await sql<{ day: string; debit: number; credit: number }>`
-    select vdate as day, sum(debit) as debit, sum(credit) as credit from fin_lines as line
-      join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-      where line.company = ${company} and code = ${code} and (code = ${OVERHEAD} or memo = '')
-        and line.period in (select period from fin_totals where company = ${company} and code = ${code})
-      group by vdate
-    union all select period, debit, credit from fin_openings
-      where company = ${company} and code = ${code} and code = ${OVERHEAD}
-    order by day`
+    select day, sum(debit) as debit, sum(credit) as credit from (
+      select vdate as day, debit, credit from fin_lines as line
+        join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+        where line.company = ${company} and code = ${code} and (code = ${OVERHEAD} or memo = '')
+          and line.period in (select period from fin_totals where company = ${company} and code = ${code})
+      union all select period, debit, credit from fin_openings
+        where company = ${company} and code = ${code} and code = ${OVERHEAD}) as charged
+    group by day order by day`
   return days.map(({ day, debit, credit }) => ({ day, debit: Number(debit), credit: Number(credit) }))
 }

@@ -23,7 +23,7 @@ import { tollSales } from '../../commerce/toll-bills'
 import { waitingCountsOf } from '../../warehouse/counts'
 import { awaitedCents } from '../../warehouse/uninvoiced'
 import { everHeld, settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
-import { balancesOf, openedIn } from './balances'
+import { balancesOf, movedIn, openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'
 
@@ -126,15 +126,14 @@ async function soldCost(reading: InCompany, isSettled: boolean, isKept: boolean)
   const period = thisMonth()
   // Where the stock is kept and settled, sales without a cost were no goods but services.
   for (const month of isSettled && isKept ? [] : [...closableMonths(), period]) {
-    const balances = await balancesOf(reading, month)
-    const sold = balances.get('6001')!.credit
+    const [sales, cost] = [await movedIn(reading, month, '6001'), await movedIn(reading, month, '6401')]
     // Tax that was taken off an invoice by hand may have left the cost below 0.
-    if (sold <= 0 || balances.get('6401')!.debit > 0 || sold <= (await tollSales(reading, month))) continue
+    if (sales.credit <= 0 || cost.debit > 0 || sales.credit <= (await tollSales(reading, month))) continue
     const cure = isSettled ? { period: month } : ({ action: 'stockGap', actionName: '补凭证' } as const)
     return ['missing', `${month} 有收入而没有结转成本，利润偏高`, cure]
   }
-  const isSold = (await balancesOf(reading, period)).get('6001')!.credit
-  return isSold ? ['ok', `${period} 已结转销售成本`] : ['na', `${period} 还没有销售收入`]
+  const { credit } = await movedIn(reading, period, '6001')
+  return credit ? ['ok', `${period} 已结转销售成本`] : ['na', `${period} 还没有销售收入`]
 }
 
 async function stockGap(reading: InCompany): Promise<StockGap> {
@@ -198,16 +197,16 @@ const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => (cause === 'hand' ? 
  */
 async function bookedByHand({ sql, session: { company } }: InCompany, since = '9') {
   const rows = await sql<{ month: string; code: string; received: number; cents: number }>`
-    select line.period as month, code, case when code = ${PAYABLE} and credit >= debit then 1 else 0 end as received,
+    select period as month, code, case when code = ${PAYABLE} and credit >= debit then 1 else 0 end as received,
       sum(credit - debit) as cents
-    from fin_vouchers as voucher join fin_lines as line
-      on line.company = voucher.company and line.voucher = voucher.id
-    where voucher.company = ${company} and voucher.period >= ${since} and source = 'manual' and voucher.id > (
-        select coalesce(max(id), 0) from (
-          select settlement as id from stock_settled where company = ${company}
-          union all select id from fin_vouchers
-            where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'}) as settled)
-      and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE})
+    from fin_lines as line
+    where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}, ${TAX_PAYABLE})
+      and voucher in (
+        select id from fin_vouchers where company = ${company} and period >= ${since} and source = 'manual' and id > (
+          select coalesce(max(id), 0) from (
+            select settlement as id from stock_settled where company = ${company}
+            union all select id from fin_vouchers
+              where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'}) as settled))
       and exists (select 1 from fin_lines as goods where goods.company = line.company
         and goods.voucher = line.voucher and goods.code in (${MATERIAL}, ${GOODS}))
     group by 1, 2, 3 order by 1, 3`

@@ -11,7 +11,7 @@ import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { balancesOf } from '../../finance/ledger/balances'
+import { movedIn } from '../../finance/ledger/balances'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
@@ -143,7 +143,7 @@ export async function payrollMonths(reading: InCompany) {
 export const wagesCheck: Check = async (reading) => {
   let booked = ''
   for (const month of closableMonths()) {
-    if ((await balancesOf(reading, month)).get(WAGES_OWED)!.credit > 0) {
+    if ((await movedIn(reading, month, WAGES_OWED)).credit > 0) {
       booked = month
       continue
     }

@@ -53,8 +53,9 @@ export const pickTables = [
 ]
 
 const PAGE = 50
-/** What `is_waiting` holds of a request that the storekeeper didn't issue. An issued one has 0. */
-const TURNED_DOWN = -1
+/** What `is_waiting` holds of a request: 0 once it is issued, and -1 where the storekeeper has turned it down. */
+const waits = ({ st }: Pick<PickRequest, 'st'>) =>
+  PICK_STATES[st].waiting ? 1 : PICK_STATES[st].refused ? -1 : 0
 
 /** The warehouse issues what the floor has asked for. */
 const ISSUING = { module: 'wms', edit: true } as const
@@ -101,13 +102,13 @@ export const picks: Endpoints<PicksApi> = {
     right: ISSUING,
     body: Issue,
     async run(change) {
-      const { sql, session, body } = change
-      const request = await waitingRequest(change, body.no)
+      const { given, wh } = change.body
+      const request = await waitingRequest(change, change.body.no)
       const { no, code, rt, step, worker, by, wo } = request
-      const { items, rest } = parted(request.items, body.given)
+      const { items, rest } = parted(request.items, given)
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
       const pick = workOrder && (await countPick(change, workOrder.no, { items: items.map(pickedItem), by }))
-      const { vno = '' } = await bookStock(change, await linesToIssue(change, items, body.wh), {
+      const { vno = '' } = await bookStock(change, await linesToIssue(change, items, wh), {
         as: 'issue',
         no,
         by,
@@ -116,9 +117,7 @@ export const picks: Endpoints<PicksApi> = {
         serves: { ...(workOrder ? { kind: 'work', no: workOrder.no } : { kind: 'request', no }), ends: true },
         undo: `request ${no}`,
       })
-      const issued: PickRequest = { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no }
-      await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
-        where company = ${session.company} and no = ${no}`
+      await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayOf(change), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
@@ -136,22 +135,14 @@ export const picks: Endpoints<PicksApi> = {
     right: ISSUING,
     body: PickRefusal,
     async run(change) {
-      const { sql, session, body } = change
-      const request = await waitingRequest(change, body.no)
+      const { why } = change.body
+      const request = await waitingRequest(change, change.body.no)
       const { no, code, step, worker, by } = request
-      const refused: PickRequest = { ...request, st: '已退回' }
-      await sql`update pick_requests set is_waiting = ${TURNED_DOWN}, data = ${JSON.stringify(refused)}
-        where company = ${session.company} and no = ${no}`
+      await keepRequest(change, { ...request, st: '已退回' })
       await settleNoticesOf(change, '领料', no)
-      await notify(
-        change,
-        userOf({ id: worker, name: by }) ?? [],
-        '❌ 领料被退回',
-        `${no} · ${step}：${body.why}`,
-        '领料结果',
-        `${no} ${code}`,
-      )
-      await audit(change, '退回领料', `${no} ${step} ${by} ${body.why}`)
+      const [user, text] = [userOf({ id: worker, name: by }) ?? [], `${no} · ${step}：${why}`]
+      await notify(change, user, '❌ 领料被退回', text, '领料结果', `${no} ${code}`)
+      await audit(change, '退回领料', `${no} ${step} ${by} ${why}`)
       return null
     },
   },
@@ -196,10 +187,7 @@ export const picks: Endpoints<PicksApi> = {
 }
 
 onUndo('request', async (change, no, papers) => {
-  const { sql, session } = change
-  const [row] =
-    await sql<Stored>`select data from pick_requests where company = ${session.company} and no = ${no}`
-  const { pick, issuedAt: _, ...request } = requestOf(row ?? refuse('领料单不存在'))
+  const { pick, issuedAt: _, ...request } = await requestNamed(change, no)
   const { code, worker, by, step, items } = request
   if (pick) await undoPick(change, pick, papers)
   else {
@@ -213,16 +201,23 @@ onUndo('request', async (change, no, papers) => {
   }
   await PICK_LOGS.remove(change, no)
   // It waits again: the store issues it anew, or turns it down.
-  await sql`update pick_requests set is_waiting = 1, data = ${JSON.stringify({ ...request, st: '待发料' })}
-    where company = ${session.company} and no = ${no}`
+  await keepRequest(change, { ...request, st: '待发料' })
   const user = userOf({ id: worker, name: by }) ?? []
   await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料结果', `${no} ${request.code}`)
 })
 
-async function waitingRequest({ sql, session }: InCompany, no: string) {
+async function requestNamed({ sql, session }: InCompany, no: string) {
   const [stored] = await sql<Stored>`
     select data from pick_requests where company = ${session.company} and no = ${no}`
-  const request = requestOf(stored ?? refuse('领料单不存在'))
+  return requestOf(stored ?? refuse('领料单不存在'))
+}
+
+const keepRequest = ({ sql, session }: InCompany, request: PickRequest) =>
+  sql`update pick_requests set is_waiting = ${waits(request)}, data = ${JSON.stringify(request)}
+    where company = ${session.company} and no = ${request.no}`
+
+async function waitingRequest(reading: InCompany, no: string) {
+  const request = await requestNamed(reading, no)
   return PICK_STATES[request.st].waiting ? request : refuse(`领料单 ${no} ${request.st}，不能重复发料`)
 }
 
@@ -254,7 +249,7 @@ export async function addPickRequest(change: InCompany, draft: Omit<PickRequest,
   const { sql, session } = change
   const request = { ...draft, id: newId(), no: floorNumber('PL')(await nextCount(change, 'pickRequests')) }
   await sql`insert into pick_requests (company, id, no, code, worker, is_waiting, data)
-    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${PICK_STATES[draft.st].waiting ?? false},
+    values (${session.company}, ${request.id}, ${request.no}, ${draft.code}, ${draft.worker}, ${waits(draft)},
       ${JSON.stringify(request)})`
   await countAsked(change, draft.items)
   return request

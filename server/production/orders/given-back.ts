@@ -21,7 +21,7 @@ import { returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
-import { PICKS, WORKORDERS } from './records'
+import { PICKS } from './records'
 
 /** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
@@ -78,9 +78,8 @@ whoHasGoods({
       const order = await eitherWorkOrder(reading, no)
       if (qty <= 0 || !order) continue
       const isNamed = named.some((each) => each.no === no) || undefined
-      const whose = (await WORKORDERS.get(reading, no))?.prod ?? (await chainedOf(reading, no))!.product_name
       const at = last.get(no) ?? ''
-      found.push({ no, order: order.order ?? '', whose, way: '退料', qty, unit, at, named: isNamed })
+      found.push({ no, order: order.order, whose: order.prod, way: '退料', qty, unit, at, named: isNamed })
     }
     return found
   },

@@ -3,13 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
-import {
-  ChainIssue,
-  type ChainWorkApi,
-  type ChainWorkOrder,
-  Finish,
-  type WorkOrderSummary,
-} from '../../../api/sales/orders/chain'
+import { ChainIssue, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
 import { PLANNING } from '../../../api/production/duties'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
@@ -26,7 +20,7 @@ import { notifyThoseWho } from '../../messaging/notices'
 import { refuseIfGivenBack } from '../../production/orders/given-back'
 import { issueFor, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
-import { countRunning, plannedWork } from '../../production/orders/running'
+import { countRunning, openWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
@@ -39,7 +33,7 @@ import { matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
-import { CHAIN_WORK, newestAndOpen } from './records'
+import { CHAIN_WORK, newestAndOpen, workSummary } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
@@ -70,8 +64,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/board': {
     right: SEES_CHAIN_WORK,
     async run(reading) {
-      const open = [...(await CHAIN_WORK.open(reading)).map(workSummary), ...(await plannedWork(reading))]
-      const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
+      const byLine = groupBy(await openWork(reading), ({ line_name }) => line_name || '未排产')
       const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
       const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
       return { total: await countRunning(reading), groups }
@@ -144,7 +137,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
-      const { unit } = order.items[work.item]!
+      const line = order.items[work.item]!
+      const { unit } = line
       // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
       const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
@@ -153,7 +147,6 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
-      const line = order.items[work.item]!
       const produced_qty = round(line.produced_qty + qty, 6)
       await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
@@ -302,12 +295,6 @@ async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[
     known.push(line ? { ...work, mats: matsOf(needsFor(line, work.qty)) } : work)
   }
   return known
-}
-
-export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
-  const unissued = !work.issued && work.mats.length > 0
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
 }
 
 /**

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
+import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
@@ -29,20 +29,9 @@ type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 
 export function workTab(all: WorkOrderSummary[], { running, made }: Listed, reload: Reload) {
   const others = running - all.filter(({ status }) => status === WO.making).length
-  function draw({
-    id,
-    product_name,
-    wo_no,
-    customer_name,
-    ps,
-    pe,
-    line_name,
-    qty,
-    done_qty,
-    unit,
-    status,
-    unissued,
-  }: WorkOrderSummary) {
+  function draw(work: WorkOrderSummary) {
+    const { id, product_name, wo_no, customer_name, ps, pe, line_name } = work
+    const { qty, done_qty, unit, status, unissued } = work
     const { name, tone, open } = WO_STATES[status]
     return row({
       key: wo_no,
@@ -64,7 +53,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
         open && (!unissued || status === WO.making)
           ? ifMay(
               MAKING,
-              button('完工', () => finishWorkOrder({ id, done_qty, qty, unit }, reload), 'small main'),
+              button('完工', () => finishWorkOrder(work, reload), 'small main'),
             )
           : nothing,
       ],
@@ -101,10 +90,7 @@ async function issueMaterials(wo_id: number, next: Reload) {
   })
 }
 
-async function finishWorkOrder(
-  work: Pick<WorkOrderSummary, 'id' | 'done_qty' | 'qty' | 'unit'>,
-  next: Reload,
-) {
+async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
   await here(loadLists(WAREHOUSES))
   const stores = goodsStores()
   const { unit } = work
@@ -171,7 +157,7 @@ async function showWorkOrder(id: number) {
 const toOrders = () => button('销售订单', to('vChain', 'so'), 'small main')
 
 export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
-  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: PlannedWork) =>
+  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: WorkOrderSummary) =>
     row({
       title: product_name,
       text: [wo_no, customer_name].filter(Boolean).join(' · '),
