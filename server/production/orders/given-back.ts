@@ -2,7 +2,7 @@
  * Material that a work order has got and doesn't need comes back into a store, also after the order has ended. The order
  * no longer bears its cost.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
@@ -17,6 +17,7 @@ import { sharesFor } from '../../warehouse/shares'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
@@ -96,7 +97,9 @@ whoHasGoods({
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
-    const paid = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
+    const cost = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
+    const drawn = { sku, cents: toCents(cost ?? 0), order: workOrder.order ?? '' }
+    const paid = cost && cost + toYuan(await returnInvoiced(change, drawn))
     const back = { sku, wh, loc, qty, unit, paid }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
@@ -108,10 +111,10 @@ whoHasGoods({
       serves: { kind: 'work', no },
       undo: `pick ${pick.no}`,
     })
-    const { row, cost } = lines.at(-1)!
+    const { row, cost: booked } = lines.at(-1)!
     await PICKS.put(change, {
       ...pick,
-      costs: pick.costs && [cost || pick.costs[0] || null],
+      costs: pick.costs && [(cost ? -cost : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
     for (const goods of await returnToBatches(change, { no, sku }, qty / held.qty))
