@@ -77,3 +77,13 @@ export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digi
 /** The smaller of two changes in one direction; 0 for those that go apart. */
 export const common = (one: number, other: number) =>
   one * other > 0 ? Math.sign(one) * Math.min(Math.abs(one), Math.abs(other)) : 0
+
+/** How much of an amount each of these rooms takes, one after the other. */
+export function takenInTurn(amount: number, rooms: readonly number[]) {
+  let left = amount
+  return rooms.map((room) => {
+    const taken = Math.max(0, Math.min(left, room))
+    left = round(left - taken, 6)
+    return taken
+  })
+}

@@ -119,6 +119,13 @@ export function whatItTakes(holder: Holder, right: Right) {
   return `没有权限：需要${needed.join('或')}，由主管理员在「角色与权限」中分配`
 }
 
+/** Who has a right that the user lacks, as one would say it to a colleague. */
+export function whoHas(holder: Holder, right: Right) {
+  if (typeof right !== 'string' && !hasRole(holder, right)) return right.role === 'admin' ? '管理层' : '主管'
+  const [needed] = permissionsFor(right)
+  return needed ? `管理「${MODULES[needed.split('.')[0] as Module]}」的同事` : '主管理员'
+}
+
 /** Any one of these will do. A right that asks for no module has none. */
 export function permissionsFor(right: Right): Permission[] {
   if (typeof right === 'string') return right.includes('.') ? [right as Permission] : []

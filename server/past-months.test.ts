@@ -220,8 +220,8 @@ function typeCustomer(post: Plant['post']) {
   return post('/bizdata/customer/save', { ...untyped, n: '远山' })
 }
 /** A receivable of ¥700 that no delivery has made. */
-async function typeBill(post: Plant['post'], bill_date = dayText()) {
-  const bill = { customer: '远山', amount: 700, received: 0, order_no: '', invoice_no: '' }
+async function typeBill(post: Plant['post'], bill_date = dayText(), amount = 700) {
+  const bill = { customer: '远山', amount, received: 0, order_no: '', invoice_no: '' }
   return post('/ar/save', { ...bill, bill_date, due_date: dayText() })
 }
 const customerOf = ({ inside }: Plant) => inside(async (change) => (await CUSTOMERS.all(change))[0]!.id)
@@ -853,20 +853,24 @@ test('what turns out to be a mistake after its month was closed is taken off tha
   expect(ends(await trial()).sort()).toEqual(bought.sort())
 })
 
-test('a typed receivable whose day moves to another month takes its sale along, and what was paid for it', async () => {
-  const play = async (company: number, day: string, typed?: string) => {
+test('a typed receivable that is corrected after its month was closed takes its sale along, and what was paid for it', async () => {
+  type Typed = readonly [bill_date: string, amount: number]
+  const play = async (company: number, right: Typed, typed?: Typed) => {
     setClock('2026-12-31 10:00')
     const plant = await openPlant(app, company)
     const { post, get } = plant
     await typeCustomer(post)
-    if (typed) await typeBill(post, typed)
+    const mistake = typed && (await typeBill(post, ...typed))
     await post('/sales/payment/save', { party: await customerOf(plant), amount: 300, ...paidByBank })
     await closeMonths(plant)
     setClock('2027-01-03 10:00')
+    if (!typed) await typeBill(post, ...right)
+    // A newer bill keeps its own month.
+    await typeBill(post, '2027-01-02', 900)
     if (typed) {
-      const [{ id }] = (await get('/ar/list')).list
-      await post('/ar/save', { id, was: { bill_date: typed }, now: { bill_date: day } })
-    } else await typeBill(post, day)
+      const [was, now] = [typed, right].map(([bill_date, amount]) => ({ bill_date, amount }))
+      await post('/ar/save', { id: mistake.id, was, now })
+    }
     await closeMonths(plant)
     const months = []
     for (const month of ['2026-12', '2027-01']) {
@@ -875,8 +879,26 @@ test('a typed receivable whose day moves to another month takes its sale along, 
     }
     return months
   }
-  expect(await play(7986, '2027-01-02', '2026-12-31')).toEqual(await play(7987, '2027-01-02'))
-  expect(await play(7988, '2026-12-30', '2027-01-02')).toEqual(await play(7989, '2026-12-30'))
+  const cases: [right: Typed, typed: Typed][] = [
+    [
+      ['2027-01-02', 700],
+      ['2026-12-31', 700],
+    ],
+    [
+      ['2026-12-30', 700],
+      ['2027-01-02', 700],
+    ],
+    [
+      ['2026-12-31', 700],
+      ['2026-12-31', 7000],
+    ],
+    [
+      ['2026-12-31', 700],
+      ['2026-12-31', 400],
+    ],
+  ]
+  for (const [at, [right, typed]] of cases.entries())
+    expect(await play(8460 + 2 * at, right, typed), `${typed}`).toEqual(await play(8461 + 2 * at, right))
 })
 
 test('closing two months late gives the same books as closing each in time', async () => {

@@ -3,7 +3,6 @@ import { round } from '../money'
 import type { ApprovalDocument } from './documents/record'
 import type { FlowNode } from './model'
 import { isPayout, nodeOf, stopsAt } from './flows'
-import { isClaim } from './templates'
 import type { Who } from '../org/who'
 
 type Values = Record<string, string>
@@ -28,15 +27,18 @@ export function claimAmount(vals: Values) {
   return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
 }
 
-type Paid = Pick<ApprovalDocument, 'template' | 'type' | 'vals' | 'payProof' | 'nodes'>
+/** What a document asks to be paid. A payroll's total is written as "¥38,098". */
+export const amountToPay = (vals: Values) =>
+  claimAmount(vals) || Number(String(vals['实发合计']).replace(/[¥,]/g, '')) || 0
 
-/** What a claim still lacks that was paid too little, for whoever pays it. */
-export function unpaidRest({ template = '', type, vals, payProof, nodes }: Paid, user: number) {
+type Paid = Pick<ApprovalDocument, 'vals' | 'payProof' | 'nodes'>
+
+/** What is still to be paid where the payout was too little, for whoever pays it. */
+export function unpaidRest({ vals, payProof, nodes }: Paid, user: number) {
   const pays = nodes.some(
     (node) => isPayout(node) && (node.agreed?.includes(user) || node.users.some(({ id }) => id === user)),
   )
-  if (!pays || !payProof || !isClaim({ id: template, name: type })) return 0
-  return Math.max(0, round(claimAmount(vals) - payProof.amt))
+  return pays && payProof ? Math.max(0, round(amountToPay(vals) - payProof.amt)) : 0
 }
 
 /** A claim that names an amount claims more than nothing. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { claimNodes, isOverLimit, claimFlow } from './claims'
+import { claimNodes, isOverLimit, claimFlow, unpaidRest } from './claims'
 import type { Condition, FormField, Operator } from './model'
 import { evalConds } from './conditions'
 import { isPayout, nodeOf } from './flows'
@@ -116,6 +116,17 @@ test.each([
 ])('a claim is paid, whatever its flow’s nodes are called', (nodes, names) => {
   const payer = claimFlow({ 报销金额: '80' }, nodes, boss!).findLast(isPayout)
   expect(`${chain({ 报销金额: '80' }, nodes)} ${payer?.users[0]?.name}`).toBe(names)
+})
+
+test.each([
+  [{ 报销金额: '700' }, 70, 630],
+  [{ 实发合计: '¥4,999' }, 1, 4998],
+  [{ 实发合计: '¥4,999' }, 5000, 0],
+  [{ 事由: '年会' }, 70, 0],
+])('of %o, once ¥%i is paid, there is left ¥%i', (vals, amt, left) => {
+  const payProof = { amt, date: '', way: '', serial: '', imgs: [], by: '' }
+  const nodes = [nodeOf('财务打款', accountant!)]
+  expect(unpaidRest({ vals, nodes, payProof }, accountant!.id)).toBe(left)
 })
 
 test('each kind of expense has its limit', () => {

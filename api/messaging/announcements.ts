@@ -55,7 +55,6 @@ interface AnnouncementList {
   /** How many the caller hasn't read, and how many of those ask for a confirmation. */
   unread: number
   toConfirm: number
-  mayPublish: boolean
 }
 
 export interface ReadFigures extends Announcement {

@@ -179,7 +179,7 @@ function way(label: View, open: () => unknown, ...content: View[]) {
 }
 
 function figure(value: View, unit = '') {
-  return html`<strong>${value ?? '—'}<small>${unit}</small></strong>`
+  return html`<strong class=${value ? '' : 'toned gray'}>${value ?? '—'}<small>${unit}</small></strong>`
 }
 
 /** What waits for somebody stands out; nothing waiting doesn't. */

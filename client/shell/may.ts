@@ -7,9 +7,10 @@ import {
   type Right,
   ROLE_NAMES,
   whatItTakes,
+  whoHas,
 } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
-import type { View } from '../kit/page'
+import { note, type View } from '../kit/page'
 import { myUser } from './company'
 import { state } from './state'
 
@@ -25,6 +26,10 @@ export function may(right: Right): boolean {
 export function ifMay(right: Right, view: View): View {
   return may(right) ? view : undefined
 }
+
+/** What begins an empty list, or who does: nobody looks for a button that isn't there for them. */
+export const begunBy = (right: Right, view?: View) =>
+  may(right) ? view : note(`请${whoHas(holder(), right)}添加`)
 
 /** Whether the user decides on what these people have entered. */
 export const decidesOn = (...enteredBy: (number | undefined)[]) =>

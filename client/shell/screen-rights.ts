@@ -85,6 +85,7 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
     'vWorkOrders',
     'vWsEdit',
   ],
+  ['notice.edit', 'vAnnTpl'],
   ['oem.view', 'vOEM'],
   ['office.edit', 'vTuyaGuide'],
   ['park.view', 'vAccess', 'vPark', 'vParkCam', 'vStoreCam'],

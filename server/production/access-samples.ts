@@ -107,7 +107,8 @@ export const samples: AccessSamples = {
     async 'POST /prod/op/add'(_, database) {
       return { ...(await workOrder(database)), name: '裁切', machine: '', owner: '岚峪' }
     },
-    'POST /prod/op/report': (_, database) => workOrder(database),
+    // An order of its own: whether the pieces of a whole order's report are meant is asked once more.
+    'POST /prod/op/report': (_, database) => workOrder(database, { no: 'WO-9001' }),
     async 'POST /proc/undo'(_, database) {
       const { rt, step } = await newRouting(database)
       const routing = demoRoutings().find(({ code }) => code === rt)!

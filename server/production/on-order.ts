@@ -13,7 +13,6 @@ import { countReport } from './orders/progress'
 import { countInPlace } from './orders/recount'
 import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
-import { newAtStep } from './same-work'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { isLast, type Named, productOf, type Target } from './work-target'
 
@@ -32,7 +31,7 @@ interface Reported {
 
 interface Taken {
   /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
-  moved: number
+  newAtStep: number
   finished: number
   /** How much of the product one of that unit stands for, where the unit itself says something else. */
   product?: Amount
@@ -53,11 +52,11 @@ export async function countOn(
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
     const { finished, op } = record
-    return { moved: report.qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
+    return { newAtStep: report.qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
   }
-  if (!at || !isLast(at)) return { moved: report.qty, finished: 0 }
+  if (!at || !isLast(at)) return { newAtStep: report.qty, finished: 0 }
   const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
-  return { moved: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
+  return { newAtStep: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
 }
 
 /** What the order still lacks. A piece that is made good after its inspection was counted when it was made. */
@@ -99,22 +98,25 @@ export async function countOnOrder(
   if (corrects && counted && product) {
     const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
     await moveOthers(change, others)
-    const unheard = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
-    return { ...own, moved: own.moved + unheard, product, counted, known }
+    const onlyOnOrder = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
+    return { ...own, newAtStep: own.newAtStep + onlyOnOrder, product, counted, known }
   }
   const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day }
   const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
-  if (!isConverted) return { moved: qty, finished: 0, apart: true }
+  if (!isConverted) return { newAtStep: qty, finished: 0, apart: true }
   const finished = inReport(done ?? 0)!
-  if (!name) return { moved: finished, finished, product, counted }
+  if (!name) return { newAtStep: finished, finished, product, counted }
   // A report on the whole order counts for its last operation as well.
   const logged = logs.filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
   )
   const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
   const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
-  const moved = Math.min(qty - (known?.atStep ?? 0), round(plan - piecesOf(newAtStep(logged), unit, at), 6))
-  return { moved: Math.max(0, moved), finished, product, counted, known }
+  const newAtStep = Math.min(
+    qty - (known?.atStep ?? 0),
+    round(plan - piecesOf(withoutKnown(logged), unit, at), 6),
+  )
+  return { newAtStep: Math.max(0, newAtStep), finished, product, counted, known }
 }
 
 /**
@@ -132,3 +134,7 @@ function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: 
       at ? inStepUnit(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
   }
 }
+
+/** The reports without the pieces that one without a worker had counted at their step before. */
+const withoutKnown = (logs: readonly ProcessLog[]) =>
+  logs.map((log) => ({ ...log, qty: log.qty - (log.known?.atStep ?? 0) })).filter(({ qty }) => qty)

@@ -187,6 +187,21 @@ test.each([
   expect(await again(second, known, no)).toHaveLength(right ? 0 : 1)
 })
 
+test.each([
+  ['扫码报工', '工序报工'],
+  ['工序报工', '扫码报工'],
+  ['扫码报工', '整单报工'],
+  ['整单报工', '扫码报工'],
+] as const)('%s of 6 for 24, then %s of all 24: the correction adds none', async (first, second) => {
+  const { inside, post, orderFor, again, standing } = await newPlant()
+  const no = await orderFor(500)
+  await again(first, 6, no)
+  expect(await again(second, 24, no)).toHaveLength(1)
+  const [report] = await inside((change) => PROCESS_LOGS.all(change))
+  await post('/proc/undo', { no: report!.no, qty: 24 }, 'manager')
+  expect(await standing(no)).toEqual([24, 12])
+})
+
 test('an order without operations: the worker’s pieces of the whole order are those of its last step, and earn its price', async () => {
   // What is reported first and then, and what all pieces earn: ¥0.5 at the step, and ¥0.12 where only the order is named.
   for (const [first, had, second, qty, wage] of [

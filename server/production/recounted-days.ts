@@ -25,12 +25,12 @@ export async function moveInDay(
   change: InCompany,
   log: Stored<'procLogs'>,
   { step, machine, worker, product }: WorkMoves,
-  { moved, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
+  { newAtStep, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
 ) {
   const { date: day, step: op, unit } = log
   const measure = measureOf(unit)
   const [known] = await lastDaysAt(change, { day, step, unit: measure, worker: log.worker })
-  const counted = { moved, finished, bad, unit, product }
+  const counted = { newAtStep, finished, bad, unit, product }
   const row = { step, op, machine, worker, reports }
   const { good } = await countInDay(change, { day, unit: measure, known: known!, before: [] }, counted, row)
   return good

@@ -1,6 +1,6 @@
 /** Whether somebody else has reported the same pieces. */
 import type { Stored } from '../../api/lists'
-import { round, sum } from '../../api/money'
+import { round, sum, takenInTurn } from '../../api/money'
 import { bareName } from '../../api/names'
 import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
@@ -173,13 +173,11 @@ async function askWhether(
   const teller = { filedBy, road: change.entry?.road }
   const others = logs.map((log) => ({ ...log, qty: untold(log, teller) }))
   const same = Math.min(qty, piecesOf(others, unit))
-  let left = same
-  const parts = others.flatMap((log) => {
-    const there = piecesOf([log], unit)
-    const taken = Math.min(left, there)
-    left = round(left - taken, 6)
-    return taken ? { log, qty: (log.qty * taken) / there, taken } : []
-  })
+  const known = others.map((log) => piecesOf([log], unit))
+  const taken = takenInTurn(same, known)
+  const parts = others.flatMap((log, at) =>
+    taken[at] ? [{ log, qty: (log.qty * taken[at]) / known[at]!, taken: taken[at] }] : [],
+  )
   async function note({ sql }: Pick<Booker, 'sql'>) {
     const own = { ...change, sql }
     for (const { log, qty, taken } of parts) {
@@ -294,10 +292,6 @@ export async function countedUnpaid(
     (counted > 0 && (told > 0 || (await isReported(change, [found], { unit: found.unit }))))
   return isSame ? { report: found, qty: Math.max(0, counted) } : undefined
 }
-
-/** The reports without the pieces that one without a worker had counted at their step before. */
-export const newAtStep = (logs: readonly ProcessLog[]) =>
-  logs.map((log) => ({ ...log, qty: log.qty - (log.known?.atStep ?? 0) })).filter(({ qty }) => qty)
 
 const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id: stepId }) : step)
 

@@ -131,7 +131,7 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
 /** What a report counts, in its own unit; below 0 where it is taken back. */
 interface Reporting {
   /** How many of its pieces its work order hadn't heard of, and how many have left production there. */
-  moved: number
+  newAtStep: number
   finished: number
   bad: number
   unit: string
@@ -146,16 +146,19 @@ interface Reporting {
 export async function countInDay(
   change: InCompany,
   reportDay: ReportDay,
-  { moved, finished, bad, unit, product }: Reporting,
+  { newAtStep, finished, bad, unit, product }: Reporting,
   row: Pick<DayEntry, 'step' | 'op' | 'machine' | 'worker' | 'reports' | 'hours' | 'kwh'>,
 ) {
   const { day, known, unit: measure } = reportDay
   const each = piecesIn(unit)
-  const named = { good: exact(moved * each), bad: exact(bad * each) }
+  const named = { good: exact(newAtStep * each), bad: exact(bad * each) }
   const reported = await beyondLastShifts(change, reportDay, row.step, named)
   const fresh = beyond(known, known.as, reported)
   const good = exact(fresh.good / each)
-  const left = moved < 0 || finished < 0 ? -leaving(-good, -moved, -finished) : leaving(good, moved, finished)
+  const left =
+    newAtStep < 0 || finished < 0
+      ? -leaving(-good, -newAtStep, -finished)
+      : leaving(good, newAtStep, finished)
   const products = { qty: round(left * product.qty, 6), unit: product.unit }
   await addToDay(change, { ...row, day, unit: measure, reported, ...fresh, finished: products })
   return { good, finished: round(left, 6) }
@@ -165,8 +168,8 @@ export async function countInDay(
  * How many pieces have left production, of which `good` weren't known at their step yet. Where nobody reported on the last
  * operation, the order ends with its plan.
  */
-const leaving = (good: number, moved: number, finished: number) =>
-  Math.min(good, finished) + Math.max(0, finished - moved)
+const leaving = (good: number, newAtStep: number, finished: number) =>
+  Math.min(good, finished) + Math.max(0, finished - newAtStep)
 
 /**
  * Sets a report against the last days at the step, as far as pieces were named there at the end of a shift and no

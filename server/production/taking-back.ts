@@ -195,11 +195,11 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   else if (await WORKORDERS.get(change, wo)) await payOnOrder(change, wo, { op: moves.op, wage, hours })
   const { usedUp, own, others } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
-    : { usedUp: undefined, own: { moved: -moves.pieces, finished: -moves.finished }, others: [] }
+    : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
   // What only the order had heard of was new at the step.
   const { onOrder, atStep } = (counted && log.known) || { onOrder: 0, atStep: 0 }
-  const moved = round(own.moved - (onOrder - atStep), 6)
-  await moveInDay(change, log, moves, { ...own, moved, bad: -log.bad, reports: -1 })
+  const newAtStep = round(own.newAtStep - (onOrder - atStep), 6)
+  await moveInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
   await moveOthers(change, others)
   return usedUp
 }

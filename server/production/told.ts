@@ -3,7 +3,7 @@
  * how many of its pieces, and within which others more of its own stand: they count once.
  */
 import type { Stored } from '../../api/lists'
-import { round, sum } from '../../api/money'
+import { round, sum, takenInTurn } from '../../api/money'
 import type { ProcessLog, Teller, Told } from '../../api/production/structure/process-logs'
 import { DAY } from '../../api/times'
 import { firstIdAt } from '../base/ids'
@@ -62,48 +62,59 @@ export async function sharedAnew(
   at: { step: string; worker: string },
   { right, user }: { right: number; user: number },
 ): Promise<{ log: Log; qty: number }> {
-  const within = { ...log.within }
-  async function share(no: string, qty: number) {
-    within[no] = round((within[no] ?? 0) + qty, 6)
-    const other = await PROCESS_LOGS.get(change, no)
-    if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
-  }
   const tellers = (log.told ?? []).filter(({ isUnpaid }) => !isUnpaid)
   const lately = tellers.length ? (await reportedLately(change, at)).filter(({ no }) => no !== log.no) : []
-  // Whoever tells of its pieces as well has told of those that it lacked.
-  let more = round(right - wholeOf(log), 6)
-  for (const other of lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))) {
-    const qty = Math.min(more, untold(other, log))
-    if (qty > 0) await share(other.no, qty)
-    more = round(more - Math.max(0, qty), 6)
-  }
-  let tooMany = round(sum(Object.values(within)) - right, 6)
-  for (const no of Object.keys(within).toReversed()) {
-    const qty = Math.min(tooMany, within[no]!)
-    if (qty <= 0) break
-    await share(no, -qty)
-    tooMany = round(tooMany - qty, 6)
-  }
+  const within = await withinOthers(
+    change,
+    log,
+    // Whoever tells of its pieces as well has told of those that it lacked.
+    lately.filter((each) => tellers.some((teller) => isBy(teller)(each))),
+    right,
+  )
   const qty = round(right - sum(Object.values(within)), 6)
+  // Beside what a report without a worker had counted before.
+  const fresh = Math.max(0, qty - (log.known?.onOrder ?? 0))
+  const told = log.told?.map((each) => (each.isUnpaid ? { ...each, qty: Math.min(each.qty, fresh) } : each))
+  const now = { ...log, told, within: Object.keys(within).length ? within : undefined }
+
   const others = tellers.filter((each) => ![log.filedBy, user].includes(each.filedBy))
   const most = others.toSorted((one, other) => other.qty - one.qty)[0]
-  const told = log.told?.map((each) => {
-    // Beside what a report without a worker had counted before.
-    const most = each.isUnpaid ? Math.max(0, qty - (log.known?.onOrder ?? 0)) : each.qty
-    return { ...each, qty: Math.min(each.qty, most) }
-  })
-  const now = { ...log, told, within: Object.keys(within).length ? within : undefined }
   if (!most || most.qty <= qty) return { log: now, qty }
   // They may have meant others of the pieces, unless these were never reported rightly.
-  let left = round(most.qty - qty, 6)
-  for (const other of right ? lately.filter(isBy(log)) : []) {
-    const moved = Math.max(0, Math.min(left, untold(other, most)))
-    if (moved) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(most), qty: moved }))
-    left = round(left - moved, 6)
-  }
-  if (!left) return { log: toldOf(now, { ...most, qty: qty - most.qty }), qty }
+  const own = right ? lately.filter(isBy(log)) : []
+  const meant = takenInTurn(
+    most.qty - qty,
+    own.map((each) => untold(each, most)),
+  )
+  for (const [at, each] of own.entries())
+    if (meant[at]) await PROCESS_LOGS.put(change, toldOf(each, { ...most, qty: meant[at] }))
+  const left = round(most.qty - sum(meant), 6)
+  if (left <= qty) return { log: toldOf(now, { ...most, qty: left - most.qty }), qty }
   const theirs = toldOf({ ...now, ...tellerOf(most) }, { ...most, qty: -most.qty })
-  return { log: toldOf(theirs, { ...tellerOf(log), qty }), qty: round(qty + left, 6) }
+  return { log: toldOf(theirs, { ...tellerOf(log), qty }), qty: left }
+}
+
+/** How many of the right pieces stand in which others: as far as there are so many, and of `more` what it lacked. */
+async function withinOthers(change: InCompany, log: Log, more: readonly Log[], right: number) {
+  const stood = Object.entries(log.within ?? {})
+  const kept = takenInTurn(
+    right,
+    stood.map(([, qty]) => qty),
+  )
+  const found = takenInTurn(
+    right - wholeOf(log),
+    more.map((each) => untold(each, log)),
+  )
+  const within = { ...log.within }
+  for (const [no, qty] of [
+    ...stood.map(([no, qty], at) => [no, kept[at]! - qty] as const),
+    ...more.map(({ no }, at) => [no, found[at]!] as const),
+  ]) {
+    const other = qty && (await PROCESS_LOGS.get(change, no))
+    if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
+    within[no] = round((within[no] ?? 0) + qty, 6)
+  }
+  return Object.fromEntries(Object.entries(within).filter(([, qty]) => qty))
 }
 
 const tellerOf = ({ filedBy, road }: Teller): Teller => ({ filedBy, road })

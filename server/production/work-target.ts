@@ -14,9 +14,8 @@ import {
 } from '../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
-import { type AtStep, type Meant, onlyOrderAt, orderMeant, routingsFor, stepOfOrder } from './orders/at-step'
-import { chainedOf } from './orders/chained'
-import { workOrderOf } from './orders/records'
+import type { AtStep, Meant } from './orders/at-step'
+import { onlyOrderAt, orderMeant, orderNamed, routingsFor, stepOfOrder } from './orders/at-step'
 import { WHOLE_ORDER } from './output'
 
 type Order = Stored<'workOrders'>
@@ -74,10 +73,7 @@ async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Name
   if (record) return {}
   const isAtStep = typeof at === 'object'
   // An operation and a dispatch know their work order, in whatever state that is by now.
-  if (wo && (op || dispatch || !isAtStep)) {
-    const chained = await chainedOf(change, wo)
-    return chained ? { chained } : { order: await workOrderOf(change, wo) }
-  }
+  if (wo && (op || dispatch || !isAtStep)) return orderNamed(change, wo)
   if (!isAtStep) return {}
   // Nobody can be asked who ends a dispatch, so of several it takes none.
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)

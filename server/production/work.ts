@@ -173,7 +173,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       ...row,
       op: op?.id ?? 0,
       isRunning: op && isRunning(op),
-      pieces: onOrder.moved,
+      pieces: onOrder.newAtStep,
       finished: onOrder.finished,
       product,
       hours,

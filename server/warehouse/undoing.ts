@@ -22,7 +22,7 @@ import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
-import { awaitInvoiced, noteBought } from './uninvoiced'
+import { awaitInvoiced, noteBought, returnInvoiced } from './uninvoiced'
 import { noteUnbooked, type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
@@ -106,8 +106,12 @@ export async function moveBack(
       `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
     const value = await valueOf(change, sku)
     // What nobody knows a price for takes the first one that is known.
-    if (kind === '出库') lines.push({ ...line, qty, paid: cost || (value?.unpriced ? undefined : 0) })
-    else {
+    if (kind === '出库') {
+      const order = movement.as === 'issue' ? (movement.order ?? '') : undefined
+      const used = { sku, cents: toCents(cost), since: paper.id, order }
+      const corrected = movement.as === 'sentBack' ? 0 : toYuan(await returnInvoiced(change, used))
+      lines.push({ ...line, qty, paid: cost + corrected || (value?.unpriced ? undefined : 0) })
+    } else {
       const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
       const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
       const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)

@@ -128,6 +128,30 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await book('出库', sku, 50, { wh: 'WH-02' })
     await correct()
   },
+  'it was drawn for an order before its invoice came': async (factory) => {
+    const { mistake, buy, supplier, invoice, book, order, post, get, unpriced: sku } = factory
+    const vendor = await supplier('宝山')
+    await buy(vendor, sku, 100, 11.3)
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 10, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const draw = (qty: number) => book('出库', sku, qty, { wh: 'WH-02', order: wo_no })
+    await draw(10)
+    const undo = await mistake(() => draw(40))
+    await invoice('10000001', '宝山', 1000, 130)
+    await undo()
+  },
+  'others had gone before, whose invoice was booked': async (factory) => {
+    const { mistake, buy, supplier, invoice, post, get, unpriced: sku } = factory
+    const vendor = await supplier('宝山')
+    await buy(vendor, sku, 50, 11.3)
+    const [{ id }] = (await get('/wms/docs')).list
+    await invoice('10000001', '宝山', 500, 65)
+    const undo = await mistake(() => buy(vendor, sku, 50, 11.3))
+    await post('/wms/doc/undo', { id })
+    await undo()
+    await buy(vendor, sku, 50, 11.3)
+  },
   'a price was entered': async ({ mistake, book, post, unpriced: sku }) => {
     await book('入库', sku, 50)
     const undo = await mistake(() => book('入库', sku, 100))

@@ -82,6 +82,12 @@ export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since 
   return corrected
 }
 
+interface Corrected extends Held {
+  id: number
+  voucher: number
+  bought: number
+}
+
 interface Invoiced extends Omit<Held, 'place'> {
   since?: number
 }
@@ -92,23 +98,56 @@ async function moveCorrections(
   { vid, sku, cents, since = 0 }: Invoiced,
   place: typeof STOCK | typeof AWAITED,
 ) {
-  const { sql, session } = change
   const from = place === STOCK ? AWAITED : STOCK
-  const rows = await sql<Held & { id: number; voucher: number; bought: number }>`select * from stock_corrected
-    where company = ${session.company} and place = ${from} and sku = ${sku} and vid = ${vid} and id > ${since}`
-  const all = sum(rows, ({ bought }) => bought)
+  const rows = (await correctedOf(change, sku)).filter((row) => row.place === from && row.vid === vid)
+  const [later, earlier] = [rows.filter(({ id }) => id > since), rows.filter(({ id }) => id <= since)]
+  const bought = sum(later, (row) => row.bought)
   // Before the invoice comes, a payment may have changed the price.
-  const share = all > 0 ? Math.min(1, cents / all) : 1
+  const own = await moveShare(change, later, bought > 0 ? cents / bought : 1, place)
+  // Where others that went before have taken their invoice along, they take the one of those.
+  const rest = sum(earlier, (row) => row.bought)
+  return own + (await moveShare(change, earlier, rest > 0 ? (cents - bought) / rest : 0, place))
+}
+
+const correctedOf = ({ sql, session }: InCompany, sku: string) =>
+  sql<Corrected>`select * from stock_corrected where company = ${session.company} and sku = ${sku}`
+
+async function moveShare(change: InCompany, rows: readonly Corrected[], part: number, place: string) {
+  const share = Math.min(1, part)
   if (share <= 0) return 0
   let moved = 0
   for (const { id, ...row } of rows) {
-    const part = { ...row, place, bought: row.bought * share, cents: Math.round(Number(row.cents) * share) }
-    await sql`update stock_corrected set bought = bought - ${part.bought}, cents = cents - ${part.cents}
-      where company = ${session.company} and id = ${id}`
-    await noteCorrected(change, part)
-    moved += part.cents
+    const [bought, cents] = [row.bought * share, Math.round(Number(row.cents) * share)]
+    await change.sql`update stock_corrected set bought = bought - ${bought}, cents = cents - ${cents}
+      where company = ${change.session.company} and id = ${id}`
+    await noteCorrected(change, { ...row, place, bought, cents })
+    moved += cents
   }
   return moved
+}
+
+/**
+ * Goods that were used or drawn come back at this cost. Answers what their invoice has changed in it, in cents. `since` is the
+ * document by which they had left.
+ */
+export async function returnInvoiced(
+  change: InCompany,
+  { sku, cents, since = 0, order }: { sku: string; cents: number; since?: number; order?: string },
+) {
+  const isThere = (row: Held) => (order === undefined ? isGone(row) : row.place === order)
+  const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
+  const open = await change.sql<Held>`select * from stock_uninvoiced
+    where company = ${change.session.company} and sku = ${sku}`
+  const invoiced = cents - sum(open.filter(isThere), (row) => row.cents)
+  const bought = sum(rows, (row) => row.bought)
+  let corrected = 0
+  for (const row of bought > 0 ? rows : []) {
+    const part = await moveShare(change, [row], invoiced / bought, STOCK)
+    corrected += part
+    // Should that voucher be deleted, nobody has used them.
+    if (part) await noteCorrected(change, { ...row, vid: '', sku: '', place: GONE, bought: 0, cents: -part })
+  }
+  return corrected
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */
@@ -210,7 +249,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
     if (taken) await lessen(change, row, taken)
     const dearer = priced ? part : 0
     if (dearer) await add(change, { ...row, cents: dearer })
-    const changed = { bought: row.cents * taken - dearer, cents: isGone(row) ? 0 : part }
+    const changed = { bought: row.cents * taken - dearer, cents: part }
     await noteCorrected(change, { ...row, ...changed })
   }
   const stock = borne.get(STOCK)!
@@ -284,6 +323,7 @@ export async function undoCorrection(change: InCompany, voucher: number, month?:
     if (bought) await add(change, { ...row, place: row.place === AWAITED ? STOCK : row.place, cents: bought })
   }
   if (rest) await noteUnbooked(change, 'tax', rest, month)
-  return sum(rows, ({ cents }) => Number(cents))
+  // The voucher's own row has the sum of what was used.
+  return sum(rows, (row) => (row.place !== GONE && isGone(row) ? 0 : Number(row.cents)))
 }
 onVoucherGone(undoCorrection)

@@ -71,7 +71,8 @@ test('an order makes its purchase, its goods and one receivable, and every scree
   await press(phone, '转生产')
   await agree(phone, '会自动展开 BOM 用料')
   await press(phone, '领料')
-  await sees(phone, '库存不足：')
+  await sees(phone, '缺的到货后再领')
+  await press(phone, '取消')
 
   await visit(office, 'fn=vMRP')
   await press(office, '从销售订单推算')

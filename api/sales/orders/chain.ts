@@ -77,9 +77,6 @@ export interface WorkOrderSummary {
   unissued?: boolean
 }
 
-/** What the scheduling board shows of a work order, whether the chain or production made it. */
-export type PlannedWork = Omit<WorkOrderSummary, 'id' | 'ps' | 'unissued'>
-
 export interface ChainWorkOrder extends WorkOrderSummary {
   order_id: number
   /** Its line's place among the order's `items`. */
@@ -247,7 +244,7 @@ export interface ChainWorkApi {
     }
   }
   /** All unfinished work orders, production's own too. `total` counts those that are being made. */
-  'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
+  'GET /wo/board': { data: { total: number; groups: { line_name: string; list: WorkOrderSummary[] }[] } }
   'POST /wo/issue': { body: Static<typeof ChainIssue>; data: { issued: number } }
   /** Without good pieces there is no batch. `unissued` tells that no material was taken for the work order. */
   'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string; unissued?: boolean } }

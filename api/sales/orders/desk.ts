@@ -215,7 +215,7 @@ export interface DeskApi {
   }
   'GET /fin/unbilled': { data: Unbilled[] }
   /** What was delivered of orders and hasn't been invoiced, newest first. */
-  'GET /sales/uninvoiced': { data: { order: string; cus: string; amount: number }[] }
+  'GET /sales/uninvoiced': { data: { order: string; party: string; cus: string; amount: number }[] }
   /** The sums of all accounts, and how many of them are active and paused. */
   'GET /sales/account-totals': { data: Record<'all' | 'active' | 'paused' | 'amt' | 'back' | 'due', number> }
   /** The figures of the sales desk. `ordered` and `paid` are this month's. */

@@ -17,7 +17,7 @@ import { callout, card, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
-import { ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show, to } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
@@ -189,6 +189,6 @@ function ledger() {
           ),
       ],
     ],
-    { none: DEVICES.length ? '没有符合筛选的设备' : '还没有登记设备' },
+    { none: DEVICES.length ? '没有符合筛选的设备' : ['还没有登记设备', begunBy('device.edit')] },
   )
 }

@@ -6,12 +6,12 @@ import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, empty, notes, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, leaving } from '../../shell/routing'
+import { chosenHere, leaving, to } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
@@ -55,7 +55,13 @@ export function vInvoiceLedger() {
         openTab,
         (tab) => (([openTab, view.most] = [tab, PAGE]), reload()),
       ),
-      rows(ledger.list, ledgerRow, '暂无发票记录'),
+      rows(
+        ledger.list,
+        ledgerRow,
+        searched || openTab !== '全部'
+          ? '暂无发票记录'
+          : empty('暂无发票记录', button('采购付款', to('vPurchase'), 'small main')),
+      ),
       ledger.more ? button('显示更多', () => ((view.most *= 2), reload()), 'small') : nothing,
       card(
         '发票管理规则',

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -34,7 +34,7 @@ export async function vArchive() {
   c(
     page(
       { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
-      ifMay(
+      begunBy(
         'hr.edit',
         card(
           '',

@@ -9,7 +9,7 @@ import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { begunBy } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -55,7 +55,7 @@ export async function vTransfer(emp?: string) {
   c(
     page(
       { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
-      ifMay(
+      begunBy(
         'hr.edit',
         card(
           '',

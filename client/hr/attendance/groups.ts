@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
-import { ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -49,7 +49,7 @@ export async function vAttGroup() {
       { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
       callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
       html`<div class="two">${ATTENDANCE_GROUPS.map(groupCard)}</div>`,
-      ifMay(
+      begunBy(
         'hr.edit',
         adding('+ 新增考勤组', () => show('vAttGroupEdit')),
       ),

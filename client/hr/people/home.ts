@@ -117,7 +117,7 @@ function entries(list: Entry[]) {
 const LEVELS: Record<Risk['level'], [name: string, holds: string, colour: Colour]> = {
   high: ['高危', '合同过期 / 30 天内到期', 'red'],
   mid: ['关注', '应到未到 / 试用超期', 'amber'],
-  low: ['提示', '合同未登记 / 迟到 / 未打下班卡', 'blue'],
+  low: ['提示', '合同未登记 / 迟到 / 未打下班卡', 'gray'],
 }
 const levels = Object.keys(LEVELS) as Risk['level'][]
 
@@ -133,7 +133,7 @@ function riskCards(risks?: Risks): Entry[] {
     const count = risks?.summary[level]
     return [`${name} ${count ?? '—'}`, holds, 'vHrRisk', count ? colour : undefined]
   })
-  return [...cards, [title, line, 'vHrRisk', 'green']]
+  return [...cards, [title, line, 'vHrRisk', absent === 0 ? 'green' : undefined]]
 }
 
 export async function vHrRisk() {

@@ -12,7 +12,7 @@ import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { countTodos } from '../../messaging/notices/badges'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { controlDevices } from './devices'
@@ -23,9 +23,7 @@ import { addSampleRooms } from './rooms'
 export function roomsToBook(centre: Centre) {
   if (!centre.rooms.length) {
     const next = [
-      note(
-        may('office.edit') ? '去「会议室管理」添加，或点下面生成演示数据' : '请管理「智能办公」的同事添加',
-      ),
+      begunBy('office.edit', note('去「会议室管理」添加，或点下面生成演示数据')),
       ifMay(
         'office.edit',
         button('生成演示会议室', () => addSampleRooms(centre)),

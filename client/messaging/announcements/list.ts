@@ -31,7 +31,7 @@ const listReach = reach()
 
 export async function vAnnList() {
   state.v = 'ann'
-  const [{ list, count, unread, mayPublish }] = await ready(
+  const [{ list, count, unread }] = await ready(
     [],
     settled(apiPost('/ann/catchup')).then(() => apiGet(`/ann/list?newest=${listReach.newest}`)),
   )
@@ -42,9 +42,12 @@ export async function vAnnList() {
         title: '📢 通知公告',
         sub: `${count} 条 ｜ 我未读 ${unread}`,
       },
-      mayPublish ? adding('+ 发布公告', () => show('vAnnEdit')) : nothing,
+      ifMay(
+        'notice.edit',
+        adding('+ 发布公告', () => show('vAnnEdit')),
+      ),
       ways(
-        button('📋 公告模板', () => show('vAnnTpl')),
+        button('📋 公告模板', to('vAnnTpl')),
         ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
       ),
       rows(list, announcementRow, '还没有公告'),

@@ -10,7 +10,7 @@ import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiGet, apiPost } from '../../shell/rest'
+import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -20,7 +20,7 @@ export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
 
 export async function vAnnTpl() {
   state.v = 'anntpl'
-  const [{ mayPublish }] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/ann/list?newest=1'))
+  await ready([ANNOUNCEMENT_TEMPLATES])
   c(
     page(
       { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },
@@ -32,13 +32,13 @@ export async function vAnnTpl() {
             mark: tag(type, 'blue'),
             text: [`标题：${title}`, `${body.slice(0, 50).replaceAll('\n', ' ')}…`],
             buttons: [
-              mayPublish ? button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main') : nothing,
-              mayPublish ? button('编辑', () => show('vAnnTplEdit', id), 'small') : nothing,
+              button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main'),
+              button('编辑', () => show('vAnnTplEdit', id), 'small'),
             ],
           }),
         '还没有模板',
       ),
-      mayPublish ? adding('+ 新增模板', () => show('vAnnTplEdit')) : nothing,
+      adding('+ 新增模板', () => show('vAnnTplEdit')),
     ),
   )
 }

@@ -35,7 +35,6 @@ test("the app's icon counts unread notices, and announcements until they are con
       count: 3,
       unread: 2,
       toConfirm: waiting.isRead ? 0 : 1,
-      mayPublish: false,
     }),
     'GET /ann/detail': () => ({ ...waiting, reads: [], maySchedule: false }),
     'POST /ann/confirm'() {

@@ -42,7 +42,7 @@ function draw(move: MoveForm) {
   const redraw = () => stillShown() && draw(move)
   frame(
     kpis(
-      kpi('部门数', DEPTS.length, '个', '可增删改'),
+      kpi('部门数', DEPTS.length, '个', may('hr.edit') ? '可增删改' : ''),
       kpi(
         '岗位数',
         DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),

@@ -10,7 +10,7 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -143,13 +143,11 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ])}`
 }
 
-const ADDED_BY_OTHERS = '请管理「智能办公」的同事添加'
-
 function noDevices(reload: () => unknown) {
   if (chosenScope === 'mine')
     return empty(
       html`<b>你还没有个人设备</b>
-        <p>${may('office.edit') ? '点「＋ 添加设备」绑定自己的台灯、插座等' : ADDED_BY_OTHERS}</p>`,
+        ${begunBy('office.edit', html`<p>点「＋ 添加设备」绑定自己的台灯、插座等</p>`)}`,
       undefined,
       '💡',
     )
@@ -158,9 +156,7 @@ function noDevices(reload: () => unknown) {
   const settings = may({ role: 'admin', module: 'office', edit: true }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>
-      <p>
-        ${may('office.edit') ? `点「＋ 添加设备」${settings}对接涂鸦云 / Home Assistant / MQTT` : ADDED_BY_OTHERS}
-      </p>`,
+      ${begunBy('office.edit', html`<p>点「＋ 添加设备」${settings}对接涂鸦云 / Home Assistant / MQTT</p>`)}`,
     ifMay('office.edit', link('🧪 生成演示设备', homeDemo)),
     '💡',
   )

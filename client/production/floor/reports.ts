@@ -8,7 +8,7 @@ import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, failed, page, type View } from '../../kit/page'
+import { callout, card, empty, failed, page, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -94,7 +94,9 @@ export async function vReport(filledIn?: number) {
       callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
       mine.length
         ? heading(`我的工序（${mine.length}）`)
-        : callout(`今天没有分配给你的工序${may('mes.edit') ? '，可用下方「其他工序」手动报工' : ''}`, 'gray'),
+        : may('mes.edit')
+          ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
+          : card('', empty('今天没有分配给你的工序')),
       mine.map((job, at) => {
         const { no, prod, unit } = job.order
         const { seq, name, machine, qty } = job.op

@@ -9,10 +9,10 @@ import { adding, button } from '../../kit/buttons'
 import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, locked, notes, page } from '../../kit/page'
+import { card, empty, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { enteredIn } from '../../shell/hints'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -47,7 +47,7 @@ export async function vStepDispatch() {
         PLANNING,
         adding('＋ 新建派工单', () => show('vStepDispatchNew')),
       ),
-      rows(orders.rows, orderRow, '暂无派工单'),
+      rows(orders.rows, orderRow, empty('暂无派工单', begunBy(PLANNING))),
       dispatchesReach.more('查看更早的派工单', orders.more),
     ),
   )

@@ -4,7 +4,7 @@ import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
 import { button } from '../../kit/buttons'
 import { empty, page, type View } from '../../kit/page'
-import { ifMay } from '../../shell/may'
+import { begunBy } from '../../shell/may'
 import { c, goBack, to } from '../../shell/routing'
 import './structure.css'
 
@@ -34,7 +34,7 @@ export function isTouched(entry: { edit(): Edit<object> }) {
 }
 
 export const noLines = () =>
-  empty('暂无产线', ifMay(DISPATCHING, button('车间产线配置', to('vLineSetup'), 'small main')))
+  empty('暂无产线', begunBy(DISPATCHING, button('车间产线配置', to('vLineSetup'), 'small main')))
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {

@@ -19,7 +19,7 @@ import { figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/may'
+import { begunBy } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -105,7 +105,10 @@ export async function vPriceCompare() {
   state.v = 'po'
   const [book] = await ready([VENDORS, WSTOCK], apiGet('/pur/price-book'))
   const goods = goodsNames()
-  const none = empty('还没有有效的供应商报价', ifMay(BUYING, button('＋ 录入报价单', to('vQuoNew'), 'main')))
+  const none = empty(
+    '还没有有效的供应商报价',
+    begunBy(BUYING, button('＋ 录入报价单', to('vQuoNew'), 'main')),
+  )
   c(
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },

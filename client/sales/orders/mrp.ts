@@ -15,7 +15,7 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -65,7 +65,7 @@ export function vMRP() {
         calculation ? calculated(calculation, redraw, reload) : nothing,
         calculation || list.length
           ? nothing
-          : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`),
+          : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
         list.length
           ? card(
               '历史计划',

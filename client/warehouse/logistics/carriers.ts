@@ -18,7 +18,7 @@ import { card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show, to } from '../../shell/routing'
@@ -56,7 +56,7 @@ export async function vLogiHome() {
       rows(
         CARRIERS,
         carrierRow,
-        empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, nothing, '🚛'),
+        empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, begunBy('wms.edit'), '🚛'),
       ),
     ),
   )

@@ -13,7 +13,7 @@ import { card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { asDrawn } from '../../shell/demo-words'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -71,7 +71,13 @@ export async function vMaterials() {
               ),
               found().length ? nothing : card('', empty('没有找到')),
             ]
-          : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
+          : card(
+              '',
+              empty(
+                may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
+                begunBy('wms.edit'),
+              ),
+            ),
       ),
     )
   draw()

@@ -10,7 +10,7 @@ import { fmt, kpi, kpis } from '../../kit/figures'
 import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, chosenHere, leaving, newest, to } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -78,7 +78,7 @@ const nothingThere = (searched: string) =>
     ? '没有匹配的物料'
     : empty(
         '还没有库存，入库后显示在这里',
-        ifMay('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main')),
+        begunBy('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main')),
       )
 
 const ledgerTable = (lines: LedgerLine[], searched: string) =>

@@ -1,4 +1,4 @@
-/** A claim whose payout was typed too small gets the rest. */
+/** What was paid too little gets the rest. */
 import { unpaidRest } from '../../../api/approval/claims'
 import { type DecisionsApi, RestOfPayout } from '../../../api/approval/documents/decisions'
 import { round, yuan } from '../../../api/money'
@@ -42,7 +42,7 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
       await saveDocument(change, doc)
       await tellPayout(change, doc, paid)
       await notify(change, byId, `💰 《${type}》已补付 ${yuan(paid.amt)}`, `单号 ${no}`, '审批', no)
-      await audit(change, '补付报销', `${no} ${yuan(paid.amt)}`)
+      await audit(change, '补付余款', `${no} ${yuan(paid.amt)}`)
       return shownTo(await readerOf(change), doc)
     },
   },

@@ -115,14 +115,15 @@ async function whatLowered(reading: InCompany, { party, name }: Debtor, cents: n
 }
 
 /**
- * Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. `paid` was
- * typed on these as received, so the books lack that, too.
+ * Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. What
+ * was registered as received is in the books. `paid` was only typed on these, so the books lack that, too.
  */
 async function oldestTyped({ sql, session }: InCompany, { party, name }: Debtor, missing: number) {
   const bills = await sql<{ day: string; open: number; paid: number }>`
-    select bill_date as day, amount - received as open, received - receipted as paid from receivables
+    select bill_date as day, amount - received + receipted as open, received - receipted as paid
+    from receivables
     where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})
-      and typed_by <> '' and received < amount
+      and typed_by <> '' and received - receipted < amount
     order by bill_date desc, id desc`
   let left = missing
   let oldest = { day: '', cents: 0, paid: 0 }

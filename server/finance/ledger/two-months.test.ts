@@ -40,7 +40,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   const sell = (qty: number, price: number, party = northern) => books.sell(party, sku, qty, price)
   const order = await sell(20, 226)
   keep(first, { 1122: 4520, 6001: -4520 })
-  expect(await get('/sales/uninvoiced')).toEqual([{ order, cus: '北岸机械', amount: 4520 }])
+  expect(await get('/sales/uninvoiced')).toMatchObject([{ order, cus: '北岸机械', amount: 4520 }])
   const { id: paper } = await post('/sales/invoice/save', {
     party: northern,
     order,

@@ -73,7 +73,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
           isRead: row.own !== null,
         })),
         ...counts!,
-        mayPublish: mayUse(session, PUBLISHING),
       }
     },
   },

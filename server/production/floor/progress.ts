@@ -2,7 +2,7 @@
  * Reported pieces count on their worker's open dispatches at that step, whichever screen they came from. So a dispatch
  * never shows paid work as still to do, and nobody is led to report or pay it again.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, takenInTurn } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
@@ -50,14 +50,16 @@ const isOther = ({ wo, date, at = date }: Pick<StepDispatch, 'wo' | 'date' | 'at
 
 /** Fills the oldest dispatches first, and those of the pieces' own work order before the others. */
 async function countOnSteps(change: InCompany, orders: StepDispatch[], qty: number) {
-  let left = qty
+  const inTurn = orders.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))
+  const counted = takenInTurn(
+    qty,
+    inTurn.map((order) => order.qty - order.reported),
+  )
   const on: Record<string, number> = {}
-  for (const order of orders.toSorted((a, b) => Number(!a.wo) - Number(!b.wo))) {
-    const counted = Math.min(left, round(order.qty - order.reported, 6))
-    if (counted <= 0) continue
-    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted, 6) })
-    left = round(left - counted, 6)
-    on[order.no] = counted
+  for (const [at, order] of inTurn.entries()) {
+    if (!counted[at]) continue
+    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted[at], 6) })
+    on[order.no] = counted[at]
   }
   return on
 }

@@ -17,8 +17,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { orderDispatchedTo, ordersAt } from '../orders/at-step'
-import { chainedAt } from '../orders/chained'
+import { allOrdersAt, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { twinMessage } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
@@ -133,10 +132,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     async run(reading) {
       const at = await findStep(reading, reading.query.code ?? '')
       if (!at) return []
-      const own = await ordersAt(reading, at)
-      const chained = (await chainedAt(reading, at.routing)).map((chained) => ({ chained, isKnown: true }))
       const orders: StepOrder[] = []
-      for (const { isKnown, ...meant } of [...own, ...chained])
+      for (const { isKnown, ...meant } of await allOrdersAt(reading, at))
         orders.push({ ...(await standingAt(reading, at, meant)), isByRouting: isKnown })
       return orders
     },

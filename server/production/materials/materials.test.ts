@@ -205,8 +205,11 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
     newest: [{ qty: 900, unit: '张' }, {}, {}],
   })
   await post('/asm/report', { art: 'AR-004', qty: 1, hours: 1, mode: '计件', rate: 5 }, app.manager)
-  const counts = [await get('/asm/reports', app.manager), await get('/asm/reports')].map(({ count }) => count)
-  expect(counts).toEqual([4, 3])
+  const shown = async () =>
+    [await get('/asm/reports', app.manager), await get('/asm/reports')].map(({ count }) => count)
+  expect(await shown()).toEqual([4, 3])
+  expect(await post('/asm/report/undo', report.data)).toMatchObject({ ok: true })
+  expect(await shown()).toEqual([3, 2])
 })
 
 test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {

@@ -74,11 +74,15 @@ export interface Meant {
   chained?: Stored<'chainWorkOrders'>
 }
 
-/** The work orders, of production and of the sales chain, that are surely made by the step's routing. */
-async function fittingAt(reading: InCompany, at: AtStep): Promise<Meant[]> {
-  const own = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
-  return [...own, ...(await chainedAt(reading, at.routing)).map((chained) => ({ chained }))]
+/** The work orders of production and of the sales chain on which a step's pieces can count. */
+export async function allOrdersAt(reading: InCompany, at: AtStep): Promise<(Meant & { isKnown: boolean })[]> {
+  const chained = await chainedAt(reading, at.routing)
+  return [...(await ordersAt(reading, at)), ...chained.map((chained) => ({ chained, isKnown: true }))]
 }
+
+/** Those of them that are surely made by the step's routing. */
+const fittingAt = async (reading: InCompany, at: AtStep) =>
+  (await allOrdersAt(reading, at)).filter(({ isKnown }) => isKnown)
 
 /** The work order of that number, production's own or one of the sales chain. */
 export async function orderNamed(reading: InCompany, wo: string): Promise<Meant> {

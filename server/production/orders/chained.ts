@@ -42,28 +42,24 @@ export async function payOn(
   if (wage || minutes) await CHAIN_WORK.put(change, { ...work, wages, hours })
 }
 
-/** A work order of either kind, with the number of the sales order that it serves. */
+/** A work order of either kind, with its product and the number of the sales order that it serves. */
 export async function eitherWorkOrder(reading: InCompany, no: string) {
   const own = await WORKORDERS.get(reading, no)
-  if (own) return { no, order: own.order }
-  const work = await chainedOf(reading, no)
-  return work && { no, order: (await CHAIN_ORDERS.get(reading, work.order_id))?.order_no }
+  const chained = own ? undefined : await chainedOf(reading, no)
+  return chained ? asOwn(reading, chained) : own
 }
 
-const numbered = WORKORDERS.derived(({ no, order, prod }) => ({ no, order, whose: prod }))
+async function asOwn(reading: InCompany, { wo_no: no, product_name: prod, order_id }: ChainWorkOrder) {
+  return { no, prod, order: (await CHAIN_ORDERS.get(reading, order_id))?.order_no ?? '' }
+}
+
+const numbered = WORKORDERS.derived(({ no, prod, order }) => ({ no, prod, order }))
 
 /** The work orders of either kind that bear one of these numbers, or whose sales order does. They may have ended. */
 export async function workOrdersNamed(reading: InCompany, numbers: readonly string[]) {
   if (!numbers.length) return []
-  const named = (await numbered(reading)).filter((each) => isNamed(each, numbers))
-  const taken = new Set(named.map(({ no }) => no))
-  for (const work of await CHAIN_WORK.newestAndOpen(reading, LATELY)) {
-    const order = (await CHAIN_ORDERS.get(reading, work.order_id))?.order_no ?? ''
-    const own = { no: work.wo_no, order, whose: work.product_name }
-    if (isNamed(own, numbers) && !taken.has(own.no)) named.push(own)
-  }
-  return named
+  const all = new Map((await numbered(reading)).map((each) => [each.no, each]))
+  for (const work of await CHAIN_WORK.newestAndOpen(reading, LATELY))
+    if (!all.has(work.wo_no)) all.set(work.wo_no, await asOwn(reading, work))
+  return [...all.values()].filter(({ no, order }) => numbers.includes(no) || numbers.includes(order))
 }
-
-const isNamed = ({ no, order }: { no: string; order: string }, numbers: readonly string[]) =>
-  numbers.includes(no) || numbers.includes(order)

@@ -2,7 +2,7 @@
  * Material that a work order has got and doesn't need comes back into a store, also after the order has ended. The order
  * no longer bears its cost.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
@@ -17,10 +17,11 @@ import { sharesFor } from '../../warehouse/shares'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
+import { returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
-import { PICKS, WORKORDERS } from './records'
+import { PICKS } from './records'
 
 /** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
@@ -77,9 +78,8 @@ whoHasGoods({
       const order = await eitherWorkOrder(reading, no)
       if (qty <= 0 || !order) continue
       const isNamed = named.some((each) => each.no === no) || undefined
-      const whose = (await WORKORDERS.get(reading, no))?.prod ?? (await chainedOf(reading, no))!.product_name
       const at = last.get(no) ?? ''
-      found.push({ no, order: order.order ?? '', whose, way: '退料', qty, unit, at, named: isNamed })
+      found.push({ no, order: order.order, whose: order.prod, way: '退料', qty, unit, at, named: isNamed })
     }
     return found
   },
@@ -97,7 +97,9 @@ whoHasGoods({
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
-    const paid = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
+    const cost = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
+    const drawn = { sku, cents: toCents(cost ?? 0), order: workOrder.order ?? '' }
+    const paid = cost && cost + toYuan(await returnInvoiced(change, drawn))
     const back = { sku, wh, loc, qty, unit, paid }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
@@ -109,10 +111,10 @@ whoHasGoods({
       serves: { kind: 'work', no },
       undo: `pick ${pick.no}`,
     })
-    const { row, cost } = lines.at(-1)!
+    const { row, cost: booked } = lines.at(-1)!
     await PICKS.put(change, {
       ...pick,
-      costs: pick.costs && [cost || pick.costs[0] || null],
+      costs: pick.costs && [(cost ? -cost : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
     for (const goods of await returnToBatches(change, { no, sku }, qty / held.qty))

@@ -143,7 +143,7 @@ async function wanting(
   const ended = []
   for (const each of await workOrdersNamed(reading, await takenBackLately(reading, goods.sku)))
     if (!(await heldFor(reading, each.no, goods)).qty) ended.push(each)
-  const meant = new Map([...ended, ...named].map((each) => [each.no, each.whose]))
+  const meant = new Map([...ended, ...named].map((each) => [each.no, each.prod]))
   return [
     ...[...meant].map(([no, whose]) => {
       const known = found.find((each) => each.no === no)

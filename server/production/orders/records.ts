@@ -73,10 +73,6 @@ const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
     return a.no.padStart(12) < b.no.padStart(12) ? 1 : -1
   })
 
-/** How many are being made. */
-export const countBegun = async (reading: InCompany) =>
-  (await WORKORDERS.open(reading)).filter(({ st }) => WORK_ORDER_STATES[st].begun).length
-
 export async function workOrderCounts(reading: InCompany) {
   const [total, open] = [await WORKORDERS.count(reading), await WORKORDERS.open(reading)]
   const counts: Record<WorkOrderState | 'total', number> = {

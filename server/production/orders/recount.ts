@@ -18,10 +18,10 @@ type Log = Stored<'procLogs'>
 
 /** How many of a report's pieces its step hadn't heard of, and how many have left production. */
 export interface Taken {
-  moved: number
+  newAtStep: number
   finished: number
 }
-const NOTHING: Taken = { moved: 0, finished: 0 }
+const NOTHING: Taken = { newAtStep: 0, finished: 0 }
 
 type Counting = Log & { counted: Counted }
 
@@ -106,12 +106,12 @@ async function recount(change: Booker, order: WorkOrder, { log, wasRunning, ...l
     const [before, after] = [was.taken.get(each.no) ?? NOTHING, now.taken.get(each.no) ?? NOTHING]
     const own = each.counted?.good ? (each.qty - (each.known?.onOrder ?? 0)) / each.counted.good : 1
     const more = (of: keyof Taken) => round((after[of] - before[of]) * own, 6)
-    return { moved: more('moved'), finished: more('finished') }
+    return { newAtStep: more('newAtStep'), finished: more('finished') }
   }
   const others = logs.was.filter(({ no }) => no !== log.no).map((each) => ({ log: each, ...changed(each) }))
   return {
     own: changed(log),
-    others: others.filter(({ moved, finished }) => moved || finished),
+    others: others.filter(({ newAtStep, finished }) => newAtStep || finished),
     usedUp: reopens ? order.usedUp : undefined,
   }
 }
@@ -137,7 +137,7 @@ function courseOf(order: WorkOrder, logs: readonly Log[]) {
       inDone: false,
     }
     const finished = exact(next.done - now.done)
-    taken.set(no, { moved: op ? newAt(order, op, good, earlier) : finished, finished })
+    taken.set(no, { newAtStep: op ? newAt(order, op, good, earlier) : finished, finished })
     earlier.push(counted)
     now = next
   }

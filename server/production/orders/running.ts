@@ -1,17 +1,15 @@
 /** The work orders that are being made, as every screen that names them counts them. */
-import { LINE_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import type { PlannedWork } from '../../../api/sales/orders/chain'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import type { WorkOrderSummary } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
-import { CHAIN_WORK } from '../../sales/orders/records'
+import { CHAIN_WORK, workSummary } from '../../sales/orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
-import { countBegun, unfinishedWorkOrders, workOrderCounts } from './records'
+import { unfinishedWorkOrders, workOrderCounts } from './records'
 
-/** Production's own, and those of the chain. */
-export async function countRunning(reading: InCompany) {
-  const chained = (await CHAIN_WORK.open(reading)).filter(({ status }) => status === WO.making)
-  return (await countBegun(reading)) + chained.length
-}
+export const countRunning = async (reading: InCompany) =>
+  (await openWork(reading)).filter(({ status }) => status === WO.making).length
 
 const chainStates = CHAIN_WORK.derived(({ status }) => (status === WO.closed ? undefined : { status }))
 
@@ -27,20 +25,29 @@ const dispatched = LINE_DISPATCHES.derived(({ wo, lineId, st }) =>
   wo && LINE_DISPATCH_STATES[st].open ? { wo, lineId } : undefined,
 )
 
-/** Production's own that are unfinished, each with the line that makes it, as the chain shows its work orders. */
-export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
+/** All that are unfinished, each with the line that makes it: first those of the chain. */
+export async function openWork(reading: InCompany): Promise<WorkOrderSummary[]> {
   const lines = await LINES.all(reading)
   const lineIds = new Map((await dispatched(reading)).map(({ wo, lineId }) => [wo, lineId]))
-  const lineOf = (no: string) => lines.find(({ id, wo }) => wo === no || id === lineIds.get(no))?.name ?? ''
-  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, unit, due, st }) => ({
-    wo_no: no,
-    product_name: prod,
-    customer_name: cus,
-    pe: due,
-    line_name: lineOf(no),
-    qty,
-    done_qty: done,
-    unit,
-    status: WORK_ORDER_STATES[st].begun ? WO.making : WO.waiting,
-  }))
+  const lineOf = (no: string) => lines.find(({ id, wo }) => wo === no || id === lineIds.get(no))?.name
+  const own = (await unfinishedWorkOrders(reading)).map((order) => asChained(order, lineOf(order.no)))
+  return [...(await CHAIN_WORK.open(reading)).map(workSummary), ...own]
 }
+
+/** One of production's own in the chain's terms. It has no number in the chain, so its id is 0. */
+export const asChained = (
+  { no, prod, cus = '', plan, due, qty, done, unit, st }: WorkOrder,
+  line_name = '',
+): WorkOrderSummary => ({
+  id: 0,
+  wo_no: no,
+  product_name: prod,
+  customer_name: cus,
+  ps: plan,
+  pe: due,
+  line_name,
+  qty,
+  done_qty: done,
+  unit,
+  status: ({ 待开工: WO.waiting, 生产中: WO.making, 已完工: WO.made } as const)[st],
+})

@@ -315,3 +315,17 @@ test('accepted goods of the warehouse’s own order go back, and are owed again 
   keep(month, { 1403: -1000, 2202: 1000 })
   await books.expectAlike()
 })
+
+test('a payment order asks for all again once another one for the same order is withdrawn', async () => {
+  const po = await order()
+  const mistaken = await receive(po, 50)
+  const { no } = await request(po, '80000001', 1000)
+  await receive(po, 50)
+  const own = await request(po, '80000002', 1000)
+  await undo(mistaken, 50)
+  expect(await payment(own.no)).toMatchObject({ amt: 0 })
+  await post('/pur/pay/withdraw', { no })
+  expect(await payment(own.no)).toMatchObject({ amt: 1000 })
+  await pay(own.no, 1000)
+  await books.expectAlike()
+})

@@ -41,7 +41,8 @@ export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
       const [sharing] = invoiceLeft(await paymentsTo(change, file.order.supId), invoice.no)
       await freeInvoice(change, invoice.no, no, sharing?.no)
       const order = { ...file.order, pays: payments.map((each) => each.no) }
-      await saveOrder(change, { ...file, order, payments })
+      // Another one that waits may ask for all that was requested again.
+      await saveOrder(change, await followReceipts(change, { ...file, order, payments }))
       await audit(change, '撤回付款单', `${no} ${sup} ${yuan(amt)}`)
       await tellBuyersAndPayers(change, '↩ 付款单已撤回，不用付款', `${po} ${sup} · ${no} ${yuan(amt)}`, po)
       return null

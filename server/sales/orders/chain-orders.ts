@@ -11,10 +11,9 @@ import {
   NewOrder,
   type OrderLine,
   type OrderSummary,
-  type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import { isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
-import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
+import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -22,6 +21,7 @@ import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
+import { asChained } from '../../production/orders/running'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
@@ -38,11 +38,11 @@ import {
   CHAIN_WORK,
   customerOf,
   newestAndOpen,
+  workSummary,
 } from './records'
 import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
 import { asInStock, isReady, unbilledOf } from './chain-delivery'
-import { workSummary } from './chain-work'
 
 /** Through so many orders one looks for how a product was ordered. */
 const LATELY = 200
@@ -224,20 +224,6 @@ export function orderSummary(order: ChainOrder): OrderSummary {
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
 }
 
-/** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */
-async function dispatchedWork(reading: InCompany, { order_no }: ChainOrder) {
-  const own = (await WORKORDERS.all(reading)).filter(({ order }) => order === order_no)
-  return own.map(({ no, prod, cus = '', plan, due, qty, done, unit, st }): WorkOrderSummary => ({
-    id: 0,
-    wo_no: no,
-    product_name: prod,
-    customer_name: cus,
-    ps: plan,
-    pe: due,
-    line_name: '',
-    qty,
-    done_qty: done,
-    unit,
-    status: ({ 待开工: WO.waiting, 生产中: WO.making, 已完工: WO.made } as const)[st],
-  }))
-}
+/** Production's work orders of an order, in the chain's terms. */
+const dispatchedWork = async (reading: InCompany, { order_no }: ChainOrder) =>
+  (await WORKORDERS.all(reading)).filter(({ order }) => order === order_no).map((own) => asChained(own))

@@ -3,13 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
-import {
-  ChainIssue,
-  type ChainWorkApi,
-  type ChainWorkOrder,
-  Finish,
-  type WorkOrderSummary,
-} from '../../../api/sales/orders/chain'
+import { ChainIssue, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
 import { PLANNING } from '../../../api/production/duties'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
@@ -26,7 +20,7 @@ import { notifyThoseWho } from '../../messaging/notices'
 import { refuseIfGivenBack } from '../../production/orders/given-back'
 import { issueFor, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
-import { countRunning, plannedWork } from '../../production/orders/running'
+import { countRunning, openWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
@@ -39,7 +33,7 @@ import { matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
 import { needsOf } from './product-bills'
-import { CHAIN_WORK, newestAndOpen } from './records'
+import { CHAIN_WORK, newestAndOpen, workSummary } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
@@ -70,8 +64,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/board': {
     right: SEES_CHAIN_WORK,
     async run(reading) {
-      const open = [...(await CHAIN_WORK.open(reading)).map(workSummary), ...(await plannedWork(reading))]
-      const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
+      const byLine = groupBy(await openWork(reading), ({ line_name }) => line_name || '未排产')
       const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
       const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
       return { total: await countRunning(reading), groups }
@@ -302,12 +295,6 @@ async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[
     known.push(line ? { ...work, mats: matsOf(needsFor(line, work.qty)) } : work)
   }
   return known
-}
-
-export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
-  const unissued = !work.issued && work.mats.length > 0
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
 }
 
 /**

@@ -28,8 +28,8 @@ const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) =>
   return { order, st, total, tax, at, reversedAt }
 })
 const delivered = CHAIN_ORDERS.derived(
-  ({ order_no: order, customer_name: cus, billed = 0, credited = 0 }) => {
-    return { order, cus, billed: round(billed - credited) }
+  ({ order_no: order, party, customer_name: cus, billed = 0, credited = 0 }) => {
+    return { order, party, cus, billed: round(billed - credited) }
   },
 )
 const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
@@ -70,9 +70,9 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: SEES_INVOICES,
     async run(reading) {
       const asked = await invoicedByOrder(reading)
-      const orders = (await delivered(reading)).flatMap(({ order, cus, billed }) => {
+      const orders = (await delivered(reading)).flatMap(({ order, party, cus, billed }) => {
         const amount = round(billed - (asked.get(order) ?? 0))
-        return exceeds(amount, 0) ? [{ order, cus, amount }] : []
+        return exceeds(amount, 0) ? [{ order, party, cus, amount }] : []
       })
       return orders.toReversed()
     },

@@ -13,8 +13,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
-import { unfinishedWorkOrders } from '../../production/orders/records'
-import { countRunning } from '../../production/orders/running'
+import { countRunning, openWork } from '../../production/orders/running'
 import { orderedLines } from '../../purchasing/coming'
 import { stockValue } from '../../warehouse/ledger'
 import { lowLevels } from '../../warehouse/levels'
@@ -24,7 +23,7 @@ import { earnedBy } from './chain-store'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './owed'
-import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
@@ -90,10 +89,6 @@ export const overviews: Endpoints<
     async run(reading) {
       const [today, month] = [dayText(), thisMonth()]
       const stock = await stockRows(reading)
-      const dueDays = [
-        ...(await CHAIN_WORK.open(reading)).map(({ pe }) => pe),
-        ...(await unfinishedWorkOrders(reading)).map(({ due }) => due),
-      ]
       // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
       const owed = onNormalSide('2202', (await balancesOf(reading, month)).get('2202')!.end)
       const orders = await chained(reading)
@@ -107,7 +102,7 @@ export const overviews: Endpoints<
         },
         production: {
           open_wo: await countRunning(reading),
-          late_wo: dueDays.filter((day) => instantOf(day) && day < today).length,
+          late_wo: (await openWork(reading)).filter(({ pe }) => instantOf(pe) && pe < today).length,
         },
         sales: {
           open_orders: open.length,

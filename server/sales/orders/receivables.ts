@@ -81,42 +81,61 @@ const isWrittenOff = async (reading: InCompany, bill: Bill) =>
   !bill.received && (await owedInBooks(reading, bill)) <= 0
 
 /**
- * Goods that came back, or another price, change what was sold by a delivery. Somebody who writes off a debt has booked
- * that by hand before.
+ * Whether the books hold what a bill's customer still owes for it: its sale, or a typed bill that the accountant has added to its
+ * month. The newest typed bills may still be missing there.
  */
-async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
-  const isSale = amount !== before.amount && (await voucherOf(change, saleKey(before.id)))
-  if (!isSale || (await owedInBooks(change, before)) !== before.amount - before.received) return undefined
-  return postSaleChange(change, before, amount - before.amount, day)
+async function isInBooks(reading: InCompany, bill: Bill) {
+  const { id, party, customer, amount, received, receipted, bill_date } = bill
+  let missing = amount - received - (await owedInBooks(reading, bill))
+  if (await voucherOf(reading, saleKey(id))) return !missing
+  const debtors = await balancesByParty(reading, RECEIVABLE, bill_date.slice(0, 7))
+  const own = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+  if ((debtors.get(foldedName(own))?.debit ?? 0) < amount - received + receipted) return false
+  const open = party ? await openReceivables(reading, party) : []
+  const newest = open
+    .filter((each) => each.typed_by && each.id !== id && each.bill_date >= bill_date)
+    .toSorted((a, b) => b.bill_date.localeCompare(a.bill_date) || b.id - a.id)
+  for (const each of newest) if (missing > 0) missing -= each.amount - each.received
+  return !missing
 }
 
-/** A sale's bill that was the wrong customer's goes over to the right one on the day of the sale, which is the answer. */
+/**
+ * Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. Somebody who writes off a debt
+ * has booked that by hand before.
+ */
+async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
+  if (amount === before.amount || !(await isInBooks(change, before))) return undefined
+  const isSale = await voucherOf(change, saleKey(before.id))
+  return (isSale ? postSaleChange : postTyped)(change, before, amount - before.amount, day)
+}
+
+/** The accountant's own voucher may be as much, and is another event. */
+function postTyped(change: Acting, bill: Bill, cents: number, day?: string) {
+  const own = { ...change, entry: undefined }
+  return postDifference(own, bill, cents, day)
+}
+
+/** A bill that was the wrong customer's goes over to the right one on the day of the sale, which is the answer. */
 async function bookNewCustomer(change: Acting, before: Bill, after: Bill) {
-  const isOther = before.party !== after.party && (await voucherOf(change, saleKey(before.id)))
-  const owed = { ...before, amount: after.amount }
-  if (!isOther || (await owedInBooks(change, owed)) !== owed.amount - owed.received) return undefined
+  if (before.party === after.party || !(await isInBooks(change, { ...before, amount: after.amount })))
+    return undefined
   const day = await dayOfSale(change, before)
   await postOtherCustomer(change, before, after, day)
   return day
 }
 
 /**
- * The accountant has added a typed bill to the books of its month. Where its day moves to another month, so does the sale, and what
- * was paid before is an advance until then. Answers the former day.
+ * Where the day of a typed bill moves to another month, so does its sale in the books, and what was paid before is an advance until
+ * then. Answers the former day.
  */
 async function bookNewMonth(change: Acting, before: Bill, after: Bill) {
   const [from, to] = [before.bill_date, after.bill_date]
   if (!to || from.slice(0, 7) === to.slice(0, 7) || (await voucherOf(change, saleKey(before.id))))
     return undefined
-  const { amount, received, receipted } = before
-  const debtors = await balancesByParty(change, RECEIVABLE, from.slice(0, 7))
-  const added = debtors.get(foldedName(after.customer))?.debit ?? 0
-  if (added < amount - received + receipted || (await owedInBooks(change, before)) !== amount - received)
-    return undefined
-  // The accountant's own voucher is as much, and another event.
-  const own = { ...change, entry: undefined }
-  await postDifference(own, after, -amount, from)
-  await postDifference(own, after, amount, await dayInBooks(change, to))
+  const { amount, party, customer } = after
+  if (!(await isInBooks(change, { ...before, amount, party, customer }))) return undefined
+  await postTyped(change, after, -amount, from)
+  await postTyped(change, after, amount, await dayInBooks(change, to))
   after.received -= after.receipted
   after.receipted = 0
   return from
@@ -279,7 +298,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const bill = await billOf(change, change.body.id)
       const sale = await voucherOf(change, saleKey(bill.id))
       const returned = bill.received === bill.receipted ? await dayBack(change, bill) : undefined
-      const day = returned && (await dayInBooks(change, returned))
+      const day = sale ? returned && (await dayInBooks(change, returned)) : await dayOfSale(change, bill)
       const isBooked = day && (await bookNewAmount(change, bill, 0, day))
       if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
@@ -288,7 +307,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         )
       }
       // What was typed by mistake has never been owed, so its payments had come in advance.
-      await changeBill(change, bill, undefined, sale ? isBooked && day : await dayOfSale(change, bill))
+      await changeBill(change, bill, undefined, sale && !isBooked ? undefined : day)
       await audit(change, '删除应收', billLabel(bill))
       return null
     },

@@ -4,7 +4,7 @@ import { round } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES, SELLING } from '../../../api/sales/orders/duties'
-import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
+import type { ChainWorkOrder, WorkOrderSummary } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
@@ -59,6 +59,12 @@ export const CHAIN_WORK = list('chainWorkOrders', {
   of: ({ order_id }) => order_id,
   open: ({ status }) => WO_STATES[status].open === true,
 })
+
+export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
+  const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status } = work
+  const unissued = !work.issued && work.mats.length > 0
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
+}
 
 /** The documents by which a work order's own materials have left the stores. */
 export const issuedFor = (

@@ -1,7 +1,17 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../../lists'
-import { Adding, Figure, Filled, Newest, OneOf, type Saving, Signed, Text } from '../../../schemas'
+import {
+  Adding,
+  type ByNumber,
+  Figure,
+  Filled,
+  Newest,
+  OneOf,
+  type Saving,
+  Signed,
+  Text,
+} from '../../../schemas'
 import type { Amount } from '../../../warehouse/units'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
 
@@ -136,4 +146,6 @@ export interface AssemblyRoutingsApi {
     data: { count: number; qty: Amount[]; wage: number; newest: Stored<'assemblyReports'>[] }
   }
   'POST /asm/report': { body: NewReport; data: { no: string; wage: number } }
+  /** Takes back a mistyped one. */
+  'POST /asm/report/undo': { body: ByNumber; data: null }
 }

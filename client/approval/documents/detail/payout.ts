@@ -1,6 +1,6 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
 import { html, nothing } from 'lit-html'
-import { unpaidRest } from '../../../../api/approval/claims'
+import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
 import type { Payout } from '../../../../api/approval/documents/decisions'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { isClaim } from '../../../../api/approval/templates'
@@ -21,9 +21,7 @@ export function askPayProof(
   pay: (proof: Payout, close: () => void) => unknown,
   rest?: number,
 ) {
-  // A payroll's total is written as "¥38,098".
-  const wages = String(vals['实发合计']).replace(/[¥,]/g, '')
-  const due = rest ?? (Number(vals['报销金额'] || vals['金额'] || wages) || 0)
+  const due = rest ?? amountToPay(vals)
   const proof = form({
     amt: field.amount('实付金额', { value: rest ?? payProof?.amt ?? due }),
     date: field.date('打款日期', { value: ymd(), required: true }),
@@ -60,7 +58,7 @@ export function askPayProof(
   )
 }
 
-/** For whoever has paid a claim too little. */
+/** For whoever has paid too little. */
 export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) => void) {
   const left = unpaidRest(doc, me())
   if (!left) return nothing

@@ -108,7 +108,13 @@ function drawReport(
         callout(
           `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
         ),
-        shift ? nothing : callout(`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账`, 'amber'),
+        shift
+          ? nothing
+          : callout(
+              html`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账
+              ${button('▶ 去上工打卡', () => show('vStepScan', code), 'small main')}`,
+              'amber',
+            ),
         kind === 'none'
           ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
           : [
@@ -128,7 +134,7 @@ function drawReport(
               ),
             )
           : nothing,
-        button('提交下工上报', submitReport, 'main'),
+        button('提交下工上报', submitReport, shift ? 'main' : ''),
       ),
     )
   }

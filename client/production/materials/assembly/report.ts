@@ -14,15 +14,17 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/hints'
 import { made } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { takeBack } from '../../../shell/taking-back'
 import { amount } from '../../../warehouse/stock/pieces'
 import { fixed, headed, hourly, money, nameCell, toLineWork } from '../pieces'
+import { mayTakeBack } from '../../mistyped'
 import { ASSEMBLY_ROUTINGS } from '../records'
 import { seenOf } from '../../../kit/edits'
 
@@ -81,6 +83,14 @@ export async function vAsmReport() {
             ['工时', ({ hours }) => `${hours} h`, 'n'],
             ['工资', (each) => money(each.wage), 'sum'],
             ['报工人', ({ by }) => by],
+            may('mes.edit') && [
+              '操作',
+              ({ no, ...report }) =>
+                mayTakeBack(report)
+                  ? takeBack(() => apiPost('/asm/report/undo', { no }), redraw, `组装报工 ${no}`)
+                  : nothing,
+              'acts',
+            ],
           ],
           { none: '暂无报工' },
         ),

@@ -44,7 +44,7 @@ export async function vMatTime(lineId?: string) {
         hoursField(),
         ...weighedShift(fed, shiftHours()),
         actions(
-          button('🧴 去领料', to('vMatPick'), 'main'),
+          button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
           ifMay(
             'prices',
             button('💰 成本核算', () => show('vMatCost', id)),
@@ -92,7 +92,7 @@ function weighedShift(fed: FedLine, hours: number) {
           ['线边仓', ({ lineStock, unit }) => `${fmt(lineStock)} ${unit}`, 'n'],
           ['结余', balance, 'n'],
         ],
-        { none: '该产线无耗材配置' },
+        { none: empty('该产线无耗材配置', wayToInputs(fed)) },
       ),
     ),
     rows.length ? callout(summary, 'green') : nothing,
@@ -104,6 +104,12 @@ function weighedShift(fed: FedLine, hours: number) {
       : nothing,
   ]
 }
+
+/** A line takes in what the routings' steps of the same name do. */
+const wayToInputs = ({ line }: FedLine) =>
+  line.steps.length
+    ? button('工艺路线', to('vRouting'), 'small main')
+    : button('配置工序', to('vStepCfg', line.id), 'small main')
 
 export async function loadWeights() {
   const reply = await apiGet('/mat/weights')

@@ -16,7 +16,7 @@ import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -45,7 +45,7 @@ export async function vFactories() {
         : card(
             '',
             empty(
-              html`<b>还没有工厂</b>${ifMay(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
+              html`<b>还没有工厂</b>${begunBy(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
               undefined,
               '🏭',
             ),
@@ -162,7 +162,7 @@ export async function vLineOps(lineId: number, name = '产线') {
       rows(
         ops,
         operationRow,
-        empty(html`<b>还没有工序</b>${ifMay(PLANNING, '点「套行业」按行业一键生成，或手动添加')}`),
+        empty(html`<b>还没有工序</b>${begunBy(PLANNING, '点「套行业」按行业一键生成，或手动添加')}`),
       ),
     ),
   )

@@ -10,7 +10,7 @@ import { field, form } from '../../../kit/form'
 import { callout, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { ifMay } from '../../../shell/may'
+import { begunBy, ifMay } from '../../../shell/may'
 import { loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -45,7 +45,7 @@ export async function vIndRouting() {
       rows(
         list,
         operationRow,
-        empty(html`<b>还没有标准工序</b>${ifMay(PLANNING, '点「套用行业模板」按行业一键生成')}`),
+        empty(html`<b>还没有标准工序</b>${begunBy(PLANNING, '点「套用行业模板」按行业一键生成')}`),
       ),
     ),
   )

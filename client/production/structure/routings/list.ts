@@ -5,10 +5,10 @@ import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/rou
 import type { Routing } from '../../../../api/production/structure/routings'
 import { adding, button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/may'
+import { begunBy, ifMay } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -39,7 +39,7 @@ export async function vRouting() {
         button('📚 行业标准工序', to('vIndRouting')),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
-      rows(ROUTINGS, routingRow, '还没有工艺路线'),
+      rows(ROUTINGS, routingRow, empty('还没有工艺路线', begunBy(PLANNING))),
       ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
       card(`工序报工记录（${all.reports}）`, [
         ownReportsOnly(),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
+import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
@@ -157,7 +157,7 @@ async function showWorkOrder(id: number) {
 const toOrders = () => button('销售订单', to('vChain', 'so'), 'small main')
 
 export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
-  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: PlannedWork) =>
+  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, unit, pe, status }: WorkOrderSummary) =>
     row({
       title: product_name,
       text: [wo_no, customer_name].filter(Boolean).join(' · '),

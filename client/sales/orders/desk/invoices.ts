@@ -7,7 +7,7 @@ import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { adding, link, step } from '../../../kit/buttons'
+import { adding, button, link, step } from '../../../kit/buttons'
 import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -59,8 +59,18 @@ export async function vInvoices() {
       uninvoiced.length
         ? card(
             `已发货未开票（${uninvoiced.length}）`,
-            rows(uninvoiced, ({ order, cus, amount }) =>
-              row({ title: cus, text: order, end: whole(amount) }),
+            rows(uninvoiced, ({ order, party, cus, amount }) =>
+              row({
+                title: cus,
+                text: order,
+                end: whole(amount),
+                buttons:
+                  party &&
+                  ifMay(
+                    'erp.edit',
+                    button('开票', () => show('vInvNew', party, order), 'small main'),
+                  ),
+              }),
             ),
           )
         : nothing,
@@ -146,36 +156,39 @@ async function reverseInvoice({ id }: Invoice) {
     })
 }
 
-export async function vInvNew() {
+/** Begins with that customer's order, or with the first customer. */
+export async function vInvNew(wanted?: string, delivered?: string) {
   state.v = 'inv'
   const [customers, firstOrders, newest] = await ready(
     [],
     loadCustomerNames(),
-    loadOrdersOf(),
+    loadOrdersOf(wanted),
     newestIn('salesInvoices'),
   )
-  let chosen = customers[0]?.id
+  const first = customers.find(({ id }) => id === wanted) ?? customers[0]
+  let chosen = first?.id
   let orders = firstOrders
   /** What is left to invoice of the order, before tax: its amount has the tax in it. */
   const proposed = (id = '', taxRate = 0) => {
     const left = orders.find((order) => order.id === id)?.uninvoiced
     return left ? netOf(left, taxRate) : undefined
   }
-  let offered = proposed(orders[0]?.id, 13)
+  const about = delivered ?? orders[0]?.id
+  let offered = proposed(about, 13)
   const entry = form(
     {
-      party: customerField(customers),
+      party: customerField(customers, chosen),
       order: field.select(
         '订单',
         () => orders.map(({ id, prod, amount }) => [id, `${id} · ${prod} ${money(amount)}`] as const),
         {
-          value: orders[0]?.id,
+          value: about,
           none: '不关联订单',
         },
       ),
       amt: field.amount('不含税金额（元）', { value: offered, required: '请输入金额', above: 0 }),
       taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
-      title: field.text('发票抬头', { value: customers[0]?.title, required: true, max: 100 }),
+      title: field.text('发票抬头', { value: first?.title, required: true, max: 100 }),
     },
     ({ party, order, taxRate, amt }) => {
       const next = proposed(order, taxRate)

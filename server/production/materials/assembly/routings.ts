@@ -16,10 +16,12 @@ import { sum } from '../../../../api/money'
 import { dayText, thisMonth, timeText } from '../../../../api/times'
 import { isEdit } from '../../../../api/edits'
 import { ByCode } from '../../../../api/production/structure/routings'
-import { Saving } from '../../../../api/schemas'
+import { PLANNING } from '../../../../api/production/duties'
+import { isOwnOfToday } from '../../../../api/production/structure/log-rules'
+import { ByNumber, Saving } from '../../../../api/schemas'
 import { together } from '../../../../api/warehouse/units'
 import { declared, edited } from '../../../base/edits'
-import { type Endpoints, refuse } from '../../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
@@ -127,6 +129,19 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       })
       await audit(change, '组装报工', `${routing.name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
       return { no, wage }
+    },
+  },
+
+  'POST /asm/report/undo': {
+    right: edit,
+    body: ByNumber,
+    async run(change) {
+      const report = (await ASSEMBLY_REPORTS.get(change, change.body.no)) ?? refuse('报工不存在，可能已撤回')
+      if (!isOwnOfToday(report, change.session.user)) demand(change.session, PLANNING)
+      const { no, name, qty, unit, wage } = report
+      await ASSEMBLY_REPORTS.remove(change, no)
+      await audit(change, '撤回组装报工', `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
+      return null
     },
   },
 }
