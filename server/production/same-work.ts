@@ -17,6 +17,7 @@ import type { Booker } from '../warehouse/stock'
 import {
   type AtStep,
   isLoggedAt,
+  isOpenHere,
   NOBODY,
   onlyOrderAt,
   orderNamed,
@@ -259,7 +260,8 @@ export async function countedElsewhere(
   // What its own order has counted comes first.
   if (await unpaidOn(order)) return undefined
   for (const { order: other, isKnown } of await ordersAt(change, at)) {
-    const report = isKnown && other.no !== order.no ? await unpaidOn(other) : undefined
+    // One that takes pieces still was there to be chosen.
+    const report = isKnown && !isOpenHere(other, at) ? await unpaidOn(other) : undefined
     if (report && (await isReported(change, [report], { unit: report.unit }))) return other.no
   }
   return undefined
