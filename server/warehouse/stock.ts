@@ -158,7 +158,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid, vendor } = movement
+  const { rel, order, date, by, vid, vendor, serves } = movement
   if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
@@ -189,10 +189,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
+  const drawn = { order: order ?? '', wo: serves?.kind === 'work' ? serves.no : '' }
   for (const { row, cost } of booked) {
     if (!row || !cost) continue
     if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
-    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? (order ?? '') : undefined)
+    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? drawn : undefined)
   }
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)

@@ -108,7 +108,7 @@ export async function moveBack(
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') {
       const order = movement.as === 'issue' ? (movement.order ?? '') : undefined
-      const used = { sku, cents: toCents(cost), since: paper.id, order }
+      const used = { sku, cents: toCents(cost), since: paper.id, order, wo: movement.serves?.no }
       const corrected = movement.as === 'sentBack' ? 0 : toYuan(await returnInvoiced(change, used))
       lines.push({ ...line, qty, paid: cost + corrected || (value?.unpriced ? undefined : 0) })
     } else {

@@ -20,6 +20,8 @@ const AWAITED = 'awaited'
 const goneIn = (month: string) => `${GONE} ${month}`
 const isGone = ({ place }: Held) => place.startsWith(GONE)
 
+const IN_STOCK = { place: STOCK, wo: '' }
+
 const NO_VOUCHER = -1
 
 /** Of goods that left so many months ago, nobody expects an invoice any more. */
@@ -45,19 +47,40 @@ export const uninvoicedTables = [
     select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
   drop table stock_corrections`,
   `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
+  `alter table stock_corrected add column wo text not null default '';
+  alter table stock_uninvoiced rename to uninvoiced_before;
+  create table stock_uninvoiced (
+    company bigint not null, vid text not null, sku text not null, place text not null,
+    wo text not null default '', cents double precision not null, primary key (company, sku, place, vid, wo));
+  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
+    select company, vid, sku, place, '', cents from uninvoiced_before;
+  drop table uninvoiced_before;
+  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
 ]
 
 interface Held {
   vid: string
   sku: string
   place: string
+  /** The work order that has drawn them, wherever its products are by now. */
+  wo?: string
   cents: number
 }
 
-const add = ({ sql, session }: InCompany, { vid, sku, place, cents }: Held) => sql`
-  insert into stock_uninvoiced (company, vid, sku, place, cents)
-  values (${session.company}, ${vid}, ${sku}, ${place}, ${cents})
-  on conflict (company, sku, place, vid) do update set cents = stock_uninvoiced.cents + excluded.cents`
+type Listener = (change: InCompany, drawn: Required<Pick<Held, 'wo' | 'sku' | 'cents'>>) => Promise<void>
+let listener: Listener | undefined
+
+/** Production keeps what its work orders have cost: so much more, in cents, since the invoice of their material has come. */
+export const onCorrected = (own: Listener) => void (listener = own)
+
+const tellWork = async (change: InCompany, { wo, sku }: Held, cents: number) =>
+  wo && cents ? listener?.(change, { wo, sku, cents }) : undefined
+
+const add = ({ sql, session }: InCompany, { vid, sku, place, wo = '', cents }: Held) => sql`
+  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
+  values (${session.company}, ${vid}, ${sku}, ${place}, ${wo}, ${cents})
+  on conflict (company, sku, place, vid, wo) do update set cents = stock_uninvoiced.cents + excluded.cents`
 
 export async function noteBought(change: InCompany, vid: string, sku: string, cents: number) {
   await add(change, { vid, sku, place: STOCK, cents })
@@ -75,7 +98,7 @@ export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since 
   const [open, elsewhere] = [rows, others].map((some) => sum(some, (row) => row.cents)) as [number, number]
   const lacking = cents - (open - elsewhere)
   // What never came isn't used or sold either.
-  if (lacking > 0) await move(change, others, Math.min(1, lacking / elsewhere), STOCK)
+  if (lacking > 0) await move(change, others, Math.min(1, lacking / elsewhere), IN_STOCK)
   const invoiced = { vid, sku, cents: Math.min(cents, cents - open), since }
   const corrected = await moveCorrections(change, invoiced, AWAITED)
   await addToValue(change, sku, -corrected)
@@ -90,6 +113,18 @@ interface Corrected extends Held {
 
 interface Invoiced extends Omit<Held, 'place'> {
   since?: number
+}
+
+interface Drawn {
+  /** The sales order for which production has drawn them; none for what was sold or used. */
+  order?: string
+  wo?: string
+}
+
+/** Where the work order of either isn't known, its sales order tells. */
+function isDrawnBy(row: Held, { order, wo }: Drawn) {
+  if (order === undefined) return isGone(row)
+  return wo && row.wo ? row.wo === wo : row.place === order
 }
 
 /** What has been corrected in the cost of these goods goes with them, out of the stock or back. Answers that. */
@@ -120,7 +155,7 @@ async function moveShare(change: InCompany, rows: readonly Corrected[], part: nu
     const [bought, cents] = [row.bought * share, Math.round(Number(row.cents) * share)]
     await change.sql`update stock_corrected set bought = bought - ${bought}, cents = cents - ${cents}
       where company = ${change.session.company} and id = ${id}`
-    await noteCorrected(change, { ...row, place, bought, cents })
+    await noteCorrected(change, { ...row, place, wo: '', bought, cents })
     moved += cents
   }
   return moved
@@ -132,9 +167,9 @@ async function moveShare(change: InCompany, rows: readonly Corrected[], part: nu
  */
 export async function returnInvoiced(
   change: InCompany,
-  { sku, cents, since = 0, order }: { sku: string; cents: number; since?: number; order?: string },
+  { sku, cents, since = 0, ...drawn }: { sku: string; cents: number; since?: number } & Drawn,
 ) {
-  const isThere = (row: Held) => (order === undefined ? isGone(row) : row.place === order)
+  const isThere = (row: Held) => isDrawnBy(row, drawn)
   const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
   const open = await change.sql<Held>`select * from stock_uninvoiced
     where company = ${change.session.company} and sku = ${sku}`
@@ -145,9 +180,17 @@ export async function returnInvoiced(
     const part = await moveShare(change, [row], invoiced / bought, STOCK)
     corrected += part
     // Should that voucher be deleted, nobody has used them.
-    if (part) await noteCorrected(change, { ...row, vid: '', sku: '', place: GONE, bought: 0, cents: -part })
+    if (part)
+      await noteCorrected(change, { ...row, vid: '', sku: '', wo: '', place: GONE, bought: 0, cents: -part })
   }
   return corrected
+}
+
+/** What invoices have changed in the cost of the goods that a work order has drawn, in cents. */
+export async function correctedFor({ sql, session }: InCompany, wo: string, sku: string) {
+  const [all] = await sql<{ cents: number | null }>`select sum(cents) as cents from stock_corrected
+    where company = ${session.company} and sku = ${sku} and wo = ${wo}`
+  return Number(all?.cents ?? 0)
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */
@@ -165,14 +208,12 @@ export async function uninvoicedGoods({ sql, session }: InCompany) {
 }
 
 /** Goods of this cost have left the stock, or came back below 0: for an order's production, or sold and used. */
-export async function noteLeft(change: InCompany, sku: string, cents: number, order?: string) {
+export async function noteLeft(change: InCompany, sku: string, cents: number, drawn: Drawn = {}) {
   const { sql, session } = change
-  const to = cents > 0 ? (order ?? goneIn(thisMonth())) : STOCK
-  const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+  const to = cents > 0 ? { place: drawn.order ?? goneIn(thisMonth()), wo: drawn.wo } : IN_STOCK
+  const all = await sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
     where company = ${session.company} and sku = ${sku} and cents > 0`
-  const rows = all.filter((row) =>
-    cents > 0 ? row.place === STOCK : order === undefined ? isGone(row) : row.place === order,
-  )
+  const rows = all.filter((row) => (cents > 0 ? row.place === STOCK : isDrawnBy(row, drawn)))
   if (!rows.length) return
   const [value] = await sql<{ cents: number }>`
     select cents from stock_values where company = ${session.company} and sku = ${sku}`
@@ -183,34 +224,35 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, or
 
 /** So much of an order has been delivered, or has gone to the order `to`. */
 export async function leaveWork(change: InCompany, order: string, share: number, to?: string) {
-  const rows = await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+  const rows = await change.sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
     where company = ${change.session.company} and place = ${order}`
-  await move(change, rows, Math.min(1, share), to ?? goneIn(thisMonth()))
+  await move(change, rows, Math.min(1, share), { place: to ?? goneIn(thisMonth()) })
 }
 
 /** Goods of this cost had been sold by mistake: their order's production has them again. */
 export async function returnToWork(change: InCompany, order: string, cents: number) {
   const rows = (
-    await change.sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+    await change.sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
       where company = ${change.session.company} and cents > 0`
   ).filter(isGone)
-  if (rows.length) await move(change, rows, Math.min(1, cents / sum(rows, (row) => row.cents)), order)
+  if (rows.length)
+    await move(change, rows, Math.min(1, cents / sum(rows, (row) => row.cents)), { place: order })
 }
 
-async function move(change: InCompany, rows: readonly Held[], share: number, place: string) {
+async function move(change: InCompany, rows: readonly Held[], share: number, to: Pick<Held, 'place' | 'wo'>) {
   for (const row of rows) {
     await lessen(change, row, share)
-    await add(change, { ...row, place, cents: row.cents * share })
+    await add(change, { ...row, ...to, cents: row.cents * share })
   }
 }
 
-function lessen({ sql, session }: InCompany, { vid, sku, place, cents }: Held, share: number) {
+function lessen({ sql, session }: InCompany, { vid, sku, place, wo = '', cents }: Held, share: number) {
   const left = cents * (1 - share)
   return left < 0.5
     ? sql`delete from stock_uninvoiced
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid}`
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and wo = ${wo}`
     : sql`update stock_uninvoiced set cents = ${left}
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid}`
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and wo = ${wo}`
 }
 
 export interface Correction {
@@ -235,7 +277,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
   const { sql, session } = change
   await sql`delete from stock_uninvoiced where company = ${session.company}
     and place like ${goneIn('%')} and place < ${goneIn(monthBefore(thisMonth(), LATEST))}`
-  const all = await sql<Held>`select vid, sku, place, cents from stock_uninvoiced
+  const all = await sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
     where company = ${session.company} and cents > 0 order by sku, place, vid`
   const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
   const held = sum(rows, (row) => row.cents)
@@ -251,6 +293,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
     if (dearer) await add(change, { ...row, cents: dearer })
     const changed = { bought: row.cents * taken - dearer, cents: part }
     await noteCorrected(change, { ...row, ...changed })
+    await tellWork(change, row, part)
   }
   const stock = borne.get(STOCK)!
   borne.delete(STOCK)
@@ -291,8 +334,9 @@ async function addToValue({ sql, session }: InCompany, sku: string, cents: numbe
 }
 
 const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number; voucher?: number }) => sql`
-  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
-  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.bought}, ${row.cents})`
+  insert into stock_corrected (company, id, voucher, vid, sku, place, wo, bought, cents)
+  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.wo ?? ''},
+    ${row.bought}, ${row.cents})`
 
 /**
  * Notes which voucher books the corrections that were just made. `gone` is the part of goods that have left the company: it
@@ -314,10 +358,11 @@ export async function correctedBy(change: InCompany, voucher: number, month = ''
 export async function undoCorrection(change: InCompany, voucher: number, month?: string) {
   const { sql, session } = change
   const rows = await sql<Held & { bought: number }>`delete from stock_corrected
-    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, bought, cents`
+    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, wo, bought, cents`
   let rest = 0
   for (const { bought, ...row } of rows) {
     const cents = Number(row.cents)
+    await tellWork(change, row, -cents)
     if (row.place === STOCK) rest += cents + (await addToValue(change, row.sku, -cents))
     if (row.place === GONE) rest += cents
     if (bought) await add(change, { ...row, place: row.place === AWAITED ? STOCK : row.place, cents: bought })

@@ -44,7 +44,7 @@ export const WORK_COSTS = list('workCosts', { key: 'wo_no', read: COSTS })
  * An earlier month's closing has put it into a cost sheet, which holds it as it was. What was summed up before its own month
  * was over still lacks costs.
  */
-export const isHeld = ({ settled, summed }: Lists['workCosts']) =>
+export const isHeld = ({ settled, summed }: Pick<Lists['workCosts'], 'settled' | 'summed'>) =>
   Boolean(settled) && (summed ? summed > settled! && summed < thisMonth() : settled! < thisMonth())
 
 export const SHEETS = list('costSheets', { key: 'key', read: COSTS, of: ({ period }) => period })

@@ -1,6 +1,7 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import type { Lists } from '../../../api/lists'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
   issueOf,
@@ -22,7 +23,7 @@ import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
-import { WORK_COSTS } from '../../finance/costing/records'
+import { isHeld, WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { backOf } from '../../sales/orders/chain-store'
 import { ORDERS } from '../../sales/orders/orders'
@@ -62,7 +63,7 @@ const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: 
   const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
   return { id, amount, ordered: { qty: qty - missing, unit }, lines }
 })
-const fullCosts = WORK_COSTS.derived(({ wo_no, total_cost, direct }) => ({ wo_no, total_cost, direct }))
+const fullCosts = WORK_COSTS.derived(({ detail: _detail, ...costed }) => costed)
 const overrun = WORKORDERS.derived((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns : undefined
@@ -124,8 +125,9 @@ async function fullCostOf(
   return { mat_cost, labor_cost, energy_cost, oh_cost, total_cost }
 }
 
-/** Whether the work order has cost more, or less, since costing was last run. */
-const isOutdated = ({ direct = NaN }: { direct?: number }, now: number) => round(direct) !== round(now)
+/** Whether the work order has cost more, or less, since costing was last run. What a closed month's sheet holds stays. */
+const isOutdated = (costed: Pick<Lists['workCosts'], 'direct' | 'settled' | 'summed'>, now: number) =>
+  !isHeld(costed) && round(costed.direct ?? NaN) !== round(now)
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(

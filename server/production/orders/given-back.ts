@@ -17,7 +17,7 @@ import { sharesFor } from '../../warehouse/shares'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { returnInvoiced } from '../../warehouse/uninvoiced'
+import { correctedFor, onCorrected, returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
@@ -42,6 +42,23 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
   }
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
+
+/** The invoice of material that was drawn before it came has changed what the work order has cost. */
+onCorrected(async (change, { wo, sku, cents }) => {
+  const { cost } = await heldFor(change, wo, { sku, unit: '' })
+  if (cost <= 0) return
+  const times = 1 + toYuan(cents) / cost
+  const corrected = <Cost extends number | null>(
+    goods: readonly { sku?: string }[],
+    costs: readonly Cost[],
+  ) => costs.map((each, at) => (each && goods[at]!.sku === sku ? round(each * times, 6) : each))
+  for (const pick of await PICKS.all(change, { of: wo }))
+    if (pick.costs && pick.items.some((item) => item.sku === sku))
+      await PICKS.put(change, { ...pick, costs: corrected(pick.items, pick.costs) })
+  const work = await chainedOf(change, wo)
+  if (work?.matCosts)
+    await CHAIN_WORK.put(change, { ...work, matCosts: corrected(work.mats, work.matCosts) as number[] })
+})
 
 /** What has partly come back from a work order can't be taken back from it whole. */
 export async function refuseIfGivenBack(
@@ -97,9 +114,10 @@ whoHasGoods({
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
-    const cost = held.cost > 0 ? (held.cost * qty) / held.qty : undefined
-    const drawn = { sku, cents: toCents(cost ?? 0), order: workOrder.order ?? '' }
-    const paid = cost && cost + toYuan(await returnInvoiced(change, drawn))
+    const drawn = toCents(held.cost) - (await correctedFor(change, no, sku))
+    const cents = held.cost > 0 ? Math.round((drawn * qty) / held.qty) : 0
+    const from = { order: workOrder.order ?? '', wo: no }
+    const paid = cents ? toYuan(cents + (await returnInvoiced(change, { sku, cents, ...from }))) : undefined
     const back = { sku, wh, loc, qty, unit, paid }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
@@ -114,7 +132,7 @@ whoHasGoods({
     const { row, cost: booked } = lines.at(-1)!
     await PICKS.put(change, {
       ...pick,
-      costs: pick.costs && [(cost ? -cost : booked) || pick.costs[0] || null],
+      costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
     for (const goods of await returnToBatches(change, { no, sku }, qty / held.qty))

@@ -195,10 +195,12 @@ onUndo('issue', async (change, id, papers) => {
       return back && (back * issued_qty) / issuedOf(sku)
     })
   const [qty, cost] = [backOf('qty'), backOf('cost')]
+  const left = mats.map((mat, at) => ({ ...mat, issued_qty: rest(mat.issued_qty, qty[at]!) }))
   await CHAIN_WORK.put(change, {
     ...work,
-    mats: mats.map((mat, at) => ({ ...mat, issued_qty: rest(mat.issued_qty, qty[at]!) })),
-    matCosts: work.matCosts?.map((each, at) => rest(each, cost[at]!)),
+    mats: left,
+    // An invoice may have changed what they cost.
+    matCosts: work.matCosts?.map((each, at) => (left[at]!.issued_qty ? rest(each, cost[at]!) : 0)),
     issued: false,
     status: status === WO.making && !done_qty ? WO.waiting : status,
   })
