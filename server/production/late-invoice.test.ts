@@ -12,7 +12,6 @@ const books = await openBooks(app, 794)
 const { post, get, keep } = books
 const [month] = books.months
 const customer_id = Number((await books.customer('江北家具')).slice(2))
-const vendor = await books.supplier('林场')
 let invoices = 0
 
 test.each([
@@ -22,7 +21,8 @@ test.each([
   ['chain', 'after'],
 ] as const)('an order that %s has made, with the invoice %s its delivery', async (way, time) => {
   const { sku } = await post('/mat/save', material({ name: `钢板${way}${time}`, unit: '公斤', price: 20 }))
-  await books.buy(vendor, sku, 100, 11.3, 'WH-01')
+  const seller = `林场${way}${time}`
+  await books.buy(await books.supplier(seller), sku, 100, 11.3, 'WH-01')
   keep(month, { 1403: 1130, 2202: -1130 })
 
   const product = `G-${way}-${time}`
@@ -64,18 +64,23 @@ test.each([
 
   const account = time === 'after' ? 6401 : 5001
   const invoiced = { 2202: 1130, 1002: -1130, 2221: 130, 1403: -78, [account]: -52 }
-  const book = () => books.invoice(`${20_000_000 + ++invoices}`, '林场', 1000, 130)
+  const book = () => books.invoice(`${20_000_000 + ++invoices}`, seller, 1000, 130)
   await book()
   keep(month, invoiced)
   await expectCost(400)
 
   // It was the wrong one, and is booked anew.
-  const [newest] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
-  await post('/fin/voucher/del', { id: newest.id })
-  keep(month, Object.fromEntries(Object.entries(invoiced).map(([code, amount]) => [code, -amount])))
+  const deleteVoucher = async () => {
+    const vouchers = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
+    const { id } = vouchers.find(({ summary }: { summary: string }) => summary.startsWith('发票入账'))
+    await post('/fin/voucher/del', { id })
+    keep(month, Object.fromEntries(Object.entries(invoiced).map(([code, amount]) => [code, -amount])))
+  }
+  await deleteVoucher()
   await expectCost(452)
   const { list } = await get('/fin/invoice/to-book')
-  await post('/fin/invoice/to-voucher', { ids: list.map(({ id }: { id: number }) => id) })
+  const { id } = list.find((invoice: { seller: string }) => invoice.seller === seller)
+  await post('/fin/invoice/to-voucher', { ids: [id] })
   keep(month, invoiced)
   await expectCost(400)
 
@@ -97,4 +102,6 @@ test.each([
     keep(month, { 1122: 2000, 6001: -2000, 6401: 300, 5001: -300 })
     await expectCost(300)
   }
+  await deleteVoucher()
+  await expectCost(339)
 })
