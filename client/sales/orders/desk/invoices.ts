@@ -68,7 +68,7 @@ export async function vInvoices() {
                   party &&
                   ifMay(
                     'erp.edit',
-                    button('开票', () => show('vInvNew', party, order), 'small main'),
+                    button('开票', to('vInvNew', party, order), 'small main'),
                   ),
               }),
             ),
