@@ -262,6 +262,18 @@ test('整单报工 and a step’s report without a name, entered by two leaders,
   expect(await standing(no)).toEqual([70, 30])
 })
 
+test('where leaders have reported two orders without a name, a worker’s pieces are paid on the one that she names', async () => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const [one, other] = [await orderFor(100), await orderFor(100)]
+  for (const no of [one, other]) await ways.整单报工(40, no)
+  expect(await again('扫码报工', 20, one)).toEqual([expect.stringContaining(one)])
+  expect(await standing(one, other)).toEqual([40, 40, 10])
+  // All of hers are paid there now, so the next ones are new, whatever was made for the other order.
+  await again('扫码报工', 20, one)
+  expect(await again('扫码报工', 20, one)).toEqual([])
+  expect(await standing(one, other)).toEqual([60, 40, 30])
+})
+
 test('a leader’s 整单报工 that goes beyond the workers’ reports adds only the others', async () => {
   const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(100)

@@ -17,6 +17,7 @@ import type { Booker } from '../warehouse/stock'
 import {
   type AtStep,
   isLoggedAt,
+  isOpenHere,
   NOBODY,
   onlyOrderAt,
   orderNamed,
@@ -251,12 +252,17 @@ export async function countedElsewhere(
   { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
 ) {
   if (!change.entry || !at || !order) return undefined
-  for (const { order: other, isKnown } of await ordersAt(change, at)) {
-    if (!isKnown || other.no === order.no) continue
+  async function unpaidOn(other: Stored<'workOrders'>) {
     const report = await unpaidReport(change, other.no, key)
     const unpaid = report ? await unpaidAt(change, other, { at, name }, unit) : 0
-    if (unpaid >= qty && unpaid < Infinity && (await isReported(change, [report!], { unit: report!.unit })))
-      return other.no
+    return unpaid >= qty && unpaid < Infinity ? report : undefined
+  }
+  // What its own order has counted comes first.
+  if (await unpaidOn(order)) return undefined
+  for (const { order: other, isKnown } of await ordersAt(change, at)) {
+    // One that takes pieces still was there to be chosen.
+    const report = isKnown && !isOpenHere(other, at) ? await unpaidOn(other) : undefined
+    if (report && (await isReported(change, [report], { unit: report.unit }))) return other.no
   }
   return undefined
 }
